@@ -63,7 +63,7 @@ struct Channel {
 
     std::int64_t cid = 0, parent_id = 0, order = 0, needed_talk_power = 0;
     std::string lower_name;
-    bool has_password = false, is_unseen = false;
+    bool has_password = false, is_unseen = false, is_default = false;
     std::optional<std::int64_t> most_clients, most_family_clients;  // none = no limit
     bool inherits_family_limit = false;
 
@@ -86,6 +86,7 @@ void read_channel(Channel& channel, const PropertyMap& record) {
     channel.lower_name = lower(prop_text(record, "channel_name"));
     channel.has_password = prop_flag(record, "channel_flag_password");
     channel.is_unseen = prop_flag(record, unseen_mark);
+    channel.is_default = prop_flag(record, "channel_flag_default");
 
     channel.most_clients.reset();
     if (!prop_flag(record, "channel_flag_maxclients_unlimited") &&
@@ -302,6 +303,7 @@ struct ChannelTree::State {
         unsigned words = 0;
         if (channel.cid == session.own_cid) words |= own_channel;
         if (channel.is_unseen && channel.cid != session.own_cid) words |= unseen;
+        if (channel.is_default) words |= standard;
         if (channel.has_password) words |= password;
         if (channel.needed_talk_power > 0) words |= moderated;
         if (reaches(std::int64_t(channel.clients.size()), channel.most_clients) ||

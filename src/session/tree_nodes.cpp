@@ -16,7 +16,7 @@
 namespace kq {
 namespace {
 
-constexpr std::array channel_words = {"own-channel", "password", "moderated", "full", "unseen"};
+constexpr std::array channel_words = {"own-channel", "password", "moderated", "full", "unseen", "default"};
 constexpr std::array client_words = {
     "self", "can-talk",    "is-talker",    "talk-request", "talking",     "whispering", "channel-commander",
     "away", "input-muted", "output-muted", "camera-live",  "screen-live", "recording"};

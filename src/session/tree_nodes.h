@@ -30,7 +30,7 @@ struct TreeContext {
 
 // The words in "flags", one bit each, in their order.
 namespace channel_word {
-enum : unsigned { own_channel = 1, password = 2, moderated = 4, full = 8, unseen = 16 };
+enum : unsigned { own_channel = 1, password = 2, moderated = 4, full = 8, unseen = 16, standard = 32 };
 }
 namespace client_word {
 enum : unsigned {

@@ -208,6 +208,14 @@ TEST_F(ChannelTreeTest, AChannelTellsWhetherAnybodyInItWouldBeSeen) {
     EXPECT_FALSE(is_unseen());
 }
 
+TEST_F(ChannelTreeTest, TheChannelOfNewcomersIsMarked) {
+    auto is_default = [&](const char* id) { return flags(id).dump().contains("default"); };
+    handle(*tab, "notifychanneledited cid=2 channel_flag_default=1");
+    handle(*tab, "notifychanneledited cid=3 channel_flag_default=0");
+    EXPECT_TRUE(is_default("ch-2"));
+    EXPECT_FALSE(is_default("ch-3"));
+}
+
 TEST_F(ChannelTreeTest, AFullFamilyFillsTheChannelsThatShareItsLimit) {
     auto is_full = [&](const char* id) { return flags(id).dump().contains("full"); };
     handle(*tab, "notifychanneledited cid=2 channel_maxfamilyclients=2 channel_maxclients=-1");

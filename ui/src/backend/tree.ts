@@ -20,7 +20,8 @@ export type ChannelFlag =
   | 'password'
   | 'moderated'
   | 'full'
-  | 'unseen'; // not subscribed: nobody tells who is there
+  | 'unseen' // not subscribed: nobody tells who is there
+  | 'default'; // newcomers come into it
 
 export type ClientFlag =
   | 'self'

@@ -111,6 +111,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
 function channelEntries(server: Server, channel: FlatChannel, together: string[]): MenuEntries {
   const { id } = channel;
   const isSpacer = channel.flags.includes('spacer');
+  const isDefault = channel.flags.includes('default');
   const isOwn = server.tree.self.get()?.parentId === id;
   return [
     { label: t('context.join'), disabled: isOwn || isSpacer, run: () => joinChannel(server, id) },
@@ -142,8 +143,9 @@ function channelEntries(server: Server, channel: FlatChannel, together: string[]
       run: () => createChannel(server, id),
     },
     {
-      label: t('context.deleteChannel'),
+      label: t(isDefault ? 'refusal.channelIsDefault' : 'context.deleteChannel'),
       needs: needed.deleteChannel,
+      disabled: isDefault,
       run: () => askDeleteChannel(server, id),
     },
   ];
