@@ -208,6 +208,12 @@ function listen(): void {
   window.addEventListener('focus', () => connections.get().active?.chat.markSeen());
 }
 
+// Two may have one name: then the address tells them apart.
+export const tabName = (of: ConnectionSummary, list = connections.get().list): string =>
+  list.every(({ id, label }) => id === of.id || label !== of.label)
+    ? of.label
+    : `${of.label} · ${of.address}`;
+
 let started = false;
 
 // Called by each window that shows servers.

@@ -13,7 +13,7 @@ import { type MenuEntries, type MenuEntry, offered } from '../../stores/menuLine
 import { chooseItems } from '../../features/statusItems/items';
 import { addFavorite, bookmarks, isAmong, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
-import { activateServer, connections, goToServer } from '../../stores/servers';
+import { activateServer, connections, goToServer, tabName } from '../../stores/servers';
 import { useService } from '../../stores/services';
 import { changeSettings, settings } from '../../stores/settings';
 import { colorScheme, theme } from '../../stores/theme';
@@ -72,11 +72,11 @@ export function MenuBar() {
           run: () => run(request('connection:disconnect-all')),
         },
         '-',
-        ...list.slice(0, 9).map(({ id, label }, i) => ({
-          label,
+        ...list.slice(0, 9).map((each, i) => ({
+          label: tabName(each, list),
           keys: `ctrl+${i + 1}`,
-          checked: id === active?.id,
-          run: () => run(activateServer(id)),
+          checked: each.id === active?.id,
+          run: () => run(activateServer(each.id)),
         })),
         {
           label: t('menu.nextServer'),

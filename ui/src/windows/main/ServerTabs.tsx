@@ -6,7 +6,7 @@ import type { ConnectionState, ConnectionSummary } from '../../backend/connectio
 import { dot } from '../../components/ClientState';
 import { neighbour, UnreadCount } from '../../components/tabs';
 import { run } from '../../stores/dialogs';
-import { activateServer, connections, serverById } from '../../stores/servers';
+import { activateServer, connections, serverById, tabName } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { namesText, t } from '../../texts';
@@ -51,7 +51,7 @@ export function ServerTabs() {
             key={each.id}
             summary={each}
             isActive={each.id === active?.id}
-            isAlone={list.every(({ id, label }) => id === each.id || label !== each.label)}
+            label={tabName(each, list)}
           />
         ))}
       </div>
@@ -70,12 +70,11 @@ export function ServerTabs() {
 interface ServerTabProps {
   summary: ConnectionSummary;
   isActive: boolean;
-  isAlone: boolean; // no other has its name
+  label: string;
 }
 
-function ServerTab({ summary, isActive, isAlone }: ServerTabProps) {
+function ServerTab({ summary, isActive, label }: ServerTabProps) {
   const { id, state, away, awayMessage } = summary;
-  const label = isAlone ? summary.label : `${summary.label} · ${summary.address}`;
   const server = serverById(id)!;
   const unread = useStore(server.chat.state, () => server.chat.unread());
   const hasMicrophone = useStore(voice, (now) => now?.microphoneConnectionId === id);

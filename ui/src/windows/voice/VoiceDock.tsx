@@ -9,7 +9,7 @@ import type { VoiceState, WhisperList, WhisperTarget } from '../../backend/voice
 import { Avatar } from '../../components/pictures/Avatar';
 import { useNode } from '../../stores/channelTree';
 import { announce, run } from '../../stores/dialogs';
-import { connections, type Server, serverById } from '../../stores/servers';
+import { connections, type Server, serverById, tabName } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
@@ -140,7 +140,8 @@ interface NotesProps {
 function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
   const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
   const desktopKey = state.desktopShortcuts?.['push-to-talk'];
-  const elsewhere = useStore(connections).list.find(({ id }) => id === state.microphoneConnectionId)?.label;
+  const { list } = useStore(connections);
+  const elsewhere = list.find(({ id }) => id === state.microphoneConnectionId);
   const settingsLink = (
     <button
       className="link-btn"
@@ -164,7 +165,7 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
       )}
       {isOpenElsewhere && (
         <p className="failure">
-          {elsewhere ? t('voice.elsewhereNamed', { server: elsewhere }) : t('voice.elsewhere')}{' '}
+          {elsewhere ? t('voice.elsewhereNamed', { server: tabName(elsewhere, list) }) : t('voice.elsewhere')}{' '}
           {canOpenHere && (
             <button className="link-btn" onClick={() => run(setMuted(false))}>
               {t('voice.bringHere')}
