@@ -1,5 +1,15 @@
 import './dataTable.css';
-import { ArrowDown, ArrowUp, Clock, Inbox, type LucideIcon, RefreshCw, Search, SearchX } from 'lucide-react';
+import {
+  ArrowDown,
+  ArrowUp,
+  Clock,
+  Inbox,
+  type LucideIcon,
+  RefreshCw,
+  Search,
+  SearchX,
+  TriangleAlert,
+} from 'lucide-react';
 import {
   type KeyboardEvent,
   type MouseEvent,
@@ -26,6 +36,7 @@ export interface TableAction<Row> {
   suits?: (rows: Row[]) => boolean; // where not every row will do
   isMain?: boolean; // a double click and Enter do it too
   isDanger?: boolean; // so does the Delete key; it has to ask first
+  asks?: boolean; // opens a form or a question, as what is dangerous always does
   key?: string; // does it, too
   needs?: string[]; // only for who has one of these permissions
   run: (rows: Row[]) => void;
@@ -143,7 +154,10 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     if (on !== chosen) choose(index, 'one');
     const entries: MenuEntries = actions
       .filter((action) => action.takes !== 'nothing' && fits(action, on))
-      .map((action) => ({ label: action.label, run: () => action.run(on) }));
+      .map(({ label, isDanger, asks, run }) => ({
+        label: isDanger || asks ? t('menu.asks', { label }) : label,
+        run: () => run(on),
+      }));
     const copy = { label: t('common.copy'), run: () => void navigator.clipboard.writeText(asText(on)) };
     const { left, bottom } = event.currentTarget.getBoundingClientRect();
     // The menu key names no place.
@@ -213,7 +227,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
           )}
         </div>
       )}
-      <Failure text={failure} />
+      {shown.length > 0 && <Failure text={failure} />}
       <div
         className="table-rows"
         role="grid"
@@ -279,6 +293,18 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
           </div>
         )}
       </div>
+      {shown.length === 0 && failure && (
+        <div className="table-empty">
+          <EmptyState Icon={TriangleAlert}>
+            <Failure text={failure} />
+            {reload && (
+              <button className="kq-btn" onClick={reload}>
+                {t('common.tryAgain')}
+              </button>
+            )}
+          </EmptyState>
+        </div>
+      )}
       {shown.length === 0 && !failure && (
         <div className="table-empty">
           <EmptyState Icon={rows === null ? Clock : rows.length === 0 ? Inbox : SearchX}>

@@ -163,6 +163,7 @@ function BanList({ server }: { server: Server }) {
     Icon: Pencil,
     takes: 'one',
     needs: ['b_client_ban_create'],
+    asks: true,
     run: edit,
   };
   const actions: TableAction<Banning>[] = [

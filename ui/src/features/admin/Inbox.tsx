@@ -113,6 +113,7 @@ export function Inbox({ server }: ToolProps) {
               label: t('message.answer'),
               Icon: Reply,
               takes: 'one',
+              asks: true,
               run: ([message]) => message?.senderUid && answer(message),
             },
             { label: t('common.delete'), Icon: Trash2, takes: 'some', isDanger: true, run: remove },

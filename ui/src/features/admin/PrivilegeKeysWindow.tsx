@@ -125,6 +125,7 @@ function PrivilegeKeys({ server }: { server: Server }) {
       Icon: Pencil,
       takes: 'one',
       needs: ['b_virtualserver_token_add'],
+      asks: true,
       run: ([key]) => key && run(edit(key)),
     },
     {

@@ -35,7 +35,7 @@ function administration(server: Server | null): MenuEntries {
   return [
     tool(t('adminTools.inbox'), (of) => openTool(of, 'inbox')),
     tool(
-      t('window.privilegeKeyUse'),
+      t('menu.asks', { label: t('window.privilegeKeyUse') }),
       (of) => openAdmin(of, 'privilege-key-use'),
       'b_virtualserver_token_use',
     ),

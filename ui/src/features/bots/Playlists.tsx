@@ -78,7 +78,7 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
     });
   };
   const creating: TableAction<Playlist> = {
-    label: t('bot.newPlaylist'),
+    label: t('menu.asks', { label: t('bot.newPlaylist') }),
     Icon: ListPlus,
     takes: 'nothing',
     run: create,
@@ -88,6 +88,7 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
     Icon: Pencil,
     takes: 'one',
     isMain: true,
+    asks: true,
     run: ([playlist]) => playlist && run(edit(playlist)),
   };
   const deleting: TableAction<Playlist> = {

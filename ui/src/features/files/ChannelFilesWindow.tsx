@@ -116,7 +116,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
         ]
       : []),
     {
-      label: t('files.newFolder'),
+      label: t('menu.asks', { label: t('files.newFolder') }),
       Icon: FolderPlus,
       takes: 'nothing',
       run: () => browser.askFolder(),
@@ -134,6 +134,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
       Icon: Pencil,
       takes: 'one',
       key: 'F2',
+      asks: true,
       run: ([entry]) => browser.askRename(entry!),
     },
     {

@@ -7,7 +7,7 @@ import type { Feature } from '../feature';
 import { inviteLink } from './link';
 
 const entry = (server: Server, channel?: FlatChannel): MenuEntry => ({
-  label: t('window.inviteFriend'),
+  label: t('menu.asks', { label: t('window.inviteFriend') }),
   run: () => openDialogWindow('invite-friend', { link: inviteLink(server, channel) }),
 });
 
