@@ -1,4 +1,7 @@
+import { Unplug } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
+import { tellWindow } from '../backend/backend';
+import { EmptyState } from './EmptyState';
 import { WindowFrame } from './WindowFrame';
 import { connections, onServer, type Server, serverById, startServers } from '../stores/servers';
 import { useStore } from '../stores/store';
@@ -19,14 +22,21 @@ export function ServerWindow({ params, title, onlyClose, children }: ServerWindo
   const name = useServerName(server);
   return (
     <WindowFrame title={name ? `${title}: ${name}` : title} className="admin" onlyClose={onlyClose}>
-      {server && name !== undefined ? (
-        children(server)
-      ) : (
-        <p className="hint">{t(server ? 'admin.serverGone' : 'failure.noServer')}</p>
-      )}
+      {server && name !== undefined ? children(server) : <NoServer wasThere={server !== null} />}
     </WindowFrame>
   );
 }
+
+// In place of what a window is about, which nobody can tell any more.
+export const NoServer = ({ wasThere }: { wasThere: boolean }) => (
+  <EmptyState Icon={Unplug}>
+    <p role="alert">{t(wasThere ? 'admin.serverGone' : 'failure.noServer')}</p>
+    <p>{t('admin.openAnew')}</p>
+    <button className="kq-btn" onClick={() => tellWindow('plugin:window|close')}>
+      {t('common.close')}
+    </button>
+  </EmptyState>
+);
 
 // Nothing once its tab has been closed or given to another server.
 export function useServerName(server: Server | null): string | undefined {

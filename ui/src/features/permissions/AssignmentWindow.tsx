@@ -7,7 +7,7 @@ import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { useServer, useServerName } from '../../components/ServerWindow';
+import { NoServer, useServer, useServerName } from '../../components/ServerWindow';
 import type { WindowProps } from '../feature';
 import { mayLeave, setMembers, type Share, shareOf } from './assign';
 import type { Group } from '../../backend/permissions';
@@ -22,7 +22,7 @@ export default function AssignmentWindow({ params }: WindowProps) {
     <Assignment server={server} clientIds={(params.get('clientId') ?? '').split(',')} />
   ) : (
     <WindowFrame title={t('serverGroups.title')} onlyClose>
-      <p className="hint">{t(server ? 'admin.serverGone' : 'status.none')}</p>
+      <NoServer wasThere={server !== null} />
     </WindowFrame>
   );
 }

@@ -13,7 +13,7 @@ import { catalogOf } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { useServer, useServerName } from '../../components/ServerWindow';
+import { NoServer, useServer, useServerName } from '../../components/ServerWindow';
 import type { WindowProps } from '../feature';
 import { permissionTitle, type Section, sectionsOf } from './catalog';
 import { ChannelsPage } from './ChannelsPage';
@@ -36,7 +36,7 @@ export default function EditorWindow({ params }: WindowProps) {
       {server && name !== undefined ? (
         <Editor server={server} params={params} />
       ) : (
-        <p className="hint">{t(server ? 'admin.serverGone' : 'status.none')}</p>
+        <NoServer wasThere={server !== null} />
       )}
     </WindowFrame>
   );
