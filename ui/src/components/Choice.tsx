@@ -12,6 +12,11 @@ interface ChoiceProps<T extends string> {
   autoFocus?: boolean;
 }
 
+// The list itself scrolls to what is chosen in its first picture, and misses it where it has little room.
+function showSoon(mark: HTMLElement | null): void {
+  requestAnimationFrame(() => requestAnimationFrame(() => mark?.scrollIntoView({ block: 'center' })));
+}
+
 // One of several. Its list looks like the menus, which the engine's own cannot.
 export function Choice<T extends string>(props: ChoiceProps<T>) {
   const { label, value, options, onChange, onOpen, autoFocus } = props;
@@ -37,7 +42,9 @@ export function Choice<T extends string>(props: ChoiceProps<T>) {
               textValue={option.label}
               lang={option.language}
             >
-              <span className="menu-check">{option.value === value && <Check size={14} />}</span>
+              <span className="menu-check" ref={option.value === value ? showSoon : undefined}>
+                {option.value === value && <Check size={14} />}
+              </span>
               <bdi>{option.label}</bdi>
             </ListBoxItem>
           ))}
