@@ -46,6 +46,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const [showMore, setShowMore] = useState(false);
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [failed, setFailed] = useState<Words>('');
+  const [hadPassword, setHadPassword] = useState(false); // the last try
   const [help, setHelp] = useState<ReturnType<typeof wayOut>>();
   const { busy, error, work } = useWork((reason) => {
     setFailed(errorWords(reason));
@@ -72,6 +73,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         setValues((before) =>
           before.address === entered?.address ? { ...before, ...entered } : { ...entered! },
         );
+        setHadPassword(Boolean(entered?.password));
         setFilledFrom(tab);
       }),
     );
@@ -89,10 +91,13 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     event.preventDefault();
     if (isBusy) return;
     const address = values.address.trim();
+    setHadPassword(Boolean(values.password));
     changeSettings({ nickname: values.nickname ?? '', firstStartDone: true });
     void work(() => connect({ ...values, address, useForumIdentity: account ? showsAccount : undefined }));
   }
 
+  // Nothing was wrong where nothing was entered.
+  const isAsked = (name: Field) => name === 'password' && !hadPassword;
   const field = (name: Field, label: TextKey, more: object = {}) => (
     <label className="field">
       <span>{t(label)}</span>
@@ -101,10 +106,15 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         type={/password/i.test(name) ? 'password' : 'text'}
         value={values[name] ?? ''}
         onChange={(event) => setValues({ ...values, [name]: event.target.value })}
-        aria-invalid={mistake === name}
+        aria-invalid={mistake === name && !isAsked(name)}
         {...more}
       />
-      {mistake === name && <Failure text={say(failure)} />}
+      {mistake === name && !isAsked(name) && <Failure text={say(failure)} />}
+      {mistake === name && isAsked(name) && (
+        <p className="hint" role="alert">
+          {t('connect.passwordNeeded')}
+        </p>
+      )}
     </label>
   );
 
