@@ -1,4 +1,4 @@
-import { request, send } from '../backend/backend';
+import { errorKind, errorText, request, send } from '../backend/backend';
 import type { WhoExactly } from '../backend/connection';
 import type { ClientNode } from '../backend/tree';
 import { privateId } from '../stores/chat';
@@ -147,35 +147,47 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
   const elsewhere = clients.filter((client) => client.parentId !== channelId);
   if (elsewhere.length === 0) return;
   let password: string | undefined;
+  let isPasswordWrong = false;
   const moveAll = oneByOne(
     elsewhere,
     ({ meta }) => meta.nickname,
-    (client) =>
-      elsewhere.length === 1 && client.meta.isSelf
-        ? request('connection:join-channel', { ...onServer(server), channelId, password })
-        : request('connection:move-clients', {
-            ...onServer(server),
-            clientIds: [numberOf(server, client)],
-            channelId,
-            password,
-          }),
+    async (client) => {
+      try {
+        await (elsewhere.length === 1 && client.meta.isSelf
+          ? request('connection:join-channel', { ...onServer(server), channelId, password })
+          : request('connection:move-clients', {
+              ...onServer(server),
+              clientIds: [numberOf(server, client)],
+              channelId,
+              password,
+            }));
+      } catch (error) {
+        isPasswordWrong ||= errorKind(error) === 'channel-password';
+        throw error;
+      }
+    },
   );
-  const move = (written?: string) => {
+  // Another password would not help where the channel is full.
+  const enter = async (written: string) => {
     password = written;
-    return moveAll();
+    isPasswordWrong = false;
+    await moveAll().catch((error: unknown) => {
+      if (isPasswordWrong) throw error;
+      showFailure(errorText(error));
+    });
   };
   if (elsewhere.some(({ meta }) => meta.isSelf)) {
     server.joining = channelId;
     askOtherWindows({ connectionId: server.id, joining: channelId });
   }
   const channel = server.tree.channel(channelId);
-  if (!channel?.flags.includes('password')) return run(move());
+  if (!channel?.flags.includes('password')) return run(moveAll());
   openDialog({
     title: t('channelPassword.title', { name: channel.name }),
     input: { label: t('channelPassword.label'), type: 'password' },
     buttons: [
       { label: t('common.cancel') },
-      { label: t('channelPassword.enter'), kind: 'primary', run: move },
+      { label: t('channelPassword.enter'), kind: 'primary', run: enter },
     ],
   });
 }
