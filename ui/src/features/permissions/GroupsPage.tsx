@@ -162,7 +162,18 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
       ],
     });
   }
-  function askDelete(): void {
+  async function askDelete(): Promise<void> {
+    const standard = await request('connection:get-editable-server-properties', onServer(server)).catch(
+      () => null,
+    );
+    if (standard?.[`virtualserver_default_${target}_group`] === groupId) {
+      openDialog({
+        title: t('permissionGroup.isDefault', { name }),
+        text: t('permissionGroup.isDefaultText'),
+        buttons: [{ label: t('common.close'), kind: 'primary' }],
+      });
+      return;
+    }
     const isOwn = target === 'server' && server.tree.self.get()?.meta.serverGroups.includes(String(groupId));
     openDialog({
       title: t('permissionGroup.deleteTitle', { name }),
@@ -256,7 +267,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
         [
           [t('permissionGroup.rename'), Pencil, rename, 'i_group_modify_power'],
           [t('permissionGroup.copy'), Copy, askDuplicate, `${rights}_create`],
-          [t('permissionGroup.delete'), Trash2, askDelete, `${rights}_delete`],
+          [t('permissionGroup.delete'), Trash2, () => run(askDelete()), `${rights}_delete`],
         ] as const
       )
         .filter(([, , , right]) => may(right))
