@@ -48,7 +48,12 @@ export function TemporaryPasswords({ server }: ToolProps) {
       idOf={({ password }) => password}
       columns={columns}
       actions={[
-        { label: t('password.add'), Icon: Plus, takes: 'nothing', run: () => askPassword(server, reload) },
+        {
+          label: t('password.add'),
+          Icon: Plus,
+          takes: 'nothing',
+          run: () => run(askPassword(server, reload)),
+        },
         {
           label: t('common.copy'),
           Icon: Copy,
@@ -99,7 +104,8 @@ interface NewPassword {
   channelPassword: string;
 }
 
-function askPassword(server: Server, reload: () => Promise<void>): void {
+async function askPassword(server: Server, reload: () => Promise<void>): Promise<void> {
+  const form = await request('connection:get-editable-server-properties', onServer(server)).catch(() => null);
   const wish = new Store<NewPassword>({
     password: freshPassword(),
     description: '',
@@ -109,6 +115,7 @@ function askPassword(server: Server, reload: () => Promise<void>): void {
   });
   openDialog({
     title: t('password.createTitle'),
+    text: form?.virtualserver_flag_password === false ? t('password.opensNothing') : undefined,
     content: <PasswordFields server={server} wish={wish} />,
     buttons: [
       { label: t('common.cancel') },
