@@ -112,6 +112,7 @@ interface BanPeopleFieldsProps {
 function BanPeopleFields({ wish, neighbours, twins }: BanPeopleFieldsProps) {
   const now = useStore(wish);
   const names = useStore(neighbours);
+  const alsoOwn: Partial<Record<BanKind, string[]>> = { ip: names, hwid: twins };
   return (
     <div className="dialog-columns">
       <fieldset className="checks wide">
@@ -124,16 +125,21 @@ function BanPeopleFields({ wish, neighbours, twins }: BanPeopleFieldsProps) {
               onChange={({ target }) => wish.change({ [name]: target.checked })}
             />
             <span>
-              {kindText(kind)} <span className="hint">{t(`ban.${kind}Hint`)}</span>
+              {kindText(kind)}{' '}
+              <span className="hint">
+                {alsoOwn[kind]?.length
+                  ? t('ban.alsoYours', { names: namesText(alsoOwn[kind]) })
+                  : t(`ban.${kind}Hint`)}
+              </span>
             </span>
           </label>
         ))}
-        {names.length > 0 && (
+        {now.banIp && names.length > 0 && (
           <p className="failure" role="alert">
             {t('ban.ownAddress', { names: namesText(names) })}
           </p>
         )}
-        {twins.length > 0 && (
+        {now.banHwid && twins.length > 0 && (
           <p className="failure" role="alert">
             {t('ban.ownMachine', { names: namesText(twins) })}
           </p>
