@@ -54,7 +54,8 @@ Json about(const fs::path& data_dir, const std::string& browser_version) {
 // The outside services that have an address: pages offer nothing for which there is none.
 Json usable(const Services& services) {
     Json names = Json::array();
-    for (auto [name, address] : {std::pair("serverList", &services.server_list),
+    for (auto [name, address] : {std::pair("forum", &services.forum),
+                                 {"serverList", &services.server_list},
                                  {"updates", &services.updates},
                                  {"catalog", &services.catalog},
                                  {"reports", &services.reports},

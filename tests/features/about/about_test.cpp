@@ -25,8 +25,8 @@ TEST_F(AboutTest, AboutTellsWhatItIsMadeOf) {
 TEST_F(AboutTest, PagesLearnWhichServicesThereAre) {
     EXPECT_EQ(ask("app:list-services"), Json::array());
     program.services.videos = "https://videos.example";
-    program.services.updates = "https://updates.example";
-    EXPECT_EQ(ask("app:list-services"), (Json{"updates", "videos"}));
+    program.services.forum = "https://forum.example";
+    EXPECT_EQ(ask("app:list-services"), (Json{"forum", "videos"}));
 }
 
 TEST(ReleaseNotes, AreThereInTwoLanguages) {

@@ -1,5 +1,5 @@
 // Outside services.
-export type Service = 'serverList' | 'updates' | 'catalog' | 'reports' | 'nicknames' | 'videos';
+export type Service = 'forum' | 'serverList' | 'updates' | 'catalog' | 'reports' | 'nicknames' | 'videos';
 
 export interface ConnectLink {
   address: string;

@@ -3,7 +3,6 @@ import { CircleUserRound, LogOut } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import type { ForumUser } from '../../backend/forum';
-import { EmptyState } from '../../components/EmptyState';
 import { Failure } from '../../components/Failure';
 import { Field } from '../../components/Fields';
 import { openLink } from '../../components/markup/Markup';
@@ -26,13 +25,7 @@ export default function AccountPage() {
         <BadgeCards key={user.userId} />
       </>
     );
-  return forum.address ? (
-    <LoginForm address={forum.address} />
-  ) : (
-    <section className="kq-card">
-      <EmptyState Icon={CircleUserRound}>{t('account.noForum')}</EmptyState>
-    </section>
-  );
+  return <LoginForm address={forum.address} />;
 }
 
 function UserCard({ user, canProve }: { user: ForumUser; canProve: boolean }) {

@@ -8,6 +8,7 @@ export const forum: Feature = {
       group: 'own',
       title: 'account.title',
       Icon: CircleUserRound,
+      needs: 'forum',
       load: () => import('./AccountPage'),
     },
   ],
