@@ -3,6 +3,8 @@
 #include <mutex>
 #include <utility>
 
+#include "base/system_error.h"
+
 namespace kq {
 namespace {
 
@@ -51,7 +53,7 @@ Result<> make_folder(const fs::path& place) {
     TRY(expect_data_folder(place));
     std::error_code error;
     fs::create_directories(place, error);
-    return error ? fail(error.message()) : Result<>();
+    return error ? system_error(error.value()) : Result<>();
 }
 
 }  // namespace kq

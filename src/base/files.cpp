@@ -41,7 +41,7 @@ Result<fs::path> keep_aside(const fs::path& file) {
         if (fs::exists(aside, error)) continue;
         fs::create_hard_link(file, aside, error);
         if (error) fs::copy_file(file, aside, error);  // not every disk has links
-        if (error) return fail(error.message());
+        if (error) return system_error(error.value());
         return aside;
     }
 }
@@ -141,7 +141,7 @@ Result<Json> update_json_file(const fs::path& folder, std::string_view name,
     std::error_code error;
     fs::path file = folder / name, aside;
     bool is_there = fs::exists(file, error);
-    if (error) return fail(error.message());  // a broken disk does not tell
+    if (error) return system_error(error.value());  // a broken disk does not tell
     if (is_there) {
         auto text = TRY(read_file(file));
         auto parsed = parse_json(text);

@@ -7,9 +7,21 @@
 
 namespace kq {
 
-// Why a call to the system has failed, in its own words.
+// Why a call to the system has failed. Callers read the system's own words; what happens to users is worded
+// for them.
 inline std::unexpected<Error> system_error(int code = errno) {
-    return fail(std::generic_category().message(code));
+    switch (code) {
+        case ENOSPC:
+            return fail("failure.systemFull");
+        case EACCES:
+            return fail("failure.systemDenied");
+        case ENOENT:
+            return fail("failure.systemMissing");
+        case EROFS:
+            return fail("failure.systemReadOnly");
+        default:
+            return fail(std::generic_category().message(code));
+    }
 }
 
 }  // namespace kq

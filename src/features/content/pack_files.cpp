@@ -4,6 +4,7 @@
 
 #include "base/clean_text.h"
 #include "base/data_folder.h"
+#include "base/system_error.h"
 #include "base/text.h"
 
 namespace kq {
@@ -101,7 +102,7 @@ Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& i
     std::error_code error;
     for (auto place = parent / id;; place = parent / (id + "-" + random_hex(6))) {
         if (fs::create_directory(place, error)) return place;
-        if (error) return fail(error.message());
+        if (error) return system_error(error.value());
     }
 }
 
@@ -143,7 +144,7 @@ Result<> ReplacedFolders::add(const fs::path& folder) {
     if (fs::exists(aside / folder.filename(), error)) settle(aside);
     fs::create_directory(aside, error);
     if (!error) fs::rename(folder, aside / folder.filename(), error);
-    if (error) return fail(error.message());
+    if (error) return system_error(error.value());
     return {};
 }
 
