@@ -64,17 +64,17 @@ Result<std::vector<float>> read_wav(std::string_view file) {
         }
         at += 8 + size + size % 2;
     }
-    if (!has_format) return fail("WAV ohne fmt");
-    if (!has_data) return fail("WAV ohne Daten");
+    if (!has_format) return fail("failure.soundHead");
+    if (!has_data) return fail("failure.soundData");
 
     std::size_t channels = std::max(format.channels, 1u), width = (format.bits + 7) / 8;
-    if (width == 0) return fail("WAV-Format nicht unterstützt");
+    if (width == 0) return fail("failure.soundFormat");
     std::size_t frames = data.size() / (width * channels);
-    if (frames > 0 && !can_read(format)) return fail("WAV-Format nicht unterstützt");
+    if (frames > 0 && !can_read(format)) return fail("failure.soundFormat");
     Resampler resampler{.from = double(std::max(format.rate, 1u)), .to = 48000};
     // A few bytes at a sample rate of 1 would fill the memory.
     if (double(frames) * resampler.to / resampler.from > double(longest_sound) || frames > longest_sound * 4)
-        return fail("WAV-Format nicht unterstützt");
+        return fail("failure.soundFormat");
 
     std::vector<float> mono(frames);
     for (std::size_t frame = 0; frame < frames; ++frame) {

@@ -5,6 +5,7 @@
 
 #include "base/data_folder.h"
 #include "base/log.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "features/content/archives.h"
 
@@ -99,7 +100,7 @@ StagedPlugin::~StagedPlugin() {
 
 Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins, const fs::path& source) {
     std::error_code error;
-    if (!fs::exists(source, error)) return fail("Plugin-Pfad nicht gefunden");
+    if (!fs::exists(source, error)) return fail("failure.pluginMissing");
     TRY(make_folder(plugins));
     std::unique_ptr<StagedPlugin> staged(new StagedPlugin(plugins));
     if (fs::is_directory(source, error)) {
@@ -132,7 +133,7 @@ Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool e
     if (fs::exists(fs::symlink_status(place, error))) TRY(replaced.add(place));
     if (old && old->folder != place) TRY(replaced.add(old->folder));
     fs::rename(folder, place, error);
-    if (error) return fail(error.message());
+    if (error) return system_error(error.value());
     replaced.finish();
     return {};
 }

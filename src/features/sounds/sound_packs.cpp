@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/new_file.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/content/archives.h"
@@ -72,7 +73,7 @@ Result<> copy_sounds(SoundPack& pack, const fs::path& source) {
         size += fs::file_size(source / *found, error);
         if (size > ArchiveLimits().size) return fail("failure.packLarge");
         fs::copy_file(source / *found, pack.folder / name, fs::copy_options::skip_existing, error);
-        if (error) return fail(error.message());
+        if (error) return system_error(error.value());
         copied[event] = name.string();
     }
     pack.files = std::move(copied);
@@ -191,7 +192,7 @@ Result<> SoundPacks::remove(std::string_view id) const {
     bool was_active = active().id == trim(id);
     std::error_code error;
     fs::remove_all(*place, error);
-    if (error) return fail(error.message());
+    if (error) return system_error(error.value());
     if (was_active) TRY(choose("speech"));
     return {};
 }
@@ -226,7 +227,7 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
 
 Result<SoundPack> SoundPacks::import(const fs::path& source, const std::string& catalog_id) const {
     std::error_code error;
-    if (source.string().contains('\0') || !fs::exists(source, error)) return fail("Pfad nicht gefunden");
+    if (source.string().contains('\0') || !fs::exists(source, error)) return fail("failure.pathMissing");
     auto ending = lower_extension(source);
     bool is_folder = fs::is_directory(source, error);
     bool is_inside = !is_folder && (ending == ".json" || ending == ".ini" || ending == ".wav");

@@ -4,6 +4,7 @@
 
 #include "base/data_folder.h"
 #include "base/moment.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "features/content/archives.h"
 #include "features/content/pack_files.h"
@@ -119,7 +120,7 @@ Result<> copy_theme(const fs::path& source, const fs::path& target) {
         for (const auto& file : {find_one(source, style_sheets), find_one(source, descriptions)})
             if (file && !error && !fs::is_symlink(*file, error))
                 fs::copy_file(*file, target / file->filename(), error);
-        return error ? fail(error.message()) : Result<>();
+        return error ? system_error(error.value()) : Result<>();
     }
     for (fs::recursive_directory_iterator entry(source, error), end; !error && entry != end;
          entry.increment(error)) {
@@ -129,7 +130,7 @@ Result<> copy_theme(const fs::path& source, const fs::path& target) {
         if (fs::is_regular_file(status)) fs::copy_file(entry->path(), place, error);
         if (error) break;
     }
-    return error ? fail(error.message()) : Result<>();
+    return error ? system_error(error.value()) : Result<>();
 }
 
 Result<fs::path> create_folder(const fs::path& themes, const std::string& name) {
@@ -220,7 +221,7 @@ Result<> Themes::remove(std::string_view wanted) const {
     if (!is_within(folder(), *place)) return fail("Löschen außerhalb des Theme-Ordners verweigert");
     std::error_code error;
     fs::remove_all(*place, error);
-    if (error) return fail(error.message());
+    if (error) return system_error(error.value());
     if (active_id() == id) TRY(choose(""));
     return {};
 }
@@ -254,7 +255,7 @@ Result<Theme> Themes::create(std::string_view wanted) const {
 Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_id,
                              const std::string& name) const {
     std::error_code error;
-    if (source.string().contains('\0') || !fs::exists(source, error)) return fail("Pfad nicht gefunden");
+    if (source.string().contains('\0') || !fs::exists(source, error)) return fail("failure.pathMissing");
     auto ending = lower_extension(source);
     bool is_folder = fs::is_directory(source, error);
     bool is_inside = !is_folder && (ending == ".css" || ending == ".json");

@@ -7,6 +7,7 @@
 #include "base/build_info.h"
 #include "base/log.h"
 #include "base/settings.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "base/translations.h"
 #include "base/web_address.h"
@@ -107,7 +108,7 @@ Task<std::shared_ptr<Archive>> download(Updates& updates, const std::string& add
              return !updates.is_unwanted && take_piece(*archive, piece, total, updates.events);
          }});
     const auto received = archive->bytes.size(), announced = archive->announced;
-    if (updates.is_unwanted) co_return fail("Das Update wurde abgebrochen");
+    if (updates.is_unwanted) co_return fail("failure.updateStopped");
     if (archive->is_too_large) co_return fail("failure.updateArchive");
     if (received < announced)
         co_return fail("failure.updateIncomplete",
@@ -144,7 +145,7 @@ Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& v
             if (fs::is_symlink(work_link(dir), error)) return fail(already_installing);
             auto folder = fs::temp_directory_path(error) / ("talvori-kq-" + version + "-" + random_hex(8));
             if (!error) fs::create_symlink(folder, work_link(dir), error);
-            if (error) return fail(error.message());
+            if (error) return system_error(error.value());
             auto setup = TRY(unpack_update(archive->bytes, folder));
             if (!for_all) return setup;
             auto packed = folder / ("packed-" + random_hex(8));
