@@ -45,7 +45,7 @@ export default function ClientLogWindow() {
           />
         )}
         <button className="kq-btn" onClick={() => read(chosen)}>
-          <RefreshCw size={14} /> {t('clientLog.reload')}
+          <RefreshCw size={14} /> {t('table.reload')}
         </button>
         <button className="kq-btn" onClick={() => run(request('app:open-logs-folder'))}>
           <FolderOpen size={14} /> {t('clientLog.folder')}
