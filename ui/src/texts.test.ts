@@ -51,7 +51,9 @@ test('what the backend says stands in the language of the user, a failure within
   expect(say('words of a server of its own')).toBe('words of a server of its own');
 });
 
-test('a ban that a server counts in seconds ends in days', () => {
+test('a ban that a server counts in seconds ends in days', async () => {
+  vi.stubGlobal('document', { documentElement: {} });
+  await loadLanguage('en');
   const said = (seconds: number) => say(`ban expires in ${seconds} seconds`);
   expect([said(86388), said(7100), said(604_800), said(240)]).toEqual([
     'ban expires in 1 day',
@@ -60,6 +62,8 @@ test('a ban that a server counts in seconds ends in days', () => {
     'ban expires in 4 minutes',
   ]);
   expect(said(30)).toBe('ban expires in 30 seconds');
+  await loadLanguage('de');
+  expect(said(7100)).toBe('der Bann endet in 2 Stunden');
 });
 
 // A key is written where the failure is, in C++, where no compiler knows the texts.

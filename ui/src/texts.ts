@@ -81,13 +81,15 @@ export const say = (words: Words): string =>
 
 const spans = { day: 86_400, hour: 3600, minute: 60 };
 
-// Servers say in English that a ban "expires in 86388 seconds". Nobody counts those.
+// Servers say in English that a "ban expires in 86388 seconds". Nobody counts those.
 const withoutSeconds = (text: string): string =>
-  text.replace(/\b(expires in )(\d{3,}) seconds\b/, (_, before: string, digits: string) => {
+  text.replace(/\bban expires in (\d{3,}) seconds\b/, (_, digits: string) => {
     const seconds = Number(digits);
     const [unit, length] = Object.entries(spans).find(([, each]) => seconds >= each * 0.95) ?? ['minute', 60];
-    const style = { style: 'unit', unit, unitDisplay: 'long', maximumFractionDigits: 0 } as const;
-    return before + new Intl.NumberFormat('en', style).format(seconds / length);
+    const format = new Intl.RelativeTimeFormat(locale());
+    return t('ban.ends', {
+      when: format.format(Math.round(seconds / length), unit as Intl.RelativeTimeFormatUnit),
+    });
   });
 
 const dateStyles = {
