@@ -16,17 +16,20 @@ std::int64_t number_in(std::string_view bytes, std::size_t at, std::size_t lengt
     return number;
 }
 
-// A page makes room for the largest that any part of the file asks for.
-std::int64_t pixels_of_gif(std::string_view gif) {
+struct Gif {
+    std::int64_t pixels = 0;  // a page makes room for the largest that any part of the file asks for
+    int frames = 0;
+};
+Gif read_gif(std::string_view gif) {
     auto colours = [&](std::size_t at) {
         auto flags = number_in(gif, at, 1);
         return std::size_t(flags & 0x80 ? 6 << (flags & 7) : 0);
     };
     auto width = number_in(gif, 6, 2), height = number_in(gif, 8, 2);
-    bool has_frame = false;
+    int frames = 0;
     for (std::size_t at = 13 + colours(10); at < gif.size(); ++at) {
         if (gif[at] == ',') {
-            has_frame = true;
+            ++frames;
             width = std::max(width, number_in(gif, at + 1, 2) + number_in(gif, at + 5, 2));
             height = std::max(height, number_in(gif, at + 3, 2) + number_in(gif, at + 7, 2));
             at += 11 + colours(at + 9);
@@ -37,7 +40,7 @@ std::int64_t pixels_of_gif(std::string_view gif) {
         }
         while (auto length = number_in(gif, at, 1)) at += 1 + std::size_t(length);
     }
-    return has_frame ? width * height : 0;
+    return {frames ? width * height : 0, frames};
 }
 
 std::int64_t pixels_of_webp(std::string_view webp) {
@@ -61,7 +64,7 @@ std::string_view picture_type(std::string_view bytes) {
 
 std::int64_t pixels_of(const std::string& bytes) {
     auto type = picture_type(bytes);
-    if (type == "image/gif") return pixels_of_gif(bytes);
+    if (type == "image/gif") return read_gif(bytes).pixels;
     if (type == "image/webp") return pixels_of_webp(bytes);
     QByteArray data = QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size()));
     QBuffer buffer(&data);
@@ -70,6 +73,14 @@ std::int64_t pixels_of(const std::string& bytes) {
     reader.setDecideFormatFromContent(true);
     QSize size = reader.size();
     return size.isEmpty() ? 0 : std::int64_t(size.width()) * size.height();
+}
+
+bool may_move(std::string_view bytes) {
+    auto type = picture_type(bytes);
+    if (type == "image/gif") return read_gif(bytes).frames > 1;
+    if (type == "image/webp")
+        return bytes.size() > 20 && bytes.substr(12, 4) == "VP8X" && (bytes[20] & 2) != 0;
+    return type == "image/png" && bytes.find("acTL") < bytes.find("IDAT");
 }
 
 std::string data_url(std::string_view type, std::string_view bytes) {

@@ -14,14 +14,6 @@ void allow_large_pictures() {
     (void)raised;
 }
 
-bool may_move(const std::string& bytes) {
-    auto type = picture_type(bytes);
-    if (type == "image/gif") return true;
-    if (type == "image/webp")
-        return bytes.size() > 20 && std::string_view(bytes).substr(12, 4) == "VP8X" && (bytes[20] & 2) != 0;
-    return type == "image/png" && bytes.find("acTL") < bytes.find("IDAT");
-}
-
 std::string still_copy(const std::string& bytes, QSize most) {
     allow_large_pictures();
     QByteArray data = QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size()));

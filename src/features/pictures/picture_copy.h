@@ -11,8 +11,6 @@ inline constexpr std::int64_t most_moving_pixels = 2'000'000, most_drawn_pixels 
 
 void allow_large_pictures();  // else the library refuses to read them
 
-bool may_move(const std::string& bytes);  // GIF, or a WebP or PNG with several frames
-
 // The first frame as a data URL, made smaller to fit. Empty when it cannot be read. Takes up to 256 MiB: one
 // at a time.
 std::string still_copy(const std::string& bytes, QSize most);

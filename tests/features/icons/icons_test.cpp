@@ -137,8 +137,12 @@ TEST_F(IconsTest, ALargePictureBecomesASmallIcon) {
         EXPECT_EQ(icon.size(), QSize(128, 64));
         EXPECT_EQ(icon.pixelColor(5, 5), Qt::red);
     }
-    // One that moves would stand still.
-    EXPECT_EQ(upload("GIF89a" + QByteArray(262'144, 'x')).error().text, "Icon zu groß (max. 256 KiB)");
+    // One that moves would stand still: a GIF with more than one frame.
+    const QByteArray head("GIF89a\1\0\1\0\x80\0\0\xff\0\0\0\0\0", 19),
+        frame(",\0\0\0\0\1\0\1\0\0\2\2\x44\1\0", 15),
+        comment = "!\xfe" + ('\xff' + QByteArray(255, 'x')).repeated(1100) + '\0';
+    EXPECT_TRUE(upload(head + comment + frame + ";"));
+    EXPECT_EQ(upload(head + comment + frame + frame + ";").error().text, "Icon zu groß (max. 256 KiB)");
 }
 
 TEST_F(IconsTest, AreAddedListedAndRemoved) {
