@@ -65,6 +65,9 @@ test('files and pictures', async (t) => {
     await shows(files, '.dialog', 'already here');
     await press(files, 'Cancel');
 
+    // Some servers write numbers in their own way.
+    const told = Buffer.from('size=+2.5e6 datetime=soon mtime=1500000000').toString('base64');
+    await ipc(mira, 'chat:send-message', { channelId: 'server', text: `!file note.txt ${told}` });
     await files.locator('::-p-text(letter.txt)').click();
     await files.keyboard.press('F2');
     await files.waitForSelector('.dialog input');
@@ -74,6 +77,7 @@ test('files and pictures', async (t) => {
     await files.keyboard.type('note.txt');
     await files.keyboard.press('Enter');
     await shows(files, '.table-body', 'note.txt');
+    for (const text of ['2.5 MB', '2017']) await shows(files, '.table-body', text);
 
     await files.locator('.table-body ::-p-text(note.txt)').click();
     const copy = join(miras.home, 'copy.txt');

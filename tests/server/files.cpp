@@ -96,6 +96,8 @@ Refusal file_list(CommandCall& call) {
                         {"size", std::to_string(is_directory ? 0 : file.file_size(error))},
                         {"datetime", std::to_string(changed_at(file))},
                         {"type", is_directory ? "0" : "1"}});
+        if (auto said = call.server.files.said.find(name); said != call.server.files.said.end())
+            for (auto& [key, value] : said->second) rows.back()[key] = value;
     }
     if (rows.empty()) return no_result;
     std::ranges::sort(rows, {}, [](auto& row) { return text_of(row, "name"); });

@@ -31,6 +31,8 @@ struct FileStore {
     bool tells_sizes = true;             // in the tickets of downloads
     PropertyMap false_place;             // "ip" and "port" that tickets name, wherever the files are
     bool seals = true;                   // the files of clients who ask for it
+    // What lists say of the files with these names, whatever is true.
+    std::map<std::string, PropertyMap> said;
 
     struct Ticket {
         fs::path file;

@@ -167,6 +167,8 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
                 self->lies[std::string(words[2])] =
                     made_up_rows(words[3], parse_integer<int>(words[1]).value_or(0));
             if (words[0] == "!honest") self->lies.clear();
+            if (words[0] == "!file" && words.size() == 3)
+                self->files.said[std::string(words[1])] = made_up_rows(words[2], 1)[0];
             if (words[0] == "!files" && words.size() == 3)
                 self->files.false_place = {{"ip", std::string(words[2])}, {"port", std::to_string(number)}};
             if (words[0] != "!silence") return;

@@ -20,8 +20,7 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server);
 // 20" (seconds), "!loss 5" (percent), "!jitter 40" (ms), "!restart", "!say 100 BASE64" (a command text for
 // everybody, as often as that, with its number in place of "{n}" and 16,000 letters in place of "{long}"),
 // "!lie 100000 banlist BASE64" (as many such rows are the answer to that command from now on; 0 = it gets
-// none),
-// "!honest".
+// none), "!honest", "!file letter.txt BASE64" (what lists say of this file from now on).
 // For tests that reach it only as a client.
 void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server);
 

@@ -64,7 +64,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
       {
         title: t('files.changed'),
         width: '150px',
-        text: ({ datetime }) => (datetime === undefined ? '' : formatDate(datetime * 1000, 'dayAndTime')),
+        text: ({ datetime }) => (datetime === undefined ? '' : formatDate(datetime * 1000, 'moment')),
         order: ({ datetime = 0 }) => datetime,
       },
     ],
