@@ -61,6 +61,19 @@ bool is_whole(std::string_view text) {
     auto value = parse_json(text);
     return value && (value->is_null() || value->type() == kind);
 }
+// Keys of others' files may be missing, but what is there has its type, or the identity would be gone unseen.
+bool is_whole_identities(std::string_view text) {
+    if (!is_whole<Json::value_t::object>(text)) return false;
+    const Json document = *parse_json(text);
+    auto records = member(document, "identities");
+    return !records || (records->is_array() && std::ranges::all_of(*records, [](const Json& record) {
+                            return record.is_object() &&
+                                   std::ranges::all_of(std::array{"id", "privateKey"}, [&](const char* key) {
+                                       auto value = member(record, key);
+                                       return !value || value->is_string();
+                                   });
+                        }));
+}
 bool is_whole_sound(std::string_view text) {
     return parse_voice_settings(text).has_value();
 }
@@ -73,7 +86,7 @@ struct UserFile {
 };
 using enum Json::value_t;
 constexpr UserFile user_files[] = {
-    {"identities.json", object, tidy_identities, is_whole<object>},
+    {"identities.json", object, tidy_identities, is_whole_identities},
     {"bookmarks.json", array, tidy_bookmarks, is_whole<array>},
     {"settings.json", object, tidy_settings, is_whole<object>},
     {"known-servers.json", object, tidy_known_servers, is_whole<object>},

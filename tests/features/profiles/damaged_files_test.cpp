@@ -75,5 +75,14 @@ TEST_F(DamagedFilesTest, AnEmptyFileLeavesNothingAndAGoodOneIsLeftAlone) {
     EXPECT_TRUE(active_identity(folder.path));
 }
 
+TEST_F(DamagedFilesTest, IdentitiesOfAWrongTypeAreDamageToo) {
+    const Json first = *active_identity(folder.path);
+    Json document = read_json_file(folder.path, "identities.json");
+    document["identities"].push_back({{"id", "second"}, {"privateKey", 7}});
+    ASSERT_TRUE(write_json_file(folder.path, "identities.json", document));
+    EXPECT_EQ(told(), Json::parse(R"([{"name": "identities.json", "rescued": 1}])"));
+    EXPECT_EQ(*active_identity(folder.path), first);
+}
+
 }  // namespace
 }  // namespace kq
