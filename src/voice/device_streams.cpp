@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -72,21 +73,31 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
         if (!losses->reasons.empty() && !reopen_at) reopen_at = now + seconds(1);
         losses->reasons.clear();
     }
-    bool reopen = generation != opened_generation || (reopen_at && now >= *reopen_at);
-    if (!reopen && now - looked_at > seconds(2)) {
+    const bool is_told = std::exchange(opened_generation, generation) != generation;
+    const bool were_lost = reopen_at && now >= *reopen_at;
+    bool other_input = were_lost, other_output = were_lost;
+    if (is_told || were_lost || now - looked_at > seconds(2)) {
         looked_at = now;
-        reopen = choose(settings) != chosen;
+        const Choice before = std::exchange(chosen, choose(settings));
+        other_input |=
+            std::tie(chosen.input, chosen.default_input) != std::tie(before.input, before.default_input);
+        other_output |=
+            std::tie(chosen.output, chosen.default_output) != std::tie(before.output, before.default_output);
     }
-    if (reopen) {
-        looked_at = now;
-        reopen_at.reset();
-        opened_generation = generation;
-        input.reset();
+    // Whoever chooses another microphone hears the others all the while. Told so without another choice, both
+    // begin anew: something is wrong with them.
+    if (is_told) {
+        const bool both = !other_input && !other_output;
+        other_input |= both || !input;
+        other_output |= both || !output;
+    }
+    if (other_input) input.reset();
+    if (other_output) {
         output.reset();
-        chosen = choose(settings);
         open_output();
     }
-    if (reopen || microphone_wanted != microphone_was_wanted) open_input(microphone_wanted);
+    if (were_lost) reopen_at.reset();
+    if (other_input || microphone_wanted != microphone_was_wanted) open_input(microphone_wanted);
     microphone_was_wanted = microphone_wanted;
 }
 

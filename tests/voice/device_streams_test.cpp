@@ -136,6 +136,25 @@ TEST(DeviceStreams, ToldToStartAnewItDoes) {
     room.live(100ms);
     EXPECT_EQ(room.streams.error().text, "");
     EXPECT_EQ(room.audio.opened, 2);
+    ++room.generation;
+    room.live(100ms);
+    EXPECT_EQ(room.audio.opened, 4);
+}
+
+TEST(DeviceStreams, OnlyWhatIsChosenAnewIsOpenedAnew) {
+    Room room;
+    room.audio.plug(with_headset);
+    room.live(100ms);
+    for (auto [setting, device] : {std::pair(&VoiceSettings::input_device_id, "ma-mic"),
+                                   {&VoiceSettings::output_device_id, "ma-speaker"}}) {
+        int opened = room.audio.opened;
+        room.settings.*setting = device;
+        ++room.generation;
+        room.live(3s);
+        EXPECT_EQ(room.audio.opened, opened + 1) << device;
+    }
+    EXPECT_THAT(room.audio.open_inputs(), ElementsAre("mic"));
+    EXPECT_THAT(room.audio.open_outputs(), ElementsAre("speaker"));
 }
 
 TEST(ChooseDevice, ByIdThenByNameThenTheDefault) {
