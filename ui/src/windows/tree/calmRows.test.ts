@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { shiftAbove } from './calmRows';
+import { firstOnArrival, shiftAbove } from './calmRows';
 
 const rows = (ids: string) => [...ids].map((id) => ({ id, depth: 0 }));
 
@@ -11,4 +11,12 @@ test.each([
   ['nobody is left', 'abc', 'xyz', 1, 0],
 ])('rows in sight know how far they have moved: %s', (_, before, now, first, shift) => {
   expect(shiftAbove(rows(before), rows(now), first)).toBe(shift);
+});
+
+test.each([
+  ['everything down to the own row fits', 'axbc', 4, 'a'],
+  ['it does not fit', 'axbyc', 4, 'y'],
+  ['the own channel is folded', 'axby', 2, 'a'],
+])('whoever comes sees his channel: %s', (_, ids, room, first) => {
+  expect(ids[firstOnArrival(rows(ids), { id: 'c', parentId: 'y' }, room)]).toBe(first);
 });

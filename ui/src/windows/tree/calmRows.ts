@@ -1,3 +1,4 @@
+import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
 // How many rows have come (or, below 0, gone) above the first one in sight that is still there.
@@ -8,4 +9,15 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number): nu
     if (place !== undefined) return place - i;
   }
   return 0;
+}
+
+// Which row stands first for the user who has just come: the top while his own fits there, `room` rows high, else
+// that of his channel.
+export function firstOnArrival(
+  rows: TreeRow[],
+  { id: own, parentId }: Pick<ClientNode, 'id' | 'parentId'>,
+  room: number,
+): number {
+  const isBelow = rows.findIndex(({ id }) => id === own) >= room;
+  return isBelow ? rows.findIndex(({ id }) => id === parentId) : 0;
 }

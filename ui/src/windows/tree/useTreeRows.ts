@@ -9,7 +9,7 @@ import { announce } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { shiftAbove } from './calmRows';
+import { firstOnArrival, shiftAbove } from './calmRows';
 import { goTogether, selectRange, stillSelected } from './treeChoice';
 import { rowHeight } from './TreeRowView';
 
@@ -38,8 +38,8 @@ export function useTreeRows(server: Server) {
   const { at, choose, list, scrollTo } = shown;
   const joinsByKey = useRef(false);
   const isMovedByKey = useRef(false);
-  useStandstill(list.ref, rows);
-  useOwnPlace(server, rows, scrollTo, joinsByKey);
+  const arrive = useStandstill(server, list.ref, rows);
+  useOwnPlace(server, rows, scrollTo, arrive, joinsByKey);
   useLeading(server, rows, shown);
 
   // Whoever has the place of one who has left is told about in his stead.
@@ -118,7 +118,15 @@ export function useTreeRows(server: Server) {
     return true;
   }
 
-  return { ...shown, rows, list: { ...list, onPointerMove }, selectedWith, setCollapsed, activate };
+  return {
+    ...shown,
+    height: shown.height + ((list.ref.current?.clientHeight ?? 0) % rowHeight), // or its end would begin with half a row
+    rows,
+    list: { ...list, onPointerMove },
+    selectedWith,
+    setCollapsed,
+    activate,
+  };
 }
 
 type Shown = ReturnType<typeof useRows<TreeRow>>;
@@ -130,22 +138,40 @@ function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
   return useCalmRows(rows, `${ownChannel} ${[...collapsed].join()}`);
 }
 
-// What is in sight stands still when somebody comes or goes above it.
-function useStandstill(list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
+const settling = 3_000; // milliseconds: by then a full server has told who else is there
+
+// What is in sight stands still when somebody comes or goes above it. Right after the login that is the own channel:
+// whatever comes then counts, until the user scrolls himself.
+function useStandstill({ tree }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]) {
   const drawn = useRef(rows);
+  const arrival = useRef({ at: -Infinity, top: 0 });
+  function showOwn(): void {
+    const box = list.current!;
+    const self = tree.self.get();
+    if (self)
+      box.scrollTop = firstOnArrival(rows, self, Math.floor(box.clientHeight / rowHeight)) * rowHeight;
+    arrival.current.top = box.scrollTop;
+  }
   useLayoutEffect(() => {
     const box = list.current!;
     const first = Math.ceil(box.scrollTop / rowHeight);
-    if (first > 0 && drawn.current !== rows)
+    const { at, top } = arrival.current;
+    if (performance.now() - at < settling && box.scrollTop === top) showOwn();
+    else if (first > 0 && drawn.current !== rows)
       box.scrollTop += shiftAbove(drawn.current, rows, first) * rowHeight;
     drawn.current = rows;
   }, [rows]);
+  return function arrive(): void {
+    arrival.current.at = performance.now();
+    showOwn();
+  };
 }
 
 function useOwnPlace(
   server: Server,
   rows: TreeRow[],
   scrollTo: Shown['scrollTo'],
+  arrive: () => void,
   joinsByKey: RefObject<boolean>,
 ): void {
   const { tree, treeView } = server;
@@ -154,10 +180,12 @@ function useOwnPlace(
   useEffect(() => {
     if (!own) return;
     const { current } = treeView.get();
-    const wanted = current && tree.get(current) ? current : own;
-    if (wanted !== current) treeView.change({ current: own, selected: new Set([own]) });
-    const place = rows.findIndex(({ id }) => id === wanted);
-    scrollTo(Math.max(0, place), 'center');
+    if (current && current !== own && tree.get(current)) {
+      const place = rows.findIndex(({ id }) => id === current);
+      return scrollTo(Math.max(0, place), 'center');
+    }
+    if (current !== own) treeView.change({ current: own, selected: new Set([own]) });
+    arrive();
   }, [own]);
 
   // Whoever finds himself in another channel sees it. Who went there by keys has it before him, and goes on from there.
