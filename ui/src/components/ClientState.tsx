@@ -1,8 +1,8 @@
+import './clientState.css';
 import {
   AudioLines,
   BellRing,
   Camera,
-  Circle,
   CircleSlash,
   Clock,
   Disc,
@@ -14,6 +14,7 @@ import {
   MonitorUp,
   Music,
   Radio,
+  type LucideIcon,
   VolumeX,
   Bot,
 } from 'lucide-react';
@@ -21,11 +22,11 @@ import type { Activity, ClientFlag, ClientNode, FlatChannel } from '../backend/t
 import { settings } from '../stores/settings';
 import { useStore } from '../stores/store';
 import { plainName, t, type TextKey } from '../texts';
+import { Avatar } from './pictures/Avatar';
 
-type Icon = typeof Circle;
 interface Mark {
   flag: ClientFlag;
-  Icon: Icon;
+  Icon: LucideIcon;
   text: TextKey;
 }
 
@@ -53,19 +54,32 @@ const leadingMark = ({ flags }: ClientNode) => leading.find(({ flag }) => flags.
 export const useMutedForMe = (client: ClientNode | null): boolean =>
   useStore(settings, ({ people }) => people[client?.meta.uid ?? '']?.muted === true);
 
-// A ring looks like something to choose: the circle is a small dot, filled and far away.
-export const dot = { fill: 'currentColor', strokeWidth: 0, viewBox: '-14 -14 52 52' };
+interface ClientLightProps {
+  connectionId: string;
+  client: ClientNode;
+}
 
-export function ClientLight({ client }: { client: ClientNode }) {
+// His face, with a ring while he talks, as long as no sign counts more.
+export function ClientLight({ connectionId, client }: ClientLightProps) {
+  const { type, name, meta } = client;
   const mark = leadingMark(client);
-  const Icon = mark?.Icon ?? (client.type === 'bot' ? Bot : client.meta.canTalk ? Circle : CircleSlash);
+  const hasFace = type === 'user' && meta.canTalk && (!mark || mark.flag === 'talking');
+  const Icon = mark?.Icon ?? (type === 'bot' ? Bot : CircleSlash);
   return (
-    <Icon
-      size={14}
-      {...(Icon === Circle && dot)}
-      className={`client-light ${mark?.flag ?? 'quiet'}`}
-      aria-hidden
-    />
+    <span className={`client-light ${mark?.flag ?? 'quiet'}`} aria-hidden>
+      {hasFace ? (
+        <Avatar
+          connectionId={connectionId}
+          name={name}
+          uniqueId={meta.uid}
+          avatarHash={meta.avatarHash}
+          size={18}
+          isQuiet
+        />
+      ) : (
+        <Icon size={14} />
+      )}
+    </span>
   );
 }
 

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { loadLanguage, percent } from '../texts';
-import { bytes, codecText, shortVersion, span, timeUnit, uptime } from './words';
+import { bytes, codecText, shortVersion, shownName, span, timeUnit, uptime } from './words';
 
 beforeAll(async () => {
   Object.assign(globalThis, { document: { documentElement: {} } });
@@ -12,6 +12,11 @@ test('what the backend words in German is told in the language of the pages', ()
   expect(codecText('Opus Voice (Qualität 6)')).toBe('Opus Voice, level 6');
   expect(shortVersion('3.6.2 [Build: 1690193193]')).toBe('3.6.2');
   expect(shortVersion('Unbekannt')).toBe('');
+});
+
+test('who has a name that nobody can see is called something', () => {
+  for (const name of ['\u3164', ' \u200b\u00ad', '\u2800\u0301']) expect(shownName(name)).toBe('(no name)');
+  for (const name of ['.', 'か', '👋']) expect(shownName(name)).toBe(name);
 });
 
 test('figures are short, and say when they are not known', () => {

@@ -81,3 +81,7 @@ export const whole = (count: number): string =>
   count < 0 ? '–' : formatNumber(count, { maximumFractionDigits: 0 });
 export const ms = (time: number): string =>
   time < 0 ? '–' : formatNumber(time, { style: 'unit', unit: 'millisecond', maximumFractionDigits: 0 });
+
+// Some call themselves by letters that nobody can see: there is something to read and to click all the same.
+export const shownName = (name: string): string =>
+  /^[\s\u2800\p{M}\p{Default_Ignorable_Code_Point}]*$/u.test(name) ? t('tree.nameless') : name;

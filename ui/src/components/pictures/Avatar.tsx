@@ -9,28 +9,38 @@ interface AvatarProps {
   uniqueId: string | null | undefined;
   avatarHash: string | null | undefined; // as the server's tree has it; empty = he has none
   size?: number; // pixels
+  isQuiet?: boolean; // one of many: a pale letter, and his picture only where the page has it already
 }
 
 // Somebody's picture, or his initials as long as there is none. His name stands beside it.
-export function Avatar({ connectionId, name, uniqueId, avatarHash, size = 32 }: AvatarProps) {
+export function Avatar({
+  connectionId,
+  name,
+  uniqueId,
+  avatarHash,
+  size = 32,
+  isQuiet = false,
+}: AvatarProps) {
   const box = useRef<HTMLSpanElement>(null);
   const url = usePicture(
     box,
     uniqueId && avatarHash ? avatarPicture(connectionId, uniqueId, avatarHash) : null,
+    !isQuiet,
   );
   return (
     <span
       ref={box}
-      className="avatar"
+      className={isQuiet ? 'avatar quiet' : 'avatar'}
+      data-letter={isQuiet && !url ? [...initials(name)][0] : undefined}
       style={{
         width: size,
         height: size,
-        fontSize: size * 0.4,
-        background: url ? undefined : faceColor(uniqueId || name),
+        fontSize: size * (isQuiet ? 0.6 : 0.4),
+        background: url || isQuiet ? undefined : faceColor(uniqueId || name),
       }}
       aria-hidden
     >
-      {url ? <img src={url} alt="" /> : initials(name)}
+      {url ? <img src={url} alt="" /> : !isQuiet && initials(name)}
     </span>
   );
 }

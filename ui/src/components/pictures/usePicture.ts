@@ -10,13 +10,17 @@ export interface WantedPicture {
 }
 
 // The address of the picture that belongs to `place`, or null as long as there is none. It is asked for only while the
-// place is in sight.
-export function usePicture(place: RefObject<Element | null>, wanted: WantedPicture | null): string | null {
+// place is in sight, and never where others ask for it (`isAsked`).
+export function usePicture(
+  place: RefObject<Element | null>,
+  wanted: WantedPicture | null,
+  isAsked = true,
+): string | null {
   const { shelf, key } = wanted ?? {};
   useEffect(listenForChanges, []);
   useEffect(
     () =>
-      wanted && place.current
+      wanted && isAsked && place.current
         ? whileInSight(place.current, () => wanted.shelf.seek(wanted.key, wanted.fetch))
         : undefined,
     [shelf, key],

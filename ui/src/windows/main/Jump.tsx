@@ -84,7 +84,11 @@ export function Jump({ server }: { server: Server }) {
                 aria-selected={i === at}
                 onClick={() => choose(i)}
               >
-                {isClient(node) ? <ClientLight client={node} /> : <span aria-hidden>#</span>}
+                {isClient(node) ? (
+                  <ClientLight connectionId={server.id} client={node} />
+                ) : (
+                  <span aria-hidden>#</span>
+                )}
                 <bdi>{node.name}</bdi>
                 <small>{isClient(node) && server.tree.get(node.parentId)?.name}</small>
               </div>

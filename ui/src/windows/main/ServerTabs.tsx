@@ -3,7 +3,6 @@ import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { disconnect } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { ConnectionState, ConnectionSummary } from '../../backend/connection';
-import { dot } from '../../components/ClientState';
 import { neighbour, UnreadCount } from '../../components/tabs';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, serverById, tabName } from '../../stores/servers';
@@ -18,6 +17,9 @@ const icons: Record<ConnectionState, typeof Clock> = {
   disconnected: CircleAlert,
   error: CircleAlert,
 };
+
+// A ring looks like something to choose: the circle is a small dot, filled and far away.
+const dot = { fill: 'currentColor', strokeWidth: 0, viewBox: '-14 -14 52 52' };
 
 const readable = 110; // pixels for each tab; with less the toolbar makes room
 

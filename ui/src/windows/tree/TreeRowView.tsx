@@ -4,6 +4,7 @@ import type { ClientNode, FlatChannel, RemoteIcon } from '../../backend/tree';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
 import { tipFace } from '../../components/pictures/tipFace';
 import { type ChannelTree, isClient, useNode } from '../../stores/channelTree';
+import { shownName } from '../../components/words';
 import {
   channelStates,
   ClientBadges,
@@ -36,6 +37,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
 
   const channel = node.type === 'channel' ? node : null;
   const isSpacer = channel?.flags.includes('spacer') ?? false;
+  const name = shownName(node.name);
   const hasChildren = 'children' in node && node.children.length > 0;
   const states = client ? clientStates(client, isMutedForMe) : channel ? channelStates(channel) : [];
   const classes = [
@@ -58,8 +60,8 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       aria-level={depth + 1}
       aria-selected={isSelected}
       aria-expanded={hasChildren ? !isCollapsed : undefined}
-      aria-label={[node.name, ...states].join(', ')}
-      data-tip={isSpacer ? undefined : [node.name, ...states].join('\n')}
+      aria-label={[name, ...states].join(', ')}
+      data-tip={isSpacer ? undefined : [name, ...states].join('\n')}
       data-face={client ? tipFace(connectionId, client) : undefined}
       draggable={client !== null || channel !== null}
       style={{ top: place['data-index'] * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
@@ -74,7 +76,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       ) : (
         <ServerRow
           connectionId={connectionId}
-          name={node.name}
+          name={name}
           icon={node.type === 'server' ? node.meta?.remoteIcon : null}
         />
       )}
@@ -111,9 +113,9 @@ interface ClientRowProps {
 function ClientRow({ connectionId, client, isMutedForMe }: ClientRowProps) {
   return (
     <>
-      <ClientLight client={client} />
+      <ClientLight connectionId={connectionId} client={client} />
       <span className="tree-name" dir="auto">
-        {client.name}
+        {shownName(client.name)}
       </span>
       <span className="tree-badges">
         <ClientBadges client={client} isMutedForMe={isMutedForMe} />
@@ -162,7 +164,7 @@ function ChannelRow({ connectionId, channel }: { connectionId: string; channel: 
     <>
       <Icon size={14} aria-hidden />
       <span className="tree-name" dir="auto">
-        {name}
+        {shownName(name)}
       </span>
       <span className="tree-badges">
         {flags.includes('full') && <Users size={13} className="full" aria-hidden />}
