@@ -122,9 +122,10 @@ test('an evening without a mouse', async (t) => {
 
   await t.test('a key to talk with opens no menu', async () => {
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f10' });
-    press('F10', 'ctrl+k'); // which would do nothing while a menu is open
-    await focused(page, '.jump input');
-    press('Escape');
+    await page.focus('.chat-input-row textarea');
+    press('F10', 'x'); // which a menu would take
+    await until('the letter', () => page.$eval('.chat-input-row textarea', ({ value }) => value === 'x'));
+    press('BackSpace');
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: '' });
   });
 
@@ -137,8 +138,22 @@ test('an evening without a mouse', async (t) => {
     await focused(page, ':not(input)');
   });
 
+  await t.test('thrown out, and back with two keys', async () => {
+    await page.click(row('Echo')); // with the mouse: his row goes, too
+    const self = await page.$eval('.tree-row.self', ({ id }) => Number(id.slice('row-u-'.length)));
+    await ipc(page, 'connection:kick-client', { clientId: self, reasonId: 5, reason: 'Too loud' });
+    await shows(page, '.dialog', 'Too loud');
+    await until('it to close', () => (press('Escape'), page.evaluate(() => !document.querySelector('.dialog'))));
+    press('Tab');
+    await focused(page, '.tree-state .kq-btn-primary');
+    press('Return');
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+  });
+
   await t.test('another window, and away again', async () => {
-    press('ctrl+t');
+    press('F10');
+    await page.waitForSelector('.menu-popover [role=menu]:focus-within');
+    press('ctrl+t'); // as its first line says
     const other = await program.page('connect');
     await other.waitForSelector('.connect-form input:focus');
     await until('the page behind it to know', () => page.evaluate(() => !document.hasFocus())); // also after a menu
@@ -147,6 +162,7 @@ test('an evening without a mouse', async (t) => {
     press('Escape');
     await until('its end', () => program.windows().length === 1);
     await until('the focus', () => page.evaluate(() => document.hasFocus()));
+    assert.equal(await page.$('.menu-popover'), null);
     press('ctrl+w');
     await page.waitForSelector('.welcome');
   });

@@ -18,6 +18,15 @@ export function keepFocus(): void {
     place.collapse(true);
   });
 
+  // Whoever has worked with the mouse until now and presses Tab goes on from there, too, not from the window's top.
+  addEventListener('keydown', (event) => {
+    if (event.key !== 'Tab' || event.shiftKey || last.isConnected || document.activeElement !== document.body)
+      return;
+    hasKeys = true;
+    goOn();
+    if (document.activeElement !== document.body) event.preventDefault();
+  });
+
   const isLost = () => hasKeys && !last.isConnected && document.activeElement === document.body;
   function goOn(): void {
     timer = 0;

@@ -179,7 +179,17 @@ export function MenuBar() {
       setByKeyboard(true);
       setOpen(0);
     },
+    open === null ? null : () => setOpen(null),
   );
+
+  // A title takes the focus when it is pressed. With the mouse that is no place to stay: the keys would open the menu
+  // again.
+  const before = useRef<HTMLElement | null>(null);
+  function giveFocusBack(): void {
+    if (before.current) (document.activeElement as HTMLElement).blur();
+    before.current?.focus({ preventScroll: true });
+    before.current = null;
+  }
 
   // An open menu covers the whole window unseen, so the titles cannot feel the pointer themselves.
   const titles = useRef<HTMLElement>(null);
@@ -205,13 +215,20 @@ export function MenuBar() {
   return (
     <header className="menu-bar" {...titleBarHandlers}>
       <img src="./brand/logo-128.png" alt="" width={20} height={20} draggable={false} />
-      <nav ref={titles} aria-label={t('menu.label')}>
+      <nav
+        ref={titles}
+        aria-label={t('menu.label')}
+        onPointerDownCapture={() => void (before.current = document.activeElement as HTMLElement)}
+      >
         {menus.map(([title, entries], i) => (
           <MenuTrigger
             key={title}
             isOpen={open === i}
             onOpenChange={(isOpen) => {
-              if (isOpen) refreshBookmarks();
+              if (isOpen) {
+                refreshBookmarks();
+                giveFocusBack();
+              }
               setByKeyboard(false);
               setOpen(isOpen ? i : null);
             }}

@@ -4,10 +4,14 @@ import type { MenuEntries } from '../../stores/menuLines';
 import { settings } from '../../stores/settings';
 
 // The keys that the menus name, and Alt or F10 for the menus themselves. Keys that the user has given a meaning of
-// his own keep it.
-export function useShortcuts(entries: MenuEntries, openMenus: () => void): void {
-  const latest = useRef({ entries, openMenus });
-  latest.current = { entries, openMenus };
+// his own keep it. `leaveMenu` closes the menu in which he reads them, null = none is open.
+export function useShortcuts(
+  entries: MenuEntries,
+  openMenus: () => void,
+  leaveMenu: (() => void) | null,
+): void {
+  const latest = useRef({ entries, openMenus, leaveMenu });
+  latest.current = { entries, openMenus, leaveMenu };
 
   useEffect(() => {
     let isAltAlone = false;
@@ -20,10 +24,13 @@ export function useShortcuts(entries: MenuEntries, openMenus: () => void): void 
       const keys = keyBinding(event, letterOf(event));
       const entry = latest.current.entries.find((each) => each !== '-' && keys && each.keys === keys);
       if ((!entry && keys !== 'f10') || ownKeys().includes(keys!)) return;
-      if (isBusy()) return; // looking for it in the page takes longest
+      const { leaveMenu } = latest.current;
+      if (!(entry && leaveMenu) && isBusy()) return; // looking for it in the page takes longest
       if (entry && entry !== '-') {
         event.preventDefault();
-        if (!entry.disabled) entry.run?.();
+        if (entry.disabled) return;
+        leaveMenu?.();
+        entry.run?.();
       } else if (keys === 'f10') {
         event.preventDefault();
         latest.current.openMenus();
