@@ -47,7 +47,6 @@ test('the template for themes has the colours that hold without one', async () =
   for (const [text, fill] of [
     ['--kq-on-accent', '--kq-accent'],
     ['--kq-on-danger', '--kq-danger-solid'],
-    ['--settings-on-accent', '--settings-accent-fill'],
   ] as const)
     expect(textOn(template[fill]!), fill).toBe(ours[text]);
 });

@@ -1,4 +1,4 @@
-import { FolderOpen, RotateCw, Trash2 } from 'lucide-react';
+import { FilePlus2, FolderOpen, Import, RotateCw, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { bindingLabel } from '../../actions/hotkeys';
 import { errorKind, quietly, request } from '../../backend/backend';
@@ -33,9 +33,11 @@ export default function ExtensionsPage() {
         <p className="hint">{t('themes.wayOut', { keys: bindingLabel(ownLookKeys) })}</p>
         <div className="button-row start">
           <button className="kq-btn" onClick={() => run(importTheme())}>
+            <Import size={15} aria-hidden />
             {t('themes.import')}
           </button>
           <button className="kq-btn" onClick={askName}>
+            <FilePlus2 size={15} aria-hidden />
             {t('themes.fromTemplate')}
           </button>
           <button className="kq-btn" onClick={() => run(request('theme:open-folder', {}))}>

@@ -1,4 +1,5 @@
 import { X } from 'lucide-react';
+import { type RefObject, useEffect, useRef } from 'react';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -11,9 +12,12 @@ export function Greeting({ server }: { server: Server }) {
   const text = [info?.welcomeMessage, info?.hostMessageMode === 1 && info.hostMessage]
     .filter(Boolean)
     .join('\n');
-  if (!text.trim() || read === text) return null;
+  const isShown = text.trim() !== '' && read !== text;
+  const box = useRef<HTMLElement>(null);
+  useNoticesBelow(box, isShown);
+  if (!isShown) return null;
   return (
-    <aside className="greeting" aria-label={t('greeting.label')}>
+    <aside ref={box} className="greeting" aria-label={t('greeting.label')}>
       <div dir="auto">
         <Markup text={text} isStop={false} />
       </div>
@@ -27,4 +31,21 @@ export function Greeting({ server }: { server: Server }) {
       </button>
     </aside>
   );
+}
+
+// What has just happened is told below it: whoever comes to a server reads both.
+function useNoticesBelow(box: RefObject<HTMLElement | null>, isShown: boolean): void {
+  useEffect(() => {
+    if (!isShown) return;
+    const { style } = document.documentElement;
+    const look = new ResizeObserver(() =>
+      style.setProperty('--greeting-end', `${box.current?.getBoundingClientRect().bottom ?? 0}px`),
+    );
+    look.observe(box.current!);
+    look.observe(box.current!.parentElement!); // it moves with the chat
+    return () => {
+      look.disconnect();
+      style.removeProperty('--greeting-end');
+    };
+  }, [isShown]);
 }

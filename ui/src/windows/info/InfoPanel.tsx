@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { joinChannel, openPrivateChat } from '../../actions/people';
 import type { ServerInfo } from '../../backend/connection';
 import { outsidePicture } from '../../backend/pictures';
-import type { ClientNode, FlatChannel } from '../../backend/tree';
+import type { ClientFlag, ClientNode, FlatChannel } from '../../backend/tree';
 import { Markup, openLink } from '../../components/markup/Markup';
 import { webAddress } from '../../components/markup/markup';
 import { LocalVolume } from '../../components/voice/LocalVolume';
@@ -24,7 +24,16 @@ import { useFreshPicture } from './useFreshPicture';
 import { type Details, follow, type Quality, qualityOf } from './details';
 import { letTalk, wantsVoice } from '../../actions/own';
 import { showClientConnection, showServerConnection } from '../../actions/showConnection';
-import { channelKind, codecText, countryName, known, ms, shortVersion, uptime } from '../../components/words';
+import {
+  channelKind,
+  codecText,
+  countryName,
+  known,
+  ms,
+  shortVersion,
+  shownName,
+  uptime,
+} from '../../components/words';
 
 // Tells about whatever is selected in the tree. What is known at once stands above; what the server has to be asked
 // for comes last, so that nothing moves when it arrives.
@@ -179,7 +188,7 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
         {channel.meta.trailingIcons.map((icon) => (
           <ServerIcon key={icon.iconId} connectionId={server.id} {...icon} />
         ))}
-        {channel.name}
+        {shownName(channel.name)}
       </h2>
       <p className="hint">{hint}</p>
       {info?.topic && (
@@ -283,14 +292,14 @@ function Person({ server, client, place }: PersonProps) {
   const { nickname, uid, avatarHash, isSelf } = client.meta;
   return (
     <>
-      <div className={client.flags.includes('talking') ? 'person talking' : 'person'}>
+      <div className={client.flags.some((flag) => inFace.includes(flag)) ? 'person talking' : 'person'}>
         {isSelf ? (
           <OwnAvatar server={server} self={client} size={40} />
         ) : (
           <Avatar connectionId={server.id} name={nickname} uniqueId={uid} avatarHash={avatarHash} size={40} />
         )}
         <div>
-          <h2 dir="auto">{nickname}</h2>
+          <h2 dir="auto">{shownName(nickname)}</h2>
           <p className="hint">{place}</p>
         </div>
       </div>
@@ -298,13 +307,17 @@ function Person({ server, client, place }: PersonProps) {
   );
 }
 
-// Below the buttons: these stay under the pointer, whatever a click on them or a word of his changes.
+// The ring around his face tells when he talks: a line that came and went would move all that is below.
+const inFace: ClientFlag[] = ['talking', 'whispering'];
+
+// Below the buttons: these stay under the pointer, whatever a click on them changes.
 function States({ client }: { client: ClientNode }) {
   const { awayMessage, talkRequestMessage } = client.meta;
   const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
+  const quiet = { ...client, flags: client.flags.filter((flag) => !inFace.includes(flag)) };
   return (
     <ul className="states">
-      {clientStates(client, false).map((state) => (
+      {clientStates(quiet, false).map((state) => (
         <li key={state}>{messages[state] ? `${state}: ${messages[state]}` : state}</li>
       ))}
     </ul>
