@@ -25,6 +25,7 @@ using namespace std::chrono_literals;
 
 constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org/freedesktop/portal/desktop",
                      *screens = "org.freedesktop.portal.ScreenCast";
+constexpr auto patience_with_first_picture = 5s;  // it comes at once, also of what stands still
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_flush_close_unref(bus); })>;
@@ -248,6 +249,7 @@ class DesktopCapture : public Capture {
         if (now == PW_STREAM_STATE_ERROR)
             log_warning("[capture] " + std::string(error ? error : "no pictures"));
         if (now == PW_STREAM_STATE_STREAMING) self.has_begun = true;
+        if (self.end) return;  // and this is only its tidying up
         if (now == PW_STREAM_STATE_ERROR || (now == PW_STREAM_STATE_UNCONNECTED && self.has_begun))
             self.end = self.has_begun ? CaptureEnd::source_closed : CaptureEnd::failed;
     }
@@ -290,20 +292,28 @@ class DesktopCapture : public Capture {
 
     void watch() {
         auto interval = std::chrono::duration_cast<Clock::duration>(1s) / rate;
+        std::optional latest = Clock::now() + patience_with_first_picture;
         for (auto due = Clock::now(); !stopping && !end;) {
             while (sd_bus_process(choice.bus.get(), nullptr) > 0);
             if (end) return;
             auto now = Clock::now();
+            if (newest) latest.reset();
+            if (latest && now >= *latest) {
+                log_warning("[capture] the desktop sends no picture");
+                end = CaptureEnd::failed;
+                return;
+            }
             if (newest && now >= due) {
                 due = now < due + interval ? due + interval : now + interval;
                 show(now);
             }
+            auto next = newest ? std::optional(due) : latest;
             auto patience =
-                newest ? std::chrono::ceil<std::chrono::milliseconds>(due - Clock::now()).count() : -1;
+                next ? std::chrono::ceil<std::chrono::milliseconds>(*next - Clock::now()).count() : -1;
             pollfd ready[] = {{pw_loop_get_fd(loop), POLLIN, 0},
                               {sd_bus_get_fd(choice.bus.get()), POLLIN, 0},
                               {wake_up, POLLIN, 0}};
-            ::poll(ready, 3, int(std::max<std::int64_t>(patience, newest ? 0 : -1)));
+            ::poll(ready, 3, int(std::max<std::int64_t>(patience, next ? 0 : -1)));
             pw_loop_iterate(loop, 0);
         }
     }

@@ -295,12 +295,17 @@ TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
     portal.closes = true;  // the user has ended it there
     EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::source_closed}; }));
 
+    ends.clear();
+    capture = watch();  // and nothing is ever drawn
+    EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::failed}; }));
+
+    ends.clear();
     desktop->stands_still = false;
     before = pictures;
     capture = watch();
     ASSERT_TRUE(wait_for([&] { return pictures > before; }));
     desktop.reset();  // and nobody says that it was closed
-    EXPECT_TRUE(wait_for([&] { return ends == std::vector(2, CaptureEnd::source_closed); }));
+    EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::source_closed}; }));
 }
 
 }  // namespace
