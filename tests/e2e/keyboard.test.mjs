@@ -101,7 +101,8 @@ test('an evening without a mouse', async (t) => {
     await overhearMenus(page);
     press('shift+F10');
     await until('the menu', () => openMenu(program));
-    press(...(await downTo(page, 'Whisper to this person')), 'Return');
+    const [, ...down] = await downTo(page, 'Whisper to this person'); // the first line is ready to be chosen
+    press(...down, 'Return');
     await page.waitForSelector('.voice-dock-only');
   });
 

@@ -62,6 +62,12 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('Lobby: collapsed');
   press('Right');
   await isSaid('Lobby: expanded');
+  press('shift+F10');
+  await hears('Whisper to this channel');
+  press('Escape');
+  press('F10');
+  await hears('Connect…');
+  press('Escape');
 
   await page.focus('textarea');
   await isSaid('Message to Lobby');

@@ -269,7 +269,7 @@ class QtDesktop : public Desktop {
                 if (!window) return;
                 QMenu* menu = make_menu(window);
                 fill_menu(*menu, items, [answer](std::string id) { answer(std::move(id)); });
-                menu->popup(window->mapToGlobal(pixels(position)));
+                window->open_menu(*menu, window->mapToGlobal(pixels(position)));
             });
     }
 

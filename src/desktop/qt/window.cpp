@@ -433,6 +433,16 @@ void Window::ask(QDialog* dialog) {
     dialog->show();
 }
 
+// Who opens it by a key finds the first line ready to be chosen, and screen readers read it out.
+void Window::open_menu(QMenu& menu, QPoint place) {
+    menu.popup(place);
+    if (!std::exchange(last_used_by_key, false)) return;
+    const auto lines = menu.actions();
+    auto first =
+        std::ranges::find_if(lines, [](QAction* line) { return line->isEnabled() && !line->isSeparator(); });
+    if (first != lines.end()) menu.setActiveAction(*first);
+}
+
 void Window::close_now() {
     closing = true;
     close();
@@ -563,7 +573,7 @@ void Window::contextMenuEvent(QContextMenuEvent* event) {
     if (menu->isEmpty())
         delete menu;
     else
-        menu->popup(event->globalPos());
+        open_menu(*menu, event->globalPos());
 }
 
 bool Window::eventFilter(QObject* receiver, QEvent* event) {
@@ -578,6 +588,9 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
     if (open_question && event->isInputEvent() && receiver->isWidgetType() &&
         !static_cast<QWidget*>(receiver)->isWindow())
         return true;
+
+    if (event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress)
+        last_used_by_key = event->type() == QEvent::KeyPress;
 
     // Over a menu the engine forgets to tell the page when the window loses the focus next.
     if ((event->type() == QEvent::FocusOut || event->type() == QEvent::FocusIn) && receiver == focusProxy() &&

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDialog>
+#include <QMenu>
 #include <QPointer>
 #include <QPushButton>
 #include <QTimer>
@@ -38,6 +39,7 @@ class Window : public QWebEngineView {
     // Its page waits for the answer by itself. The window can be closed all the same, also if there is always
     // one more question.
     void ask(QDialog* dialog);
+    void open_menu(QMenu& menu, QPoint place);
     void close_now();
     WindowState state() const;
     void run_script(const std::string& script, const std::string& origin, std::function<void(Json)> answer);
@@ -94,6 +96,7 @@ class Window : public QWebEngineView {
     int looks = 0;                          // for that, so far
     QPointer<QPushButton> way_back;         // in the place of a page that is gone
     bool page_fills_screen = false;         // by its own wish
+    bool last_used_by_key = false;          // since the last menu
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
 };
 

@@ -20,7 +20,10 @@ export function startReadingOut(): void {
   });
   document.addEventListener('focusin', ({ target, relatedTarget }) => {
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
-    if (isField && !target.value && relatedTarget) readOut(nameOf(target));
+    const isIn = (node: EventTarget | null) => node instanceof Element && node.closest('[role=dialog]');
+    // Of a dialog that opens they tell by themselves, with the field that has the focus.
+    const isTold = !relatedTarget || isIn(target) !== isIn(relatedTarget);
+    if (isField && !target.value && !isTold) readOut(nameOf(target));
   });
 }
 

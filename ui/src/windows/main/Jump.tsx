@@ -56,7 +56,7 @@ export function Jump({ server }: { server: Server }) {
       onOpenChange={(open) => !open && isJumping.set(false)}
     >
       <Modal className="modal">
-        <Dialog className="dialog" aria-label={t('jump.label')}>
+        <Dialog className="dialog" aria-label={t('table.search')}>
           <input
             ref={field}
             type="text"

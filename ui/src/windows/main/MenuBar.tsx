@@ -234,7 +234,13 @@ export function MenuBar() {
             }}
           >
             <Button className="menu-title">{title}</Button>
-            <Popover className="menu-popover" placement="bottom start" offset={2}>
+            <Popover
+              className="menu-popover"
+              placement="bottom start"
+              offset={2}
+              // Not a dialog: screen readers would look for its name, and read out another part of the window.
+              render={(props) => <div {...props} role={undefined} aria-labelledby={undefined} />}
+            >
               <div onKeyDown={onKeyDown}>
                 <Menu aria-label={title} {...(byKeyboard && { autoFocus: 'first' })}>
                   {entries.map(menuEntry)}
