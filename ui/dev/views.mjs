@@ -417,7 +417,6 @@ export const views = [
   settings('sounds'),
   settings('activity'),
   settings('account'),
-  settings('account', { name: 'settings-account-none', query: 'empty' }),
   settings('account', { name: 'settings-account-login', act: emit('forum:on-identity-changed', null) }),
   settings('nicknames', { name: 'settings-nicknames-none', query: 'empty' }),
   settings('nicknames', {
