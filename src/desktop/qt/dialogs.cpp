@@ -30,7 +30,7 @@ constexpr std::chrono::seconds time_to_read{1};
 // A dialog grows with its text, until its buttons lie beside the screen.
 QString fitting_text(QString text, const QWidget& dialog) {
     static const QRegularExpression long_word("(\\S{40})(?=\\S)");
-    text.replace(long_word, u"\\1\u200b"_qs);  // may be broken there
+    text.replace(long_word, QStringLiteral("\\1\u200b"));  // may be broken there
     constexpr int width = 450;
     const int most_high = dialog.screen()->availableGeometry().height() / 2;
     auto height = [&] {
@@ -38,7 +38,7 @@ QString fitting_text(QString text, const QWidget& dialog) {
     };
     if (height() <= most_high) return text;
     while (height() > most_high) text.chop(text.size() / 10 + 1);
-    return text + u"…"_qs;
+    return text + QStringLiteral("…");
 }
 
 void open_dialog(QDialog* dialog, Window* window) {
