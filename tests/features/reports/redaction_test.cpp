@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
+#include <ctime>
 
 namespace kq {
 namespace {
@@ -82,9 +82,9 @@ TEST(Redaction, ReadsAnEndlessLineInNoTime) {
     std::string line;
     while (line.size() < 1'000'000) line += "a://";
     RedactionContext context = new_redaction_context("");
-    auto start = std::chrono::steady_clock::now();
+    auto start = std::clock();  // a busy computer takes longer
     EXPECT_TRUE(redact_text(context, line));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));  // it was minutes
+    EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC);  // it was minutes
 }
 
 TEST(Redaction, KeepsTheEndOfALongLog) {
