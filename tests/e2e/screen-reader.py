@@ -1,4 +1,5 @@
-# Switches on what screen readers need, and listens like one: of whatever gets the focus it prints the name.
+# Switches on what screen readers need, and listens like one: it prints the name of whatever gets the focus, and the
+# news that it is given to say.
 import gi
 
 gi.require_version("Atspi", "2.0")
@@ -19,6 +20,12 @@ def tell(event):
             table.get_table_iface().get_row_extent_at(999, 999)
 
 
+def say(event):
+    print("say:", event.any_data, flush=True)
+
+
+news = Atspi.EventListener.new(say)
+news.register("object:announcement")
 listener = Atspi.EventListener.new(tell)
 for event in "object:state-changed:focused", "document:load-complete":
     listener.register(event)

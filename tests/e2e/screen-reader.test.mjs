@@ -36,7 +36,9 @@ async function startReader(t) {
   return {
     program: { home, env: { ...env, PATH: `${home}:${process.env.PATH}` } },
     hears: (line) => until(`the reader to hear "${line}"`, () => has(told.text, line)),
-    isSaid: (line) => until(`the voice to say "${line}"`, () => has(readFileSync(said, 'utf8'), line)),
+    // By the reader, if Qt can ask it to, else by the voice.
+    isSaid: (line) =>
+      until(`the voice to say "${line}"`, () => has(readFileSync(said, 'utf8'), line) || has(told.text, `say: ${line}`)),
   };
 }
 
@@ -48,7 +50,10 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
 
   await page.locator('.connect-form input').click();
   press('Tab');
-  await isSaid('Your name'); // readers are not told in time which empty field it is
+  // Older engines do not tell readers in time which empty field it is.
+  const isOld = Number(/Chrome\/(\d+)/.exec(await page.evaluate(() => navigator.userAgent))[1]) < 122;
+  const namesField = isOld ? isSaid : hears;
+  await namesField('Your name');
 
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
   await page.waitForSelector(row('Echo'));
@@ -70,7 +75,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   press('Escape');
 
   await page.focus('textarea');
-  await isSaid('Message to Lobby');
+  await namesField('Message to Lobby');
   const clientId = await page.$eval(row('Echo'), ({ id }) => id.replace('row-u-', ''));
   await ipc(page, 'chat:send-message', { channelId: `pm-${clientId}`, text: 'hello' });
   await isSaid('Echo has written to you.');

@@ -2,8 +2,8 @@ import { isFirstPicture } from '../stores/firstPicture';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 
-// The engine tells screen readers where the user is, but not what changes elsewhere, and not well which empty field he
-// comes to: it speaks of the caret there first. While a reader runs, the program has it say both.
+// The engine tells screen readers where the user is, but not what changes elsewhere, and an older one not well which
+// empty field he comes to: it speaks of the caret there first. While a reader runs, the program has it say both.
 export function startReadingOut(): void {
   const { readOut } = window.kq;
   if (!readOut) return;
@@ -18,6 +18,7 @@ export function startReadingOut(): void {
     childList: true,
     characterData: true,
   });
+  if (Number(/Chrome\/(\d+)/.exec(navigator.userAgent)?.[1]) >= 122) return;
   document.addEventListener('focusin', ({ target, relatedTarget }) => {
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
     const isIn = (node: EventTarget | null) => node instanceof Element && node.closest('[role=dialog]');
