@@ -62,6 +62,8 @@ test('a ban that a server counts in seconds ends in days', async () => {
     'ban expires in 4 minutes',
   ]);
   expect(said(30)).toBe('ban expires in 30 seconds');
+  const endless = `ban expires in ${'9'.repeat(400)} seconds`; // which no calendar has, and no format takes
+  expect(say(endless)).toBe(endless);
   await loadLanguage('de');
   expect(said(7100)).toBe('der Bann endet in 2 Stunden');
 });

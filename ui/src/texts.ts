@@ -83,7 +83,7 @@ const spans = { day: 86_400, hour: 3600, minute: 60 };
 
 // Servers say in English that a "ban expires in 86388 seconds". Nobody counts those.
 const withoutSeconds = (text: string): string =>
-  text.replace(/\bban expires in (\d{3,}) seconds\b/, (_, digits: string) => {
+  text.replace(/\bban expires in (\d{3,12}) seconds\b/, (_, digits: string) => {
     const seconds = Number(digits);
     const [unit, length] = Object.entries(spans).find(([, each]) => seconds >= each * 0.95) ?? ['minute', 60];
     const format = new Intl.RelativeTimeFormat(locale());
