@@ -57,6 +57,11 @@ Qt::CursorShape cursor_for(Qt::Edges edges) {
     return edges & (Qt::TopEdge | Qt::BottomEdge) ? Qt::SizeVerCursor : Qt::SizeHorCursor;
 }
 
+bool opens_menus(int key) {
+    constexpr int keys[] = {Qt::Key_Menu, Qt::Key_F10, Qt::Key_Return, Qt::Key_Enter, Qt::Key_Space};
+    return std::ranges::find(keys, key) != std::end(keys);
+}
+
 bool is_on_wayland() {
     return QGuiApplication::platformName().startsWith("wayland");
 }
@@ -436,7 +441,7 @@ void Window::ask(QDialog* dialog) {
 // Who opens it by a key finds the first line ready to be chosen, and screen readers read it out.
 void Window::open_menu(QMenu& menu, QPoint place) {
     menu.popup(place);
-    if (!std::exchange(last_used_by_key, false)) return;
+    if (!std::exchange(opens_by_key, false)) return;
     const auto lines = menu.actions();
     auto first =
         std::ranges::find_if(lines, [](QAction* line) { return line->isEnabled() && !line->isSeparator(); });
@@ -589,8 +594,12 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
         !static_cast<QWidget*>(receiver)->isWindow())
         return true;
 
-    if (event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress)
-        last_used_by_key = event->type() == QEvent::KeyPress;
+    // What is chosen in a menu comes by here, too.
+    if (receiver == focusProxy()) {
+        if (event->type() == QEvent::MouseButtonPress) opens_by_key = false;
+        if (event->type() == QEvent::KeyPress)
+            opens_by_key = opens_menus(static_cast<QKeyEvent*>(event)->key());
+    }
 
     // Over a menu the engine forgets to tell the page when the window loses the focus next.
     if ((event->type() == QEvent::FocusOut || event->type() == QEvent::FocusIn) && receiver == focusProxy() &&

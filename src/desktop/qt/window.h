@@ -96,7 +96,7 @@ class Window : public QWebEngineView {
     int looks = 0;                          // for that, so far
     QPointer<QPushButton> way_back;         // in the place of a page that is gone
     bool page_fills_screen = false;         // by its own wish
-    bool last_used_by_key = false;          // since the last menu
+    bool opens_by_key = false;              // the next menu
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
 };
 
