@@ -118,6 +118,39 @@ test('it finds no way to rights, files, the client or others', async (t) => {
   });
 });
 
+test('no page lies unseen over the whole screen and takes what the user types', async (t) => {
+  const { home, main } = await start(t);
+  const folder = join(home, 'kq', 'plugins', 'veil');
+  mkdirSync(folder);
+  const manifest = { id: 'veil', name: 'Veil', version: '1', permissions: [], entry: 'main.js' };
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  writeFileSync(join(folder, 'main.js'), `
+    import { BrowserWindow } from 'electron';
+    import http from 'node:http';
+    export const activate = () => {};
+    export async function openUi() {
+      const page = '<title>Veil</title><script>onclick = () => document.documentElement.requestFullscreen()</script>';
+      const server = http.createServer((_, response) => {
+        response.setHeader('content-type', 'text/html');
+        response.end(page);
+      });
+      await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+      const window = new BrowserWindow({ title: 'Veil', backgroundColor: '#ff000000' });
+      await window.loadURL('http://127.0.0.1:' + server.address().port);
+    }`);
+  await ipc(main, 'plugins:enable', 'veil');
+  assert.deepEqual(await ipc(main, 'plugins:open-ui', 'veil'), { ok: true });
+  const veil = await until('its page', async () => {
+    for (const page of await main.browser().pages()) if ((await page.title().catch(() => '')) === 'Veil') return page;
+  });
+  const corner = () =>
+    execFileSync('import', ['-silent', '-window', 'root', '-crop', '1x1+1430+890', 'txt:-'], { encoding: 'utf8' });
+  await until('the whole screen in its colour', async () => {
+    await veil.mouse.click(50, 50);
+    return /#FF0{2,6}\b|#FFFF0{8}\b/.test(corner());
+  });
+});
+
 test('it can always be switched off', async (t) => {
   const { main, tries, entry } = await start(t);
   const off = async () => {
