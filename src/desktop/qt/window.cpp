@@ -372,7 +372,8 @@ void Window::colour_page() {
 void Window::paintEvent(QPaintEvent* event) {
     if (background.alpha() < 255) {
         QColor shown = background;
-        if (isFullScreen()) shown.setAlpha(255);  // without its frame nobody would know that it takes his keys
+        // Without its frame nobody would know that it takes what he types.
+        if (isFullScreen()) shown.setAlpha(255);
         QPainter(this).fillRect(rect(), shown);
     }
     QWebEngineView::paintEvent(event);
