@@ -180,6 +180,18 @@ TEST_F(ForAll, NothingRunsNorRemainsOnceTheProgramThatAskedHasGone) {
         EXPECT_FALSE(each.path().filename().string().starts_with("copy.")) << each.path();
 }
 
+// The setup of our own updates, with a played package manager that a full disk has interrupted.
+TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) {
+    put("new/setup", *read_file("src/features/updates/talvorikq-setup"));
+    for (auto debian : {"12", "13"}) put("new/it_1~deb" + std::string(debian) + "_amd64.deb", "");
+    const auto mended = (home.path / "mended").string(), setup = (home.path / "new/setup").string();
+    script("dpkg", "touch " + mended);
+    script("apt-get", "[ $1 != install ] || [ -e " + mended + " ]");
+    run(setup);
+    script("apt-get", "echo \"W: old\ndpkg: error in $PWD/new.deb:\nDisk full\" >&2; exit 1");
+    EXPECT_EQ(run(setup + " 2>&1 || true"), "dpkg: error in new.deb:\nDisk full\n");
+}
+
 // Only root can play him.
 TEST(Setup, AnotherUserCannotPretendToBeOne) {
     if (::getuid() != 0) GTEST_SKIP();
