@@ -26,6 +26,7 @@ using namespace std::chrono_literals;
 constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org/freedesktop/portal/desktop",
                      *screens = "org.freedesktop.portal.ScreenCast";
 constexpr auto patience_with_first_picture = 5s;  // it comes at once, also of what stands still
+constexpr auto patience_without_source = 2s;
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_flush_close_unref(bus); })>;
@@ -256,7 +257,10 @@ class DesktopCapture : public Capture {
 
     static void format_chosen(void* data, std::uint32_t id, const spa_pod* param) {
         auto& self = *static_cast<DesktopCapture*>(data);
-        if (id != SPA_PARAM_Format || !param) return;
+        if (id != SPA_PARAM_Format) return;
+        // Nothing else tells with newer versions that the source is gone. Before each new size it is so, too.
+        self.gone = param ? std::nullopt : std::optional(Clock::now() + patience_without_source);
+        if (!param) return;
         spa_format_video_raw_parse(param, &self.format);
         std::uint8_t memory[512];
         spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof(memory));
@@ -303,11 +307,15 @@ class DesktopCapture : public Capture {
                 end = CaptureEnd::failed;
                 return;
             }
+            if (gone && now >= *gone) {
+                end = CaptureEnd::source_closed;
+                return;
+            }
             if (newest && now >= due) {
                 due = now < due + interval ? due + interval : now + interval;
                 show(now);
             }
-            auto next = newest ? std::optional(due) : latest;
+            auto next = newest ? std::optional(due) : gone ? gone : latest;
             auto patience =
                 next ? std::chrono::ceil<std::chrono::milliseconds>(*next - Clock::now()).count() : -1;
             pollfd ready[] = {{pw_loop_get_fd(loop), POLLIN, 0},
@@ -347,6 +355,7 @@ class DesktopCapture : public Capture {
     spa_video_info_raw format{};
     pw_buffer* newest = nullptr;
     bool has_begun = false;
+    std::optional<Clock::time_point> gone;  // the source, if it has not come back by then
     std::optional<CaptureEnd> end;
 
     const int wake_up = ::eventfd(0, EFD_CLOEXEC);
