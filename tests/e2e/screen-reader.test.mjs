@@ -1,4 +1,5 @@
 // What screen readers are told of the pages, and what the desktop's voice says for them.
+import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
@@ -31,7 +32,9 @@ async function startReader(t) {
 
   const said = join(home, 'said');
   writeFileSync(said, '');
-  writeFileSync(join(home, 'spd-say'), `#!/bin/sh\nprintf '%s\\n' "$3" >>${said}\n`, { mode: 0o755 });
+  // As the real one, it takes what begins with "!-!" for an order.
+  const voice = `#!/bin/sh\necho "called with $*" >>${said}\n{ cat; echo; } | grep -v '^!-!' | sed 's/^ //' >>${said}\n`;
+  writeFileSync(join(home, 'spd-say'), voice, { mode: 0o755 });
   const has = (text, line) => text.split('\n').includes(line);
   return {
     program: { home, env: { ...env, PATH: `${home}:${process.env.PATH}` } },
@@ -39,11 +42,12 @@ async function startReader(t) {
     // By the reader, if Qt can ask it to, else by the voice.
     isSaid: (line) =>
       until(`the voice to say "${line}"`, () => has(readFileSync(said, 'utf8'), line) || has(told.text, `say: ${line}`)),
+    calls: () => readFileSync(said, 'utf8').match(/^called with .*$/gm) ?? [],
   };
 }
 
 test('a screen reader is told of the form, the tree, the chat and the microphone', async (t) => {
-  const { program, hears, isSaid } = await startReader(t);
+  const { program, hears, isSaid, calls } = await startReader(t);
   const server = await startServer(t, '--echo');
   const page = await (await startProgram(t, program)).page('main');
   const press = (key) => execFileSync('xdotool', ['key', key]);
@@ -79,6 +83,11 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const clientId = await page.$eval(row('Echo'), ({ id }) => id.replace('row-u-', ''));
   await ipc(page, 'chat:send-message', { channelId: `pm-${clientId}`, text: 'hello' });
   await isSaid('Echo has written to you.');
+  const order = 'notifytextmessage targetmode=1 target=1 invokerid=99 invokername=!-!STOP\\sall invokeruid=mal msg=hey';
+  const text = `!say 1 ${Buffer.from(order).toString('base64')}`;
+  await ipc(page, 'chat:send-message', { channelId: 'server', text });
+  await isSaid('!-!STOP all has written to you.');
+  for (const call of calls()) assert.doesNotMatch(call, /written|Echo/, 'other users of the computer can read that');
 
   await page.focus('.voice-switch');
   await hears('Mute microphone everywhere');

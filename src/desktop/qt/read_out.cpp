@@ -24,6 +24,7 @@ namespace {
 
 constexpr char registry[] = "org.a11y.atspi.Registry", object[] = "/org/a11y/atspi/registry";
 constexpr qsizetype most_waiting = 5;  // what is older is no news
+constexpr qsizetype longest = 5000;    // letters, of up to 3 bytes
 
 // Accessibility often stays switched on when the reader has gone: only one who reads pages is told of them.
 bool has_reader(const QDBusMessage& answer) {
@@ -44,6 +45,7 @@ bool has_reader(const QDBusMessage& answer) {
 class Voice : public QObject {
   public:
     explicit Voice(QObject* parent) : QObject(parent) {
+        speaker.setStandardOutputFile(QProcess::nullDevice());  // it repeats all there
         connect(&speaker, &QProcess::finished, this, &Voice::say_next);
     }
 
@@ -61,8 +63,13 @@ class Voice : public QObject {
     }
 
   private:
+    // Not as an argument, which all users of this computer can read: it may be a private message. The speaker
+    // takes lines, and parts of one that is longer than 16 KB, for orders when they begin with "!-!".
     void say_next() {
-        if (!waiting.isEmpty()) speaker.start("spd-say", {"--wait", "--", waiting.takeFirst()});
+        if (waiting.isEmpty()) return;
+        speaker.start("spd-say", {"--wait", "--pipe-mode", "--priority", "text"});
+        speaker.write(" " + waiting.takeFirst().simplified().left(longest).toUtf8());
+        speaker.closeWriteChannel();
     }
 
     QStringList waiting;
