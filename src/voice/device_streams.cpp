@@ -83,13 +83,16 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
             std::tie(chosen.input, chosen.default_input) != std::tie(before.input, before.default_input);
         other_output |=
             std::tie(chosen.output, chosen.default_output) != std::tie(before.output, before.default_output);
+        // What could not be opened may work by now.
+        other_input |= microphone_wanted && !input && !chosen.input.empty();
+        other_output |= !output && !chosen.output.empty();
     }
     // Whoever chooses another microphone hears the others all the while. Told so without another choice, both
     // begin anew: something is wrong with them.
     if (is_told) {
         const bool both = !other_input && !other_output;
-        other_input |= both || !input;
-        other_output |= both || !output;
+        other_input |= both;
+        other_output |= both;
     }
     if (other_input) input.reset();
     if (other_output) {
@@ -128,47 +131,52 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {
 }
 
 void DeviceStreams::open_output() {
-    if (chosen.output.empty()) return report(make_error("failure.playbackMissing", failure::loudspeaker));
+    output_trouble = {};
+    if (chosen.output.empty()) {
+        output_trouble = make_error("failure.playbackMissing", failure::loudspeaker);
+        return;
+    }
     auto feed = std::make_shared<PlaybackFeed>(mix);
     auto stream = audio.open_output(
         chosen.output,
         [feed](std::span<float> samples, AudioFormat format) { return feed->fill(samples, format); },
         on_lost("output"));
-    if (!stream) return report(broken(failure::loudspeaker, stream.error()));
+    if (!stream) {
+        output_trouble = broken(failure::loudspeaker, stream.error());
+        return;
+    }
     output = std::move(*stream);
     AudioFormat format = output->format();
     log_info(fmt::format("[audio] output {} @ {} Hz × {}", chosen.output, format.rate, format.channels));
-    works(failure::loudspeaker);
 }
 
 void DeviceStreams::open_input(bool wanted) {
     input.reset();
+    input_trouble = {};
     closed();
     if (!wanted) return;
-    if (chosen.input.empty()) return report(make_error("failure.microphoneMissing", failure::microphone));
+    if (chosen.input.empty()) {
+        input_trouble = make_error("failure.microphoneMissing", failure::microphone);
+        return;
+    }
     auto stream = audio.open_input(chosen.input, record, on_lost("input"));
-    if (!stream) return report(broken(failure::microphone, stream.error()));
+    if (!stream) {
+        input_trouble = broken(failure::microphone, stream.error());
+        return;
+    }
     input = std::move(*stream);
     AudioFormat format = input->format();
     log_info(fmt::format("[audio] input {} @ {} Hz × {}", chosen.input, format.rate, format.channels));
-    works(failure::microphone);
 }
 
 Error DeviceStreams::error() const {
     auto silent = [](const auto& stream) { return stream && !stream->runs(); };
-    if (!trouble.text.empty()) return trouble;
+    for (const Error& trouble : {input_trouble, output_trouble})
+        if (!trouble.text.empty()) return trouble;
     if (silent(input)) return broken(failure::microphone, make_error("failure.deviceSilent"));
     if (silent(output)) return broken(failure::loudspeaker, make_error("failure.deviceSilent"));
     if (input) return notice;
     return {};
-}
-
-void DeviceStreams::report(Error error) {
-    trouble = std::move(error);
-}
-
-void DeviceStreams::works(std::string_view side) {
-    if (trouble.kind == side) trouble = {};  // the other side's goes on
 }
 
 StreamLost DeviceStreams::on_lost(const char* which) {

@@ -68,8 +68,6 @@ class DeviceStreams {
     Choice choose(const VoiceSettings& settings);
     void open_output();
     void open_input(bool wanted);
-    void report(Error error);
-    void works(std::string_view side);
     StreamLost on_lost(const char* which);
 
     struct Losses {
@@ -88,7 +86,7 @@ class DeviceStreams {
     bool microphone_was_wanted = false;
     std::optional<Time> reopen_at;
     Time looked_at{};
-    Error trouble;
+    Error input_trouble, output_trouble;  // why they are not open
     Error notice;  // about the microphone as the system has it: it may be open, and nobody hears anything
 };
 

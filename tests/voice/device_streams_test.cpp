@@ -75,6 +75,25 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
 }
 
+TEST(DeviceStreams, AMicrophoneThatReturnsHidesNoMissingLoudspeaker) {
+    Room room;
+    room.live(100ms);
+    room.audio.plug({{"mic"}, {}, "mic", ""});
+    room.live(2200ms);
+    EXPECT_EQ(room.streams.error().key, "failure.playbackMissing");
+}
+
+TEST(DeviceStreams, WhatCouldNotBeOpenedIsTriedAgain) {
+    Room room;
+    room.audio.plug(built_in);
+    room.audio.refusal = "busy";
+    room.live(100ms);
+    room.audio.refusal = "";
+    room.live(2200ms);
+    EXPECT_EQ(room.streams.error().text, "");
+    EXPECT_EQ(room.audio.opened, 2);
+}
+
 TEST(DeviceStreams, SaysSoWhenTheSystemKeepsTheMicrophoneSilent) {
     Room room;
     room.settings.input_device_id = "ma-mic";
