@@ -136,6 +136,22 @@ test('a hostile server', async (t) => {
     assert.ok(!line.text.includes('\u202e'), line.text);
   });
 
+  await t.test('a notice of ten thousand letters can be closed', async () => {
+    const self = await page.$eval('.tree-row.self', ({ id }) => id.replace('row-u-', ''));
+    const reason = 'because\\s'.repeat(1200);
+    const move = (channel) =>
+      say(`notifyclientmoved clid=${self} ctid=${channel} reasonid=4 invokerid=9 invokername=Mal reasonmsg=${reason}`);
+    await move(2);
+    const button = await page.waitForSelector('.notice-close');
+    const [middle, height] = await button.evaluate((each) => {
+      const { top, bottom } = each.getBoundingClientRect();
+      return [(top + bottom) / 2, innerHeight];
+    });
+    assert.ok(middle < height / 2, `${middle} of ${height}`);
+    await move(1);
+    await listened();
+  });
+
   await t.test('pokes leave the keyboard where it is, and fill one window', async () => {
     const keyboard = () => execFileSync('xdotool', ['getwindowfocus'], { encoding: 'utf8' });
     const before = keyboard();
