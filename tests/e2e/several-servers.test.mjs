@@ -70,4 +70,11 @@ test('several servers at once', async (t) => {
     await shows(page, '.server-tab.active', 'Harbour');
     await until('the field', () => page.evaluate(() => document.activeElement.ariaLabel === 'Message to Ben'));
   });
+
+  await t.test('where two have one name, their windows say which one is meant', async () => {
+    const { id: connectionId } = connections[1];
+    await ipc(page, 'connection:edit-server', { connectionId, virtualserver_name: 'Harbour' });
+    await ipc(page, 'app:open-dialog-window', { view: 'ban-list', params: { connectionId } });
+    await shows(await program.page('dialog-ban-list'), 'h1', `Ban list: Harbour · ${servers[1].address}`);
+  });
 });

@@ -3,7 +3,7 @@ import { type ReactNode, useRef } from 'react';
 import { tellWindow } from '../backend/backend';
 import { EmptyState } from './EmptyState';
 import { WindowFrame } from './WindowFrame';
-import { connections, onServer, type Server, serverById, startServers } from '../stores/servers';
+import { connections, onServer, type Server, serverById, startServers, tabName } from '../stores/servers';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
 
@@ -41,9 +41,8 @@ export const NoServer = ({ wasThere }: { wasThere: boolean }) => (
 // Nothing once its tab has been closed or given to another server.
 export function useServerName(server: Server | null): string | undefined {
   const { list } = useStore(connections);
-  return server && serverById(server.id) === server
-    ? list.find(({ id }) => id === server.id)?.label
-    : undefined;
+  const tab = server && serverById(server.id) === server && list.find(({ id }) => id === server.id);
+  return tab ? tabName(tab, list) : undefined;
 }
 
 export function useServer(params: URLSearchParams): Server | null {

@@ -3,7 +3,7 @@ import { serveOtherWindows } from '../../actions/people';
 import { TreePane } from '../tree/TreePane';
 import { VoiceDock } from '../voice/VoiceDock';
 import { WindowFrame } from '../../components/WindowFrame';
-import { connections, startServers } from '../../stores/servers';
+import { connections, startServers, tabName } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { startVoice } from '../../stores/voice';
 import { t } from '../../texts';
@@ -15,9 +15,9 @@ serveOtherWindows();
 // The tree in a window of its own, to stand beside a game. Closing it brings the tree back into the main window.
 export default function ChannelTreeWindow() {
   const { active, list } = useStore(connections);
-  const name = list.find(({ id }) => id === active?.id)?.label;
+  const tab = list.find(({ id }) => id === active?.id);
   return (
-    <WindowFrame title={name ?? t('channelTree.title')} className="tree-window">
+    <WindowFrame title={tab ? tabName(tab, list) : t('channelTree.title')} className="tree-window">
       {active ? <TreePane server={active} /> : <p className="hint tree-state">{t('status.none')}</p>}
       <VoiceDock />
     </WindowFrame>
