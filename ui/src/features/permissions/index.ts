@@ -67,6 +67,9 @@ export const permissions: Feature = {
       const self = server?.tree.self.get();
       return server && self ? [assignmentEntry(server, [self], t('serverGroups.own'))] : [];
     },
-    administration: (server) => (server ? ['-', editorEntry(server, groupLists, () => ({}))] : []),
+    administration: (server) =>
+      server
+        ? ['-', { ...editorEntry(server, groupLists, () => ({})), label: t('permissions.windowTitle') }]
+        : [],
   },
 };
