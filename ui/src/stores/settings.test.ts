@@ -16,6 +16,7 @@ test('of a damaged file, what can be used is used', () => {
     people: [],
     nickname: 7,
     colorScheme: 'light',
+    language: 'en_US',
     whisperHolds: [null, { binding: 'f7' }, hold],
   };
   expect(readSettings(damaged)).toMatchObject({
@@ -23,6 +24,7 @@ test('of a damaged file, what can be used is used', () => {
     people: {},
     nickname: '',
     colorScheme: 'light',
+    language: null,
     whisperHolds: [hold],
   });
 });

@@ -1,6 +1,7 @@
 import type { ViewPreferences } from '../backend/app';
 import { onEvent, quietly, request } from '../backend/backend';
 import type { WhisperHold } from '../backend/voice';
+import { languages } from '../texts';
 import { Store } from './store';
 
 // How loud the user wants to hear somebody.
@@ -82,7 +83,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 export function readSettings(stored: object): Settings {
   const found = (Object.entries(stored) as [keyof Settings, unknown][]).filter(([name, value]) => {
     const usual = defaults[name];
-    if (name === 'language') return typeof value === 'string';
+    if (name === 'language') return languages.some(({ code }) => code === value);
     return Array.isArray(usual)
       ? Array.isArray(value)
       : isRecord(usual)
