@@ -530,7 +530,9 @@ class PulseAudio : public AudioSystem {
         done(pa_context_get_sink_info_list(
             context,
             [](pa_context*, const pa_sink_info* info, int, void* self) {
-                if (info) add_device(static_cast<PulseAudio*>(self)->found.outputs, *info);
+                // Where there is no loudspeaker the server has one that nobody hears.
+                if (info && info->name != std::string_view("auto_null"))
+                    add_device(static_cast<PulseAudio*>(self)->found.outputs, *info);
             },
             this));
         done(pa_context_get_source_info_list(

@@ -40,8 +40,8 @@ function plugInHeadset() {
   makeUsual('sink', 'headset');
   return [plugInMicrophone(), wire, speaker];
 }
-function plugInMicrophone() {
-  const module = plugIn('module-remap-source', 'master=micwire.monitor', 'source_name=mic');
+function plugInMicrophone(wire = 'micwire') {
+  const module = plugIn('module-remap-source', `master=${wire}.monitor`, 'source_name=mic');
   makeUsual('source', 'mic');
   return module;
 }
@@ -84,6 +84,15 @@ test('sound comes back by itself', async (t) => {
   await t.test('when there was no sound server at the start', async (part) => {
     await saysWhatIsMissing();
     await sound.start();
+    const microphone = await until('the loudspeaker that is none', () => {
+      try {
+        return plugInMicrophone('auto_null');
+      } catch {
+        return null;
+      }
+    });
+    await state('the missing loudspeaker', ({ audioErrorKind }) => audioErrorKind === 'loudspeaker');
+    pullOut(microphone);
     headset = plugInHeadset();
     await hearsAndIsHeard(part);
   });
