@@ -17,6 +17,14 @@ Error broken(std::string_view side, const Error& reason) {
     return make_error(is_input ? "failure.microphone" : "failure.playback", {{"reason", reason}}, side);
 }
 
+// The name in a device's id; empty = the default.
+std::string_view chosen_name(std::string_view id) {
+    std::string_view wanted = trim(id);
+    if (wanted.empty() || wanted == "default" || wanted == "ma-default") return {};
+    if (id.size() > 2 && id.starts_with("ma-")) id.remove_prefix(3);
+    return id;
+}
+
 }  // namespace
 
 using std::chrono::seconds;
@@ -52,10 +60,8 @@ bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
 
 std::string choose_device(const std::vector<std::string>& devices, const std::string& default_device,
                           const std::string& id, const std::string& stored_name) {
-    std::string_view wanted = trim(id);
-    if (wanted.empty() || wanted == "default" || wanted == "ma-default") return default_device;
-    std::string_view name = id;
-    if (name.size() > 2 && name.starts_with("ma-")) name.remove_prefix(3);
+    std::string_view name = chosen_name(id);
+    if (name.empty()) return default_device;
     if (std::ranges::count(devices, name)) return std::string(name);
     if (!stored_name.empty() && std::ranges::count(devices, stored_name)) return stored_name;
     return default_device;
@@ -116,12 +122,19 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {
         !devices.unplugged_outputs.contains(devices.default_output))
         choice.output = devices.default_output;
     notice = {};
+    auto replaced = [&](std::string device) {
+        return make_error("failure.microphoneReplaced",
+                          {{"device", std::move(device)}, {"other", choice.input}}, "replaced");
+    };
+    // Another microphone may hear more than the user thinks.
+    const std::string &name = settings.input_device_name, wanted(chosen_name(settings.input_device_id));
+    if (!wanted.empty() && choice.input != wanted && choice.input != name)
+        notice = replaced(name.empty() ? wanted : name);
     if (devices.unplugged_inputs.contains(choice.input)) {
         bool has_other =
             !devices.default_input.empty() && !devices.unplugged_inputs.contains(devices.default_input);
         auto unplugged = has_other ? std::exchange(choice.input, devices.default_input) : choice.input;
-        notice = has_other ? make_error("failure.microphoneReplaced",
-                                        {{"device", unplugged}, {"other", choice.input}}, "replaced")
+        notice = has_other ? replaced(unplugged)
                            : make_error("failure.microphoneUnplugged", {{"device", unplugged}},
                                         failure::microphone);
     }

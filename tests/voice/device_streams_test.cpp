@@ -117,6 +117,12 @@ TEST(DeviceStreams, SaysSoWhenTheSystemKeepsTheMicrophoneSilent) {
     EXPECT_EQ(after({}, {"mic", "headset mic"}).key, "failure.microphoneUnplugged");
     EXPECT_EQ(after({}, {}).text, "");
     EXPECT_THAT(room.audio.open_inputs(), ElementsAre("mic"));
+
+    devices = built_in;
+    room.settings.input_device_id = "ma-headset mic";
+    auto gone = after({}, {});
+    EXPECT_EQ(gone.text, "„headset mic“ ist nicht eingesteckt: „mic“ springt ein");
+    EXPECT_NE(gone.kind, failure::microphone);
 }
 
 TEST(DeviceStreams, ABurstOfErrorsIsOneNewStart) {
