@@ -98,6 +98,13 @@ test('a hostile server', async (t) => {
     assert.ok(host < end, `${host} ${end}`);
   });
 
+  await t.test("the server's own button says where it leads", async () => {
+    const button = 'virtualserver_hostbutton_url=https:\\/\\/evil.example\\/ virtualserver_hostbutton_tooltip=www.bank.example';
+    await page.locator('.tree-row.server').click();
+    await say(`notifyserveredited ${button}`);
+    await shows(page, '.host-button .link-host', 'evil.example');
+  });
+
   await t.test('a text that is hard to read takes no time', async (t) => {
     const wait = await longestWait(async () => {
       for (const hard of [

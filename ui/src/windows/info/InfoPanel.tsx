@@ -5,6 +5,7 @@ import { joinChannel, openPrivateChat } from '../../actions/people';
 import type { ServerInfo } from '../../backend/connection';
 import { outsidePicture } from '../../backend/pictures';
 import type { ClientFlag, ClientNode, FlatChannel } from '../../backend/tree';
+import { hostBeside } from '../../components/hosts';
 import { Markup, openLink } from '../../components/markup/Markup';
 import { webAddress } from '../../components/markup/markup';
 import { LocalVolume } from '../../components/voice/LocalVolume';
@@ -142,14 +143,17 @@ function ServerDetails({ server }: { server: Server }) {
         {t('connInfo.menu')}
       </button>
       {button && (
-        <a className="kq-btn" href={button} onClick={openLink}>
+        <a className="kq-btn host-button" href={button} title={button} onClick={openLink}>
           <OutsidePicture url={info.hostButtonIconUrl} alt="" connectionId={server.id} />
-          {info.hostButtonTooltip || new URL(button).host}
+          <span>
+            <bdi>{info.hostButtonTooltip}</bdi>
+            <bdi className="link-host">{hostBeside(button, info.hostButtonTooltip ?? '')}</bdi>
+          </span>
         </a>
       )}
       {/* Last: nobody knows its height before it is there. */}
       {link ? (
-        <a className="banner" href={link} onClick={openLink}>
+        <a className="banner" href={link} title={link} onClick={openLink}>
           {banner}
         </a>
       ) : (
@@ -167,7 +171,7 @@ function Banner({ server, info }: { server: Server; info: ServerInfo }) {
   const picture = useFreshPicture(address && outsidePicture(address, server.id), info.bannerInterval);
   if (!picture) return null;
   const name = t('info.banner', { name: info.name });
-  return <img className={bannerSizes[info.bannerMode]} src={picture} alt={name} title={name} />;
+  return <img className={bannerSizes[info.bannerMode]} src={picture} alt={name} />;
 }
 
 interface ChannelDetailsProps {
