@@ -55,9 +55,11 @@ test('the sound of what is shown', async (t) => {
       (await ana.browser().pages()).find((page) => page.url().startsWith('kq://app/popout.html')),
     );
     const volume = await own.waitForSelector('input[type=range]');
+    assert.equal(await ana.$('.stage-large'), null, 'its place belongs to the chat meanwhile');
     await volume.press('ArrowLeft');
-    await until('the same volume', () => ana.$eval('.stage-large input', ({ value }) => value === '95'));
-    await own.close();
+    await ana.click('.stage-small');
+    await until('the same volume', () => ana.evaluate(() => document.querySelector('.stage-large input')?.value === '95'));
+    await until('its end', () => own.isClosed());
   });
 
   await t.test('has no voice of the call in it, and the call loses no word', async () => {

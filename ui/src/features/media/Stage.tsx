@@ -11,7 +11,7 @@ import { percent, t } from '../../texts';
 import type { Places } from '../feature';
 import type { Broadcast } from './channels';
 import { Picture } from './Picture';
-import { broadcastsOf, leave, setVolume, watch, type Watched, watched } from './watched';
+import { broadcastsOf, leave, setApart, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
 // The same when somebody shows it again.
@@ -25,7 +25,8 @@ export function Stage({ server }: Places['aboveChat']) {
   const own = useStore(server.tree.self, (self) => self?.id);
   const others = all.filter(({ clientId }) => `u-${clientId}` !== own);
   if (others.length === 0) return null;
-  const large = open.find(({ broadcast }) => sourceOf(broadcast) === chosen) ?? open[0];
+  const here = open.filter(({ isApart }) => !isApart);
+  const large = here.find(({ broadcast }) => sourceOf(broadcast) === chosen) ?? here[0];
 
   return (
     <section className={large ? 'stage open' : 'stage'} aria-label={t('media.stage')}>
@@ -33,7 +34,10 @@ export function Stage({ server }: Places['aboveChat']) {
       <ul>
         {others.map((broadcast) => {
           const one = open.find((each) => keyOf(each.broadcast) === keyOf(broadcast));
-          const enlarge = () => setChosen(sourceOf(broadcast));
+          const enlarge = () => {
+            setChosen(sourceOf(broadcast));
+            if (one?.picture) setApart(one.picture, false);
+          };
           return (
             <Line key={keyOf(broadcast)} {...{ server, broadcast, one, enlarge }} isLarge={one === large} />
           );
@@ -188,7 +192,8 @@ function useRestingControls(frame: RefObject<HTMLElement | null>): () => void {
 const toggleFullScreen = (frame: HTMLElement) =>
   document.fullscreenElement ? document.exitFullscreen() : frame.requestFullscreen();
 
-// An empty page, into which this one draws. It goes when the picture ends.
+// An empty page, into which this one draws. It goes when the picture ends or is wanted back, and leaves its place to the
+// chat meanwhile.
 function openInWindow(picture: MediaStream, title: string): void {
   const child = window.open(window.kq.popouts, '', 'width=960,height=640');
   if (!child) return;
@@ -209,9 +214,11 @@ function openInWindow(picture: MediaStream, title: string): void {
     removeEventListener('pagehide', close);
     root?.unmount();
     child.close();
+    setApart(picture, false);
   };
+  setApart(picture, true);
   const stop = watched.subscribe(() => {
-    if (child.closed || !watched.get().some((each) => each.picture === picture)) close();
+    if (child.closed || !watched.get().some((each) => each.picture === picture && each.isApart)) close();
   });
   addEventListener('pagehide', close); // nobody would draw into it any more
 }

@@ -8,7 +8,7 @@ import { watched } from './watched';
 import { TogetherPart } from './WatchTogether';
 
 function AboveChat({ server }: Places['aboveChat']) {
-  const isWatching = useStore(watched, (all) => all.some((each) => each.server === server));
+  const isWatching = useStore(watched, (all) => all.some((each) => each.server === server && !each.isApart));
   const hasJoined = useStore(together, (all) => all.some((each) => each.server === server && each.hasJoined));
   useEffect(() => {
     server.isWatching.set(isWatching || hasJoined);

@@ -13,6 +13,7 @@ export interface Watched {
   broadcast: Broadcast;
   picture: MediaStream | null; // null = it is on its way
   volume: number | null; // percent; null = it has no sound
+  isApart?: boolean; // the picture is in a window of its own
 }
 
 export const watched = new Store<Watched[]>([]);
@@ -103,6 +104,11 @@ const replace = (one: Watched, part: Partial<Watched>) =>
 const sourceOf = (server: Server, { uniqueId, clientId, type }: Broadcast) =>
   `${server.id} ${uniqueId || clientId} ${type}`;
 
+export function setApart(picture: MediaStream, isApart: boolean): void {
+  const one = watched.get().find((each) => each.picture === picture);
+  if (one) replace(one, { isApart });
+}
+
 const volumes = new Map<string, number>(); // that the user has chosen, by source
 export function setVolume(one: Watched, volume: number): void {
   sounds.get(keyOf(one.server, String(one.broadcast.broadcastId)))?.setVolume(volume);
@@ -122,7 +128,7 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
     const volume = volumes.get(sourceOf(server, one.broadcast)) ?? 100;
     sound.setVolume(volume);
     replace(one, { volume });
-  } else replace(one, { picture: new MediaStream([track]) });
+  } else replace(one, { picture: new MediaStream([track]), isApart: false });
 }
 
 const looking = new WeakMap<Server, number>();
