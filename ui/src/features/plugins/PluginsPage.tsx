@@ -2,10 +2,11 @@ import './plugins.css';
 import { Blocks, FolderOpen, FolderPlus, Import, RotateCw, ShieldCheck, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { installPlugin } from '../../actions/installPlugin';
-import { errorKind, onEvent, quietly, request } from '../../backend/backend';
+import { errorKind, onEvent, request } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { useOnFocus } from '../../components/useOnFocus';
 import { openDialog, run } from '../../stores/dialogs';
+import { keepNewest } from '../../stores/keepNewest';
 import { plainName, say, t } from '../../texts';
 import { Catalog } from '../extensions/Catalog';
 import type { Plugin } from './channels';
@@ -14,8 +15,9 @@ import { askToTurnOn, showRights } from './rights';
 // Other people's programs within ours.
 export default function PluginsPage() {
   const [plugins, setPlugins] = useState<Plugin[] | null>(null);
-  useOnFocus(() => quietly(request('plugins:list').then(setPlugins))); // folders may have come or gone
-  useEffect(() => onEvent('plugins:on-changed', setPlugins), []);
+  const [read] = useState(() => keepNewest(() => request('plugins:list').then(setPlugins)));
+  useOnFocus(read); // folders may have come or gone
+  useEffect(() => onEvent('plugins:on-changed', read), []);
   if (!plugins) return null;
   return (
     <>
