@@ -154,7 +154,8 @@ Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
 }
 
 void declare_plugin_modules(const fs::path& folder, std::string_view id) {
-    if (text_at(read_json_file(folder, "package.json"), "type") == "module") return;
+    std::error_code error;
+    if (fs::exists(fs::symlink_status(folder / "package.json", error))) return;
     const Json package{{"name", "@talvori/plugin-" + std::string(id)}, {"private", true}, {"type", "module"}};
     (void)write_file(folder / "package.json", json_text(package, true));
 }

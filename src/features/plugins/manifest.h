@@ -45,7 +45,7 @@ Result<PluginManifest> read_plugin_manifest(const fs::path& folder);
 Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manifest);  // whether it is there
 bool read_plugin_switch(const fs::path& folder);                                      // from "state.json"
 Result<> write_plugin_switch(const fs::path& folder, bool enabled);
-// Its "package.json" has to say that its scripts are modules; one that does not is replaced.
+// Writes a "package.json" that says so of its scripts, where its author has none.
 void declare_plugin_modules(const fs::path& folder, std::string_view id);
 std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins);  // by name
 

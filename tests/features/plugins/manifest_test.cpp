@@ -95,13 +95,10 @@ TEST_F(PluginManifestTest, TheSwitchAndThePackageFileAreKept) {
     const std::string package =
         "{\n  \"name\": \"@talvori/plugin-demo\",\n  \"private\": true,\n  \"type\": \"module\"\n}";
     EXPECT_EQ(read_file(folder / "package.json"), package);
-    for (auto [before, after] : std::initializer_list<std::pair<std::string, std::string>>{
-             {R"({"type":"module", "a": 1})", R"({"type":"module", "a": 1})"},
-             {R"({"type": "commonjs"})", package}}) {
-        EXPECT_TRUE(write_file(folder / "package.json", before));
-        declare_plugin_modules(folder, "demo");
-        EXPECT_EQ(read_file(folder / "package.json"), after);
-    }
+    const std::string own = R"({"scripts": {"build": "rollup -c"}})";
+    EXPECT_TRUE(write_file(folder / "package.json", own));
+    declare_plugin_modules(folder, "demo");
+    EXPECT_EQ(read_file(folder / "package.json"), own);
 }
 
 TEST_F(PluginManifestTest, PluginsAreListedByNameAndOnce) {
