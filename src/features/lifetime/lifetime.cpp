@@ -28,16 +28,18 @@ Json autostart_state(const fs::path& data_dir) {
     return {{"supported", true}, {"enabled", starts_at_login()}, {"startHidden", starts_hidden(data_dir)}};
 }
 
-Json change_autostart(const fs::path& data_dir, const Json& payload) {
+Result<Json> change_autostart(const fs::path& data_dir, const Json& payload) {
+    Result<> stored;
     bool hidden = starts_hidden(data_dir);
-    if (flag_at(payload, "startHidden", hidden) != hidden) {
-        auto written = write_json_file(data_dir, autostart_file, {{"startHidden", !hidden}});
-        if (!written) log_warning("[autostart] not stored: " + written.error().text);
-    }
+    if (flag_at(payload, "startHidden", hidden) != hidden)
+        stored = write_json_file(data_dir, autostart_file, {{"startHidden", !hidden}});
     // Also when it seems so already: an entry for a place that the program has left reads as "off".
     if (const Json* enabled = member(payload, "enabled"); enabled && enabled->is_boolean())
-        if (auto set = set_start_at_login(*enabled); !set)
+        if (auto set = set_start_at_login(*enabled); !set) {
             log_warning("[autostart] login item update failed: " + set.error().text);
+            stored = set;
+        }
+    if (!stored) return fail("failure.settingsNotSaved", {{"reason", stored.error()}});
     return autostart_state(data_dir);
 }
 
@@ -73,7 +75,7 @@ void add_lifetime(Program& program) {
     auto answer_from_pool = [&](std::string channel, auto work) {
         router.add(std::move(channel), [&windows, work](IpcRequest& request) -> Task<Json> {
             co_return co_await windows.runtime.on_pool(
-                [work, dir = windows.data_dir, payload = request.payload]() -> Json {
+                [work, dir = windows.data_dir, payload = request.payload]() -> Result<Json> {
                     return work(dir, payload);
                 });
         });

@@ -194,6 +194,10 @@ TEST_F(LifetimeTest, StartAtLoginIsAnEntryOfTheDesktop) {
     ASSERT_TRUE(write_file(entry, "[Desktop Entry]\nExec=\"/another/copy\" --autostart\n"));
     EXPECT_EQ(ask("app:set-autostart", {{"enabled", false}}), off);
     EXPECT_FALSE(fs::exists(entry));
+
+    fs::remove_all(entry.parent_path());
+    ASSERT_TRUE(write_file(entry.parent_path(), "no folder"));
+    EXPECT_EQ(ask("app:set-autostart", {{"enabled", true}}).error().key, "failure.settingsNotSaved");
     ::unsetenv("XDG_CONFIG_HOME");
 }
 
