@@ -54,7 +54,7 @@ class DeviceStreams {
     void wake() {
         if (output) output->wake();
     }
-    bool microphone_runs() const { return input != nullptr; }
+    bool microphone_runs() const { return input && input->runs(); }
     Error error() const;  // for the user; without text: all is well
 
   private:

@@ -56,8 +56,8 @@ class FakeAudio : public AudioSystem {
     std::vector<std::string> open_outputs() { return names(outputs); }
 
     AudioFormat format;
-    std::string refusal;  // the error of every attempt to open a device
-    bool slow = false;    // what is open has not started yet
+    std::string refusal;             // the error of every attempt to open a device
+    std::atomic<bool> slow = false;  // what is open has not started yet, or brings nothing
     int opened = 0;
     bool is_quiet = false;  // the loudspeakers' last answer: nothing to be heard, nothing in sight
     std::atomic<int> woken = 0;

@@ -49,6 +49,16 @@ TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
     EXPECT_FALSE(bob.next(bob.talk)->talking);
 }
 
+TEST(VoiceEngine, AMicrophoneThatHangsTalksNoLonger) {
+    EngineRoom room;
+    room.engine->apply_routing({.transmit = "tab", .any_connected = true});
+    ASSERT_TRUE(wait_until([&] { return !room.audio.open_inputs().empty(); }));
+    room.speak(babble(0.5));
+    ASSERT_TRUE(wait_until([&] { return room.engine->is_transmitting(); }));
+    room.audio.slow = true;
+    EXPECT_TRUE(wait_until([&] { return !room.engine->is_transmitting(); }));
+}
+
 TEST(VoiceEngine, AFrameLeavesAsSoonAsTheDeviceHasGivenIt) {
     EngineRoom room;
     room.engine->apply_routing({.transmit = "tab", .any_connected = true});
