@@ -50,16 +50,23 @@ test('the sound of what is shown', async (t) => {
   });
 
   await t.test('is as loud as its own window says', async () => {
-    await press(ana, 'In a window of its own');
-    const own = await until('the window', async () =>
-      (await ana.browser().pages()).find((page) => page.url().startsWith('kq://app/popout.html')),
-    );
+    const popOut = async () => {
+      await press(ana, 'In a window of its own');
+      return until('the window', async () =>
+        (await ana.browser().pages()).find((page) => page.url().startsWith('kq://app/popout.html')),
+      );
+    };
+    const own = await popOut();
     const volume = await own.waitForSelector('input[type=range]');
     assert.equal(await ana.$('.stage-large'), null, 'its place belongs to the chat meanwhile');
     await volume.press('ArrowLeft');
     await ana.click('.stage-small');
     await until('the same volume', () => ana.evaluate(() => document.querySelector('.stage-large input')?.value === '95'));
     await until('its end', () => own.isClosed());
+    const again = await popOut();
+    await again.waitForSelector('input[type=range]');
+    await again.keyboard.press('Escape').catch(() => {}); // it is gone before the key is released
+    await until('its end', () => again.isClosed());
   });
 
   await t.test('has no voice of the call in it, and the call loses no word', async () => {

@@ -208,6 +208,7 @@ function openInWindow(picture: MediaStream, title: string): void {
     root = createRoot(body);
     root.render(<PoppedOut picture={picture} title={title} />);
     child.addEventListener('pagehide', close);
+    child.addEventListener('keydown', ({ key }) => key === 'Escape' && close());
   });
   const close = () => {
     stop();
