@@ -70,13 +70,14 @@ test('a ban that a server counts in seconds ends in days', async () => {
 
 // A key is written where the failure is, in C++, where no compiler knows the texts.
 test('every failure of the backend has a text, and every text a failure', () => {
-  const files = execFileSync('grep', ['-rhoE', '"(failure|refusal)\\.[A-Za-z]+"', '../src'], {
+  const files = execFileSync('grep', ['-rhoE', '(starts_with.)?"(failure|refusal)\\.[A-Za-z]+"', '../src'], {
     encoding: 'utf8',
   });
   const sent = new Set(
     files
       .trim()
       .split('\n')
+      .filter((key) => key.startsWith('"')) // not the beginning of several
       .map((key) => key.slice(1, -1)),
   );
   const known = Object.keys(de).filter((key) => /^(failure|refusal)\./.test(key));
