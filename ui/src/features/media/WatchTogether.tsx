@@ -24,7 +24,9 @@ export function TogetherPart({ server }: { server: Server }) {
       <ul>
         <li className="together-line">
           <Users size={15} aria-hidden />
-          <span title={text}>{text}</span>
+          <span className={leader ? undefined : 'whole'} title={text}>
+            {text}
+          </span>
           {!hasJoined && (
             <button className="kq-btn" onClick={() => run(join(server))}>
               {t('together.join')}
