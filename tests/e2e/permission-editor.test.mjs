@@ -37,6 +37,11 @@ test('the permission editor', async (t) => {
       value: document.querySelector('.permission-number')?.value,
     }));
 
+  await t.test('the keys begin at the top', async () => {
+    await page.keyboard.press('Tab');
+    await page.waitForSelector('[role=tab]:focus');
+  });
+
   await t.test('typing in the search: less than a frame for each key', async () => {
     const [[, yardstick], ...times] = await page.evaluate(async (selector) => {
       const input = document.querySelector(selector);

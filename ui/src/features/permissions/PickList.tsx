@@ -21,7 +21,11 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
   const list = useRef<HTMLUListElement>(null);
   const one = chosen instanceof Set ? null : chosen;
   useEffect(() => {
-    if (one) list.current?.querySelector('[aria-current=true]')?.scrollIntoView({ block: 'nearest' });
+    const row = one && list.current?.querySelector('[aria-current=true]')?.getBoundingClientRect();
+    if (!row) return;
+    // Not `scrollIntoView`: the Tab key would begin behind the row, in a window that has just opened.
+    const box = list.current!.getBoundingClientRect();
+    list.current!.scrollTop += Math.min(0, row.top - box.top) + Math.max(0, row.bottom - box.bottom);
   }, [one]);
   const isChosen = (id: string) => (chosen instanceof Set ? chosen.has(id) : id === chosen);
   const [reached, setReached] = useState('');
