@@ -1,3 +1,4 @@
+import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig(({ command }) => ({
@@ -5,6 +6,13 @@ export default defineConfig(({ command }) => ({
   // The texts lie beside the frontend, because the backend reads them too.
   server: { fs: { allow: ['..'] } },
   json: { stringify: true, namedExports: false },
+  resolve: {
+    alias: {
+      'react-aria/private/utils/runAfterKeyboard': fileURLToPath(
+        new URL('src/components/atOnce.ts', import.meta.url),
+      ),
+    },
+  },
   build: {
     target: 'chrome102',
     // Its polyfill would need `fetch`, which the program's own scheme does not offer.

@@ -47,6 +47,17 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.announced[role=log]', 'Echo: look: https://example.org');
   });
 
+  await t.test('what asks for words shows at once on a touch screen, too', async () => {
+    const engine = await page.createCDPSession();
+    const touch = (enabled) => engine.send('Emulation.setTouchEmulationEnabled', { enabled, maxTouchPoints: 5 });
+    await touch(true);
+    press('ctrl+k');
+    await focused(page, '.jump input');
+    await until('the sight of it', () => page.$eval('.jump', (it) => getComputedStyle(it).opacity === '1'), 2000);
+    press('Escape');
+    await touch(false);
+  });
+
   await t.test('down into what was found, and back with the next letter', async () => {
     press('ctrl+k');
     await focused(page, '.jump input');
