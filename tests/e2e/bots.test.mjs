@@ -140,7 +140,7 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await manager.waitForSelector('.found-people [aria-current=true]');
   await press(manager, 'Add');
   await shows(manager, '.person-choice', 'Jonas');
-  await write(manager, 'Power to remove tracks', '75');
+  await write(manager, 'Power to remove songs', '75');
   await manager.keyboard.press('Enter');
   await manager.waitForSelector('.playlist-permission.is-set');
   await jonas.locator(row('Lobby')).click();
