@@ -12,7 +12,8 @@ namespace kq {
 
 // What the update service offers: {"beta": [{"platform": "linux", "arch": "x64", "version": {"major": 4,
 // "minor": 3, "patch": 5, "timestamp": 1796577031946}, "sha256": "..."}]}, one list for each update channel.
-// An entry without "arch" is for "x64". "signature" is that of the text "4.3.5 SHA256", Ed25519 in Base64.
+// An entry without "arch" is for "x64". "signature" is that of the text "talvori-kq linux x64 4.3.5 SHA256",
+// Ed25519 in Base64.
 
 // The first entry of the channel that this computer can use; nullptr = there is none.
 const Json* find_update_asset(const Json& info, std::string_view channel);
