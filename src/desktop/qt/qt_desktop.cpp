@@ -482,8 +482,12 @@ class QtDesktop : public Desktop {
         profile.setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
             if (!notices) notices = std::make_unique<Notices>();
             notices->show(news, [this, news] {
-                if (auto own = trays.find(""); own != trays.end())
-                    own->second.show_message(news->title(), news->message(), [news] { news->click(); });
+                auto own = trays.find("");
+                if (own != trays.end() &&
+                    own->second.show_message(news->title(), news->message(), [news] { news->click(); }))
+                    return;
+                news->show();  // for its page: without it, it can't learn that this has gone
+                news->close();
             });
         });
     }

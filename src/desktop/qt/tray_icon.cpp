@@ -77,10 +77,11 @@ void TrayIcon::show(Tray wanted, std::function<void(bool)> answer) {
     });
 }
 
-void TrayIcon::show_message(const QString& title, const QString& text, std::function<void()> clicked) {
-    if (!parts || spoken != Protocol::embedding) return;
+bool TrayIcon::show_message(const QString& title, const QString& text, std::function<void()> clicked) {
+    if (!parts || spoken != Protocol::embedding) return false;
     parts->message_clicked = std::move(clicked);
     parts->icon.showMessage(title, text, parts->icon.icon());
+    return true;
 }
 
 void TrayIcon::make_parts() {

@@ -19,8 +19,8 @@ class TrayIcon {
 
     // `answer` learns whether there is a panel that shows it.
     void show(Tray wanted, std::function<void(bool)> answer);
-    // For desktops that show no notices themselves.
-    void show_message(const QString& title, const QString& text, std::function<void()> clicked);
+    // For desktops that show no notices themselves. False where this icon can show none either.
+    bool show_message(const QString& title, const QString& text, std::function<void()> clicked);
 
   private:
     enum class Protocol { status_notifier, embedding };
