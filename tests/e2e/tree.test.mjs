@@ -109,6 +109,15 @@ test('menus and dragging', async (t) => {
     await page.waitForSelector(`${row('Talker 1')}[aria-label*="muted for you"]`);
   });
 
+  await t.test('a typed letter leads to the next line of a menu that begins with it', async () => {
+    await click(page, 'Talker 2', 'click', 3);
+    await until('the menu', () => openMenu(program));
+    xdotool('key', 'k', 'k', 'Return');
+    await shows(page, '.dialog', 'Kick Talker 2 from the server?');
+    await press(page, 'Cancel');
+    await page.waitForSelector('.dialog', { hidden: true });
+  });
+
   await t.test('a person is dragged into a channel', async () => {
     await drag('Echo', 'Quiet corner');
     await arrives('Echo', 'Quiet corner');

@@ -2,6 +2,7 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QPainterPath>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEnginePage>
@@ -41,6 +42,18 @@ class RoundMenu : public QMenu {
         QPainterPath shape;
         shape.addRoundedRect(rect(), 8, 8);
         setMask(QRegion(shape.toFillPolygon().toPolygon()));
+    }
+
+    // A typed letter leads down to the next line that begins with it; the toolkit only knows underlined ones.
+    void keyPressEvent(QKeyEvent* event) override {
+        auto is_meant = [typed = event->text()](QAction* line) {
+            return !typed.isEmpty() && line->isEnabled() &&
+                   line->text().startsWith(typed, Qt::CaseInsensitive);
+        };
+        if (std::ranges::none_of(actions(), is_meant)) return QMenu::keyPressEvent(event);
+        QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+        do QMenu::keyPressEvent(&down);
+        while (!is_meant(activeAction()));
     }
 };
 
