@@ -1,5 +1,6 @@
 #include "features/sounds/sound_events.h"
 
+#include <QString>
 #include <array>
 
 #include "base/text.h"
@@ -146,10 +147,9 @@ std::string played_file(std::string_view value) {
     std::string file(rest.substr(0, end));
     rest.remove_prefix(end + 1);
     if (!take(')')) return {};
-    constexpr std::string_view variable = "${clienttype}";
-    for (std::size_t at; (at = ascii_lower(file).find(variable)) != file.npos;)
-        file.replace(at, variable.size(), "neutral");
-    return file;
+    return QString::fromStdString(file)
+        .replace("${clienttype}", "neutral", Qt::CaseInsensitive)
+        .toStdString();
 }
 
 void add_fallbacks(SoundFiles& files, const fs::path& folder) {
@@ -212,7 +212,7 @@ PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
             if (name == "version") pack.version = value;
         }
         auto file = section == "soundfiles" ? played_file(value) : std::string();
-        if (file.empty()) continue;
+        if (file.empty() || sound_event_called(key).empty()) continue;
         key = ascii_upper(key);
         auto known = std::ranges::find(sounds, key, &std::pair<std::string, std::string>::first);
         if (known == sounds.end())
@@ -223,7 +223,7 @@ PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
     auto& files = pack.files;
     for (const auto& [key, file] : sounds) {
         std::string event(sound_event_called(key));
-        if (event.empty() || files.contains(event)) continue;
+        if (files.contains(event)) continue;
         if (auto found = find_pack_file(folder, file)) files[event] = found->string();
     }
     for (auto [event, other] : related_events)

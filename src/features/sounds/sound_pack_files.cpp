@@ -93,7 +93,7 @@ std::optional<PackDescription> read_pack(const fs::path& folder, PackOrigin orig
     const bool is_described = !stored.is_null() && mapping.is_array();
     const auto settings_file = file_named(folder, "settings.ini");
     const bool asks_settings = !settings_file.empty() && !(is_described && origin == PackOrigin::elsewhere);
-    auto settings = asks_settings ? read_file(settings_file) : fail("");
+    auto settings = asks_settings ? read_file(settings_file, 1 << 20) : fail("");
     if (asks_settings && !settings)
         log_warning("[soundpack] failed to read " + settings_file.string() + ": " + settings.error().text);
     if (settings) {

@@ -226,6 +226,21 @@ TEST_F(SoundPackTest, APackMadeToAnnoyIsShortWorkAndAShortLine) {
     auto pack = *ask("soundpack:import", {{"path", (outside / "big.zip").string()}});
     EXPECT_EQ(pack["files"], Json({{"a.b", "1.wav"}}));
     EXPECT_EQ(pack["name"], std::string(100, 'N'));
+
+    // Its settings may come along as one of its sounds, and are read whenever somebody wants the list.
+    std::string settings = "[info]\nname = Long\n[soundfiles]\nSOUND_PLAYBACK_MUTED = play(\"";
+    for (int i = 0; i < 40'000; ++i) settings += "${clienttype}";
+    settings += "\")\nSOUND_CAPTURE_MUTED = play(\"a.wav\")\n";
+    for (int i = 0; settings.size() < 1'000'000; ++i) settings += std::to_string(i) + "=play(\"a.wav\")\n";
+    write(store("a/settings.ini"), settings);
+    write(store("a/a.wav"));
+    write(store("b/settings.ini"), settings + settings);
+    write(store("b/b.wav"));
+    auto start = Clock::now();
+    auto packs = *ask("soundpack:list-imported");
+    EXPECT_LT(Clock::now() - start, seconds(5));
+    EXPECT_EQ(packs[1]["files"], Json({{"a", "a.wav"}, {"microphone.muted", "a.wav"}}));
+    EXPECT_EQ(packs[0]["files"], Json({{"b", "b.wav"}}));
 }
 
 TEST_F(SoundPackTest, APackMayBeWrittenByHand) {
