@@ -76,6 +76,10 @@ constexpr std::pair<std::string_view, std::string_view> event_keys[] = {
     {"SOUND_PLAYBACK_UNMUTED", "sound.activated"},
     {"STATUS_SET_AWAY", "away_activated"},
     {"STATUS_SET_PRESENT", "away_deactivated"},
+    // Only we have these.
+    {"USER.BANNED", "user.banned"},
+    {"FILE.UPLOAD.FINISHED", "file.upload.finished"},
+    {"FILE.DOWNLOAD.FINISHED", "file.download.finished"},
 };
 
 // Events that sound like another one when they have no sound of their own.

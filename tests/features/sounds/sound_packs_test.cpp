@@ -108,7 +108,7 @@ TEST_F(SoundPackTest, PacksAreImportedFromWhateverHoldsThem) {
                               "source": "imported", "version": "2"})"));
     write(outside / "Bells/message.sent.wav");
     EXPECT_EQ((*ask("soundpack:import", {{"path", (outside / "Bells/").string()}}))["name"], "Bells");
-    write(outside / "whistles.zip", make_archive({{"Whistles/message.sent.wav", "W"}}));
+    write(outside / "whistles.zip", make_archive({{"Whistles/file.upload.finished.wav", "W"}}));
     EXPECT_EQ((*ask("soundpack:import", {{"path", (outside / "whistles.zip").string()}}))["name"],
               "Whistles");
     EXPECT_FALSE(fs::exists(store("imported-loud/unused.exe")));
