@@ -155,7 +155,7 @@ test('the windows of those who run a server', async (t) => {
     execFileSync('xdotool', ['key', ...(await downTo(ann.page, 'Ban…')), 'Return']);
     await shows(ann.page, '.dialog', 'Ban Bob from the server?');
     // Both sit at the same machine: she would ban herself.
-    await shows(ann.page, '.dialog', 'the same as yours: Bob');
+    await shows(ann.page, '.dialog', 'the same as yours');
     await write(ann.page, 'Reason', 'Too loud');
     await inDialog(ann.page, 'Ban');
     await ann.page.waitForSelector(row('Bob'), { hidden: true });

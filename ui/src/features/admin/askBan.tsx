@@ -64,7 +64,9 @@ export function askBan(server: Server, people: ClientNode[]): void {
         ? t('ban.personTitle', { name: names[0]! })
         : t('ban.peopleTitle', { count: names.length }),
     text: names.length > 1 ? namesText(names) : undefined,
-    content: <BanPeopleFields wish={wish} neighbours={neighbours} twins={twins} />,
+    content: (
+      <BanPeopleFields isOne={people.length === 1} wish={wish} neighbours={neighbours} twins={twins} />
+    ),
     buttons: [
       { label: t('common.cancel') },
       {
@@ -104,12 +106,13 @@ function tellMissing(results: [string, BanResult][]): void {
 }
 
 interface BanPeopleFieldsProps {
+  isOne: boolean; // whom the title names
   wish: Store<Wish>;
   neighbours: Store<string[]>;
   twins: string[];
 }
 
-function BanPeopleFields({ wish, neighbours, twins }: BanPeopleFieldsProps) {
+function BanPeopleFields({ isOne, wish, neighbours, twins }: BanPeopleFieldsProps) {
   const now = useStore(wish);
   const names = useStore(neighbours);
   const alsoOwn: Partial<Record<BanKind, string[]>> = { ip: names, hwid: twins };
@@ -128,7 +131,7 @@ function BanPeopleFields({ wish, neighbours, twins }: BanPeopleFieldsProps) {
               {kindText(kind)}{' '}
               <span className="hint">
                 {alsoOwn[kind]?.length
-                  ? t('ban.alsoYours', { names: namesText(alsoOwn[kind]) })
+                  ? [t('ban.alsoYours'), ...(isOne ? [] : [namesText(alsoOwn[kind])])].join(': ')
                   : t(`ban.${kind}Hint`)}
               </span>
             </span>
