@@ -53,6 +53,7 @@ interface DataTableProps<Row> {
   empty: string; // what is said when there are no rows at all
   sorting?: Sorting;
   isFirst?: (row: Row) => boolean; // stands above the others, whatever the order
+  made?: string; // the row that the user has just made: selected as soon as it is there
   isBare?: boolean; // its window has the buttons, and nobody searches
   onSelect?: (rows: Row[]) => void;
   onSearch?: (text: string) => void; // for whoever can find more than the rows that are here
@@ -83,6 +84,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     more,
     may,
     isFirst,
+    made,
     isBare,
   } = props;
   const actions = (props.actions ?? []).filter(({ needs }) => !needs || !may || may(...needs));
@@ -91,6 +93,9 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [current, setCurrent] = useState<string | null>(null);
   const search = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (made) setSelected(new Set([made]));
+  }, [made]);
 
   const inOrder = useMemo(() => {
     const all = sorted(rows ?? [], columns, sorting);

@@ -1,5 +1,5 @@
 import { Copy, Plus, Trash2 } from 'lucide-react';
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { quietly, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { DataTable } from '../../components/DataTable';
@@ -21,6 +21,7 @@ export function TemporaryPasswords({ server }: ToolProps) {
   const { rows, failure, reload } = useFreshList(server, (of) =>
     request('connection:list-temporary-server-passwords', of),
   );
+  const [made, setMade] = useState('');
   const columns = useMemo<Column<TemporaryPassword>[]>(
     () => [
       {
@@ -46,13 +47,20 @@ export function TemporaryPasswords({ server }: ToolProps) {
       failure={failure}
       reload={() => void reload()}
       idOf={({ password }) => password}
+      made={made}
       columns={columns}
       actions={[
         {
           label: t('password.add'),
           Icon: Plus,
           takes: 'nothing',
-          run: () => run(askPassword(server, reload)),
+          run: () =>
+            run(
+              askPassword(server, (password) => {
+                setMade(password);
+                quietly(reload());
+              }),
+            ),
         },
         {
           label: t('common.copy'),
@@ -104,7 +112,7 @@ interface NewPassword {
   channelPassword: string;
 }
 
-async function askPassword(server: Server, reload: () => Promise<void>): Promise<void> {
+async function askPassword(server: Server, made: (password: string) => void): Promise<void> {
   const form = await request('connection:get-editable-server-properties', onServer(server)).catch(() => null);
   const wish = new Store<NewPassword>({
     password: freshPassword(),
@@ -127,7 +135,7 @@ async function askPassword(server: Server, reload: () => Promise<void>): Promise
             ...onServer(server),
             ...wish.get(),
           });
-          quietly(reload());
+          made(wish.get().password);
         },
       },
     ],
