@@ -57,6 +57,15 @@ export function useTreeRows(server: Server) {
     if (next !== selected) treeView.change({ selected: next });
   }, [rows, selected]);
 
+  // Whom the user moves himself he sees arrive.
+  useEffect(() => {
+    const id = rows[at]?.id ?? '';
+    if (server.sent !== `${id} ${tree.client(id)?.parentId}`) return;
+    server.sent = '';
+    scrollTo(at);
+    treeView.change({ selected: new Set([...treeView.get().selected, id]) });
+  }, [rows]);
+
   useEffect(() => {
     if (isMovedByKey.current) scrollTo(at);
     isMovedByKey.current = false;
