@@ -69,7 +69,12 @@ std::vector<Command> parse_commands(std::string_view text) {
             found != commands[0].params.end() && !found->second.empty())
             common.emplace_back(*found);
 
-    auto copied = name.size();
+    // Which request all of them answer.
+    std::string code;
+    if (auto found = commands[0].params.find("return_code"); found != commands[0].params.end())
+        code = found->second;
+
+    auto copied = name.size() + code.size();
     for (auto& [key, value] : common) copied += value.size();
     auto most = std::min(max_entries, max_copied_bytes / copied);
 
@@ -77,6 +82,7 @@ std::vector<Command> parse_commands(std::string_view text) {
         auto entry = cut(text, '|');
         if (entry.empty()) continue;
         commands.push_back({name, parse_entry(entry, commands.back().params.size())});
+        if (!code.empty()) commands.back().params.emplace("return_code", code);
         // In lists of other things each entry speaks for itself: who made the first ban has not made them
         // all.
         if (auto& params = commands.back().params; params.contains("clid"))

@@ -77,6 +77,15 @@ TEST_F(OpenRequestsTest, SomeAnswersAreNotCalledLikeTheirCommand) {
     }
 }
 
+TEST_F(OpenRequestsTest, ACodeHoldsForAllEntriesOfItsLine) {
+    auto first = ask("servergrouplist"), second = ask("channellist");
+    receive("notifyservergrouplist sgid=1 return_code=" + first.code + "|sgid=2");
+    receive("cid=1 return_code=" + second.code + "|cid=2");
+    for (auto* asked : {&first, &second}) receive("error id=0 return_code=" + asked->code);
+    EXPECT_EQ(*answer(first), (Rows{{{"sgid", "1"}}, {{"sgid", "2"}}}));
+    EXPECT_EQ(*answer(second), (Rows{{{"cid", "1"}}, {{"cid", "2"}}}));
+}
+
 TEST_F(OpenRequestsTest, WhereRowsHaveCodesNewsOfTheSameNameBelongToNobody) {
     auto first = ask("servergrouplist"), second = ask("servergrouplist");
     receive("notifyservergrouplist sgid=1");
