@@ -10,6 +10,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { hum, humLoudness } from './hum.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
+import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { plugIn, soundFrom } from './sound.mjs';
 
@@ -64,6 +65,28 @@ test('people are heard again after a hang of PipeWire', { skip: process.env.KQ_S
     await sleep(500);
     await soundFrom('speaker');
   }
+});
+
+test('the settings know which devices are there, and which microphone works', async (t) => {
+  const sound = ownSoundServer(t);
+  await sound.start();
+  plugInHeadset();
+  const program = await startProgram(t, english);
+  await ipc(await program.page('main'), 'app:open-settings-window', { page: 'microphone' });
+  const settings = await program.page('settings');
+  const page = '.settings-page';
+  const choose = async (name) => {
+    await settings.locator(`${page} .select button`).click();
+    await settings.locator(`::-p-aria([name="${name}"][role="option"])`).click();
+  };
+  plugIn('module-null-sink', 'sink_name=wire');
+  const webcam = plugIn('module-remap-source', 'master=wire.monitor', 'source_name=w', 'source_properties=device.description=Webcam');
+  hum(t);
+  await shows(settings, page, 'Your microphone works');
+  await choose('Webcam');
+  await shows(settings, page, 'Say something');
+  pullOut(webcam);
+  await shows(settings, page, 'Webcam (not plugged in)');
 });
 
 test('sound comes back by itself', async (t) => {

@@ -8,7 +8,6 @@ interface ChoiceProps<T extends string> {
   value: T;
   options: { value: T; label: string; language?: string }[];
   onChange: (value: T) => void;
-  onOpen?: () => void;
   autoFocus?: boolean;
 }
 
@@ -19,7 +18,7 @@ function showSoon(mark: HTMLElement | null): void {
 
 // One of several. Its list looks like the menus, which the engine's own cannot.
 export function Choice<T extends string>(props: ChoiceProps<T>) {
-  const { label, value, options, onChange, onOpen, autoFocus } = props;
+  const { label, value, options, onChange, autoFocus } = props;
   const shown = options.find((option) => option.value === value);
   const listed = useStore(isFirstPicture) && shown ? [shown] : options;
   return (
@@ -28,7 +27,6 @@ export function Choice<T extends string>(props: ChoiceProps<T>) {
       aria-label={label}
       selectedKey={`=${value}`} // an empty key would be none
       onSelectionChange={(key) => key !== null && onChange(String(key).slice(1) as T)}
-      onOpenChange={(open) => open && onOpen?.()}
     >
       <Button autoFocus={autoFocus}>
         <SelectValue>{shown?.label}</SelectValue>

@@ -3,10 +3,13 @@ import { useEffect, useRef, useState } from 'react';
 import { errorText, onEvent, request, send } from '../../backend/backend';
 import type { AudioDevice } from '../../backend/voice';
 import { Choice } from '../Choice';
+import { Failure } from '../Failure';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
-import { t } from '../../texts';
+import { say, t } from '../../texts';
+
+const lookAgain = 2000; // ms
 
 type Direction = 'input' | 'output';
 
@@ -16,12 +19,17 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
   const [error, setError] = useState('');
   const chosen = (direction === 'input' ? state?.inputDeviceId : state?.outputDeviceId) || 'default';
 
-  const refresh = () =>
-    void request('voice:get-devices').then(
-      ({ inputs, outputs }) => setDevices(direction === 'input' ? inputs : outputs),
-      (failure: unknown) => setError(errorText(failure)),
-    );
-  useEffect(refresh, []);
+  useEffect(() => {
+    const refresh = () =>
+      void request('voice:get-devices').then(
+        ({ inputs, outputs }) => setDevices(direction === 'input' ? inputs : outputs),
+        (failure: unknown) => setError(errorText(failure)),
+      );
+    refresh();
+    // Devices come and go.
+    const clock = setInterval(() => document.hidden || refresh(), lookAgain);
+    return () => clearInterval(clock);
+  }, []);
 
   function choose(id: string): void {
     const name = devices.find((device) => device.id === id)?.name ?? '';
@@ -37,18 +45,18 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
     chosen === 'default' || devices.some(({ id }) => id === chosen)
       ? []
       : [{ value: chosen, label: t('sound.missingDevice', { name: chosen.replace(/^ma-/, '') }) }];
+  const isAboutThis = (state?.audioErrorKind === 'loudspeaker') === (direction === 'output');
+  const trouble = isAboutThis ? say(state?.audioErrorWords ?? '') : '';
   return (
     <div className="field">
       <span>{t(`sound.${direction}`)}</span>
-      {/* Devices come and go: the list is read again whenever somebody looks into it. */}
       <Choice
         label={t(`sound.${direction}`)}
         value={chosen}
         options={[{ value: 'default', label: t('sound.defaultDevice') }, ...known, ...missing]}
-        onOpen={refresh}
         onChange={choose}
       />
-      {error && <span className="failure">{error}</span>}
+      <Failure text={error || trouble} />
     </div>
   );
 }
@@ -57,14 +65,22 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
 export function LevelMeter({ threshold }: { threshold?: number }) {
   const bar = useRef<HTMLDivElement>(null);
   const [heard, setHeard] = useState(false);
+  const { inputDeviceId, audioErrorKind } = useStore(voice) ?? {};
 
+  const changed = useRef(0);
+
+  useEffect(() => {
+    setHeard(false);
+    changed.current = performance.now();
+  }, [inputDeviceId, audioErrorKind]);
   useEffect(() => {
     const stop = () => send('voice:stop-mic-level-test');
     const forget = onEvent('voice:on-mic-level', ({ level }) => {
       // Painted without React: this happens 25 times a second.
       bar.current!.style.transform = `scaleX(${level / 100})`;
       bar.current!.parentElement!.setAttribute('aria-valuenow', String(Math.round(level)));
-      if (level > 12) setHeard(true);
+      // What the microphone before it heard is still on its way for a moment.
+      if (level > 12 && performance.now() - changed.current > 500) setHeard(true);
     });
     // Nobody sees it in a hidden window.
     const follow = () => (document.hidden ? stop() : send('voice:start-mic-level-test', {}));

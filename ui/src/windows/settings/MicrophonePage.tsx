@@ -6,7 +6,7 @@ import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest'
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
-import { say, t } from '../../texts';
+import { t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { PushToTalkKey } from './PushToTalkKey';
 
@@ -16,7 +16,7 @@ const modes: VoiceActivationMode[] = ['volume-gate', 'hybrid', 'automatic'];
 
 export function MicrophonePage() {
   const { preferences, change } = useAudioPreferences();
-  const { audioErrorWords, keysEverywhere = true } = useStore(voice) ?? {};
+  const { keysEverywhere = true } = useStore(voice) ?? {};
   if (!preferences) return null;
 
   const { voiceActivation, pushToTalk, voiceActivationMode, activationThreshold } = preferences;
@@ -33,11 +33,6 @@ export function MicrophonePage() {
 
   return (
     <>
-      {audioErrorWords && (
-        <p className="kq-card failure" role="alert">
-          {say(audioErrorWords)}
-        </p>
-      )}
       <section className="kq-card spacious">
         <DeviceSelect direction="input" />
         <LevelMeter threshold={byVolume ? activationThreshold : undefined} />
