@@ -15,6 +15,7 @@
 #include "features/pictures/picture_copy.h"
 #include "features/program.h"
 #include "features/voice/voice.h"
+#include "runtime/turns.h"
 
 namespace kq {
 namespace {
@@ -113,11 +114,14 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
         co_return Json{{"ok", true}, {"path", folder.string()}};
     });
 
-    router.add("voice:play-local-sound", [&runtime, packs, play](IpcRequest& request) -> Task<Json> {
+    // One after the other: a pack may have sounds that take seconds, and a busy server has many events.
+    auto reading = std::make_shared<Turns>(1);
+    router.add("voice:play-local-sound", [&, packs, play, reading](IpcRequest& request) -> Task<Json> {
         // A fraction; whatever is no number counts as all of it.
         double volume = lenient_number_at(request.payload, "volume").value_or(1);
         auto word = request.text("turn");
         auto turn = word == "next" ? SoundTurn::next : word == "now" ? SoundTurn::now : SoundTurn::beside;
+        auto mine = co_await reading->take(runtime);
         CO_TRY(co_await runtime.on_pool([&]() -> Result<> {
             fs::path file = trimmed_text_at(request.payload, "path");
             if (file.empty())

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <QImage>
+#include <atomic>
+#include <thread>
 
 #include "features/content/pack_files.h"
 #include "features/sounds/sound_pack_requests.h"
@@ -24,10 +26,15 @@ struct SoundPackTest : testing::Test, TestProgram {
                            }};
     int reads = 0;
     std::vector<std::pair<std::string, double>> played;  // the file's content and the volume
+    std::atomic<int> reading = 0;
+    bool is_one_by_one = true;
 
     SoundPackTest() {
         add_sound_packs(router, runtime, desktop, events, packs,
                         [this](auto& file, double volume, SoundTurn) {
+                            is_one_by_one &= ++reading == 1;
+                            std::this_thread::sleep_for(milliseconds(10));
+                            --reading;
                             played.emplace_back(read_file(file).value_or("?"), volume);
                             return Result<>();
                         });
@@ -283,6 +290,19 @@ TEST_F(SoundPackTest, SoundsAreFoundInEveryKindOfPackAndPlayed) {
                             {"mine", ""},
                             {"", "a.wav"}})
         EXPECT_EQ(play({{"packId", id}, {"file", file}}), "Sounddatei nicht gefunden") << id << file;
+}
+
+TEST_F(SoundPackTest, SoundsThatTakeLongLeaveTimeForOtherWork) {
+    write(store("mine/a.wav"));
+    for (int i = 0; i < 4; ++i)
+        runtime.spawn([this]() -> Task<> {
+            CO_TRY(co_await router.dispatch("voice:play-local-sound", {{"packId", "mine"}, {"file", "a.wav"}},
+                                            "main"));
+            co_return Result<>();
+        });
+    runtime.run_for(minutes(1));
+    EXPECT_EQ(played.size(), 4);
+    EXPECT_TRUE(is_one_by_one);
 }
 
 TEST_F(SoundPackTest, PagesLoadTheFilesOfInstalledPacks) {
