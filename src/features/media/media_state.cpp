@@ -15,6 +15,7 @@ namespace {
 constexpr std::size_t most_broadcasts = 500, most_entries = 5000, longest_name = 100;
 constexpr std::size_t most_media_lines = 100, longest_description = 1 << 20;
 constexpr milliseconds pause_between_lists{100};  // they are long where many show something, or watch
+constexpr seconds longest_list{2};                // from its first entry to its last, when the pages are busy
 
 std::optional<std::int64_t> number(const Command& news, const std::string& key) {
     auto found = news.params.find(key);
@@ -85,7 +86,9 @@ void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goe
 
     publish_broadcasts(tab);
     // The user's own may stand at the end of the list.
-    media.lists.act(tab.registry.runtime, [kept = tab.shared_from_this()] { forget_ended_streams(*kept); });
+    media.lists.act(
+        tab.registry.runtime, [kept = tab.shared_from_this()] { forget_ended_streams(*kept); },
+        tab.registry.runtime.now() + longest_list);
 }
 
 void viewer_changed(Tab& tab, MediaState& media, const Command& news) {

@@ -74,6 +74,13 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
     EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["camera"], nullptr);
     EXPECT_EQ(last("media:on-rtc-stream-assignment")["streamid"], "5");
     hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
+    hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
+    program.runtime.run_for(seconds(2));
+    EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["screen"], 1)
+        << "his own came late in the list";
+    hear("notifyclientupdated clid=2");
+    hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
+    program.runtime.run_for(seconds(2));
     EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["viewers"], Json::array());
     hear("notifyclientleftview clid=2");
     EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], Json::array());
