@@ -105,6 +105,7 @@ void add_windows(Program& program) {
         answer_later(windows.runtime, router.load(std::move(request)), std::move(answer));
     };
     add_window_requests(router, windows);
+    program.last_tasks.push_back([&windows] { return save_view_preferences(windows); });
     windows.desktop.keep_page_ready(windows.pages());
 }
 

@@ -15,25 +15,49 @@ Json view_of(const Json& settings) {
     return view;
 }
 
+// What a full disk has not taken. It counts all the same, and is stored with the next change.
+struct Unsaved {
+    Json members = Json::object();
+};
+
 }  // namespace
 
 Task<Json> read_view_preferences(Windows& windows) {
     co_return co_await windows.runtime.on_pool(
-        [dir = windows.data_dir] { return view_of(load_settings(dir)); });
+        [dir = windows.data_dir, unsaved = windows.of<Unsaved>().members] {
+            Json view = view_of(load_settings(dir));
+            view.update(unsaved);
+            return view;
+        });
 }
 
 Task<ViewChange> change_view_preferences(Windows& windows, Json patch) {
-    co_return co_await windows.runtime.on_pool([dir = windows.data_dir, patch]() -> Result<ViewChange> {
-        ViewChange view;
+    Json& unsaved = windows.of<Unsaved>().members;
+    if (patch.is_object()) unsaved.update(patch);
+    const Json wanted = unsaved;
+    auto view = CO_TRY(co_await windows.runtime.on_pool([&, dir = windows.data_dir]() -> Result<ViewChange> {
+        std::optional<ViewChange> view;
         auto change = [&](Json& settings) {
-            view.before = view.after = view_of(settings);
-            if (patch.is_object()) view.after.update(patch);
-            settings["view"] = view.after;
+            view = {.before = view_of(settings), .after = view_of(settings)};
+            view->after.update(wanted);
+            settings["view"] = view->after;
         };
-        TRY(update_json_file(dir, "settings.json", change,
-                             [](const Json& settings) { return settings.is_object(); }));
-        return view;
-    });
+        auto stored = update_json_file(dir, "settings.json", change,
+                                       [](const Json& settings) { return settings.is_object(); });
+        if (!view) return std::unexpected(stored.error());
+        if (!stored) view->stored = fail("failure.settingsNotSaved", {{"reason", stored.error()}});
+        return *view;
+    }));
+    if (view.stored)
+        for (auto& [name, value] : wanted.items())
+            if (auto newest = unsaved.find(name); newest != unsaved.end() && *newest == value)
+                unsaved.erase(newest);
+    co_return view;
+}
+
+Task<> save_view_preferences(Windows& windows) {
+    if (windows.of<Unsaved>().members.empty()) co_return Result<>();
+    co_return CO_TRY(co_await change_view_preferences(windows, Json::object())).stored;
 }
 
 Task<Json> patch_view_preferences(Windows& windows, Json patch) {
@@ -47,6 +71,7 @@ Task<Json> patch_view_preferences(Windows& windows, Json patch) {
     } else if (was_popped_out && !is_popped_out) {
         close_channel_tree_window(windows);
     }
+    CO_TRY(std::move(change.stored));
     co_return change.after;
 }
 

@@ -11,9 +11,13 @@ Task<Json> read_view_preferences(Windows& windows);
 struct ViewChange {
     Json before;
     Json after;
+    Result<> stored = {};  // until the program ends, the change holds even so
 };
 // Changes the members that `patch` has and stores them. Telling the pages is the caller's business.
 Task<ViewChange> change_view_preferences(Windows& windows, Json patch);
+
+// Once more what could not be stored.
+Task<> save_view_preferences(Windows& windows);
 
 // The same for a page: all pages hear of it, and the channel tree's window follows.
 Task<Json> patch_view_preferences(Windows& windows, Json patch);

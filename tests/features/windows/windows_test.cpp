@@ -1,6 +1,9 @@
 #include "features/windows/windows.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "base/log.h"
 #include "base/settings.h"
@@ -333,6 +336,32 @@ TEST_F(WindowsTest, ViewPreferencesKeepOtherSettings) {
     fs::create_directory(folder.path / "settings.json");
     EXPECT_FALSE(ask("app:patch-view-preferences", {{"showStatusBar", true}}));
     EXPECT_TRUE(take_events("app:on-view-preferences-changed").empty());
+}
+
+TEST_F(WindowsTest, WhatAFullDiskDoesNotTakeCountsAndIsStoredLater) {
+    ask("app:patch-view-preferences", {{"closing", "ask"}, {"loadsPreviews", true}});
+    emitted.clear();
+    // Files of this process may not grow, as on a full disk.
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{0, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    auto failed = ask("app:patch-view-preferences", {{"loadsPreviews", false}});
+    ask("app:patch-view-preferences", {{"closing", "hide"}});
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+
+    ASSERT_FALSE(failed);
+    EXPECT_EQ(failed.error().key, "failure.settingsNotSaved");
+    auto told = take_events("app:on-view-preferences-changed").back()[1][0];
+    auto read = *ask("app:get-view-preferences");
+    run(save_view_preferences(windows));
+    auto stored = read_json_file(folder.path, "settings.json")["view"];
+    for (const Json& view : {told, read, stored}) {
+        EXPECT_EQ(view["loadsPreviews"], false);
+        EXPECT_EQ(view["closing"], "hide");
+    }
 }
 
 TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {

@@ -1,7 +1,8 @@
 import type { ViewPreferences } from '../backend/app';
-import { onEvent, quietly, request } from '../backend/backend';
+import { onEvent, request } from '../backend/backend';
 import type { WhisperHold } from '../backend/voice';
 import { languages } from '../texts';
+import { run } from './dialogs';
 import { Store } from './store';
 
 // How loud the user wants to hear somebody.
@@ -114,7 +115,7 @@ const take = (preferences: object) => void (onTheirWay || settings.set(readSetti
 export function changeSettings(part: Partial<Settings>): void {
   settings.change(part);
   onTheirWay++;
-  quietly(
+  run(
     request('app:patch-view-preferences', part)
       .finally(() => onTheirWay--)
       .then(take),
