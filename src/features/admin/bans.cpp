@@ -130,7 +130,7 @@ Task<Json> list_triggers(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto offset = lenient_integer_at(request.payload, "offset").value_or(0);
     auto limit = lenient_integer_at(request.payload, "limit").value_or(100);
-    auto rows = CO_TRY(co_await ask_for_records(
+    auto rows = CO_TRY(co_await ask_for_list(
         tab, "bantriggerlist",
         {{"banid", std::to_string(id)},
          {"offset", std::to_string(std::max(offset, std::int64_t(0)))},

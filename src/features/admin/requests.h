@@ -16,7 +16,8 @@ using AdminRequests = std::unordered_map<std::string, Task<Json> (*)(TabRegistry
 extern const AdminRequests ban_requests, privilege_key_requests, complaint_requests, offline_message_requests,
     query_login_requests, client_database_requests, temporary_password_requests, record_requests;
 
-// A list, none of whose rows comes twice.
+// A list, none of whose rows comes twice. Not for what is read page by page, where a full page means that
+// there are more.
 Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                            std::vector<std::string> switches = {});
 

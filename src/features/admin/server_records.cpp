@@ -71,7 +71,7 @@ Task<Json> server_log(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     Json lines = Json::array();
     std::int64_t oldest = 0;
-    for (auto& row : CO_TRY(co_await ask_for_records(tab, "logquery", std::move(params)))) {
+    for (auto& row : CO_TRY(co_await ask_for_list(tab, "logquery", std::move(params)))) {
         auto time = first_integer(row, {"timestamp"});
         if (time > 0 && (!oldest || time < oldest)) oldest = time;
         lines.push_back(log_line(row));

@@ -211,7 +211,7 @@ TEST_F(AdminTest, TheServersLogIsText) {
                              {"reason", "so"},
                              {"clid", "2"},
                              {"empty", ""}};
-    // Two lines about one group are two lines; one that comes twice is one.
+    // What happens twice in a moment is two lines: whoever counts them knows whether there are older ones.
     const PropertyMap added{{"timestamp", "300"}, {"action", "Warning"}, {"sgid", "6"}, {"cldbid", "1"}};
     auto removed = added;
     removed["action"] = "Group removed";
@@ -220,6 +220,7 @@ TEST_F(AdminTest, TheServersLogIsText) {
               (Json{{"lines",
                      {"[1970-01-01 23:59:59.999][ERROR] Client Kicked — Ann clid=2 reason=so",
                       "[1970-01-01 00:00:00.300][WARN] Warning cldbid=1 sgid=6",
+                      "[1970-01-01 00:00:00.300][INFO] Group removed cldbid=1 sgid=6",
                       "[1970-01-01 00:00:00.300][INFO] Group removed cldbid=1 sgid=6", "[][INFO] "}},
                     {"lastPosition", 300},
                     {"fileSize", 0}}));
