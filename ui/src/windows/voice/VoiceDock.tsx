@@ -221,7 +221,7 @@ function Place({ server, whisper }: { server: Server; whisper: WhisperTarget | n
   if (!self || !channel) return null;
   const place = whisper ? onlyFor(server, whisper) : `${self.meta.nickname} · ${channel.name}`;
   return (
-    <button className="voice-dock-place" title={place} onClick={() => reveal(server, self.id)}>
+    <button className="voice-dock-place" dir="auto" title={place} onClick={() => reveal(server, self.id)}>
       {place}
     </button>
   );
