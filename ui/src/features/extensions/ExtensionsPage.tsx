@@ -3,7 +3,9 @@ import { useEffect, useState } from 'react';
 import { bindingLabel } from '../../actions/hotkeys';
 import { errorKind, quietly, request } from '../../backend/backend';
 import type { Theme } from '../../backend/theme';
+import { Failure } from '../../components/Failure';
 import { useOnFocus } from '../../components/useOnFocus';
+import { useWork } from '../../components/useWork';
 import { openDialog, run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { ownLookKeys, theme } from '../../stores/theme';
@@ -16,6 +18,7 @@ const choose = (id: string) => run(request('theme:set-active', { id }));
 export default function ExtensionsPage() {
   const active = useStore(theme);
   const [themes, setThemes] = useState<Theme[]>([]);
+  const { error, work } = useWork();
   const read = () => quietly(request('theme:list').then(setThemes));
   useOnFocus(read); // files may have come into the folder
   // Whatever else changes the list tells the pages the active theme anew.
@@ -32,7 +35,7 @@ export default function ExtensionsPage() {
         </div>
         <p className="hint">{t('themes.wayOut', { keys: bindingLabel(ownLookKeys) })}</p>
         <div className="button-row start">
-          <button className="kq-btn" onClick={() => run(importTheme())}>
+          <button className="kq-btn" onClick={() => work(importTheme)}>
             <Import size={15} aria-hidden />
             {t('themes.import')}
           </button>
@@ -45,6 +48,7 @@ export default function ExtensionsPage() {
             {t('common.openFolder')}
           </button>
         </div>
+        <Failure text={error} />
       </section>
       <Catalog type="theme" installed={themes} />
     </>

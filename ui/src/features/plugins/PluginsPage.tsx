@@ -4,7 +4,9 @@ import { useEffect, useState } from 'react';
 import { installPlugin } from '../../actions/installPlugin';
 import { errorKind, onEvent, request } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
+import { Failure } from '../../components/Failure';
 import { useOnFocus } from '../../components/useOnFocus';
+import { useWork } from '../../components/useWork';
 import { openDialog, run } from '../../stores/dialogs';
 import { keepNewest } from '../../stores/keepNewest';
 import { plainName, say, t } from '../../texts';
@@ -16,6 +18,7 @@ import { askToTurnOn, showRights } from './rights';
 export default function PluginsPage() {
   const [plugins, setPlugins] = useState<Plugin[] | null>(null);
   const [read] = useState(() => keepNewest(() => request('plugins:list').then(setPlugins)));
+  const { error, work } = useWork();
   useOnFocus(read); // folders may have come or gone
   useEffect(() => onEvent('plugins:on-changed', read), []);
   if (!plugins) return null;
@@ -23,11 +26,11 @@ export default function PluginsPage() {
     <>
       <section className="kq-card">
         <div className="button-row start">
-          <button className="kq-btn" onClick={() => run(installFile())}>
+          <button className="kq-btn" onClick={() => work(installFile)}>
             <Import size={15} aria-hidden />
             {t('plugins.importFile')}
           </button>
-          <button className="kq-btn" onClick={() => run(installFolder())}>
+          <button className="kq-btn" onClick={() => work(installFolder)}>
             <FolderPlus size={15} aria-hidden />
             {t('plugins.importFolder')}
           </button>
@@ -36,6 +39,7 @@ export default function PluginsPage() {
             {t('plugins.folder')}
           </button>
         </div>
+        <Failure text={error} />
       </section>
       <div className="plugin-catalog">
         <Catalog type="plugin" installed={plugins} />

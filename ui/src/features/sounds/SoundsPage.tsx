@@ -2,8 +2,10 @@ import './sounds.css';
 import { FilePlus2, FolderOpen, Import, Trash2, Volume2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { errorKind, onEvent, quietly, request } from '../../backend/backend';
+import { Failure } from '../../components/Failure';
 import { Slider, Switch } from '../../components/Setting';
 import { useOnFocus } from '../../components/useOnFocus';
+import { useWork } from '../../components/useWork';
 import { openDialog, run } from '../../stores/dialogs';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
@@ -28,6 +30,7 @@ export default function SoundsPage() {
   const { eventSounds, eventVolume } = useStore(settings);
   const [active, setActive] = useState('');
   const [installed, setInstalled] = useState<SoundPack[]>();
+  const { error, work } = useWork();
 
   const read = () => quietly(request('soundpack:list-imported').then((packs) => setInstalled(packs ?? [])));
   useOnFocus(read); // files may have come into the folder
@@ -140,7 +143,7 @@ export default function SoundsPage() {
           ))}
         </div>
         <div className="button-row start">
-          <button className="kq-btn" onClick={() => run(importPack())}>
+          <button className="kq-btn" onClick={() => work(importPack)}>
             <Import size={15} aria-hidden />
             {t('sounds.import')}
           </button>
@@ -153,6 +156,7 @@ export default function SoundsPage() {
             {t('sounds.openFolder')}
           </button>
         </div>
+        <Failure text={error} />
       </section>
       <Catalog type="soundpack" installed={installed ?? []} />
     </>
