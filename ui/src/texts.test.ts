@@ -87,3 +87,12 @@ test('every failure of the backend has a text, and every text a failure', () => 
 test('a server may name a time that no calendar has', () => {
   for (const at of [9.2e18, -9.2e18, NaN]) expect(formatDate(at, 'moment')).toBe('–');
 });
+
+test('times follow a computer that travels', () => {
+  const shown = ['Europe/Berlin', 'Asia/Tokyo'].map((zone) => {
+    vi.stubEnv('TZ', zone);
+    return formatDate(Date.UTC(2026, 0, 5, 12), 'time');
+  });
+  vi.unstubAllEnvs();
+  expect(shown).toEqual(['13:00', '21:00']);
+});

@@ -108,7 +108,8 @@ export const isMoment = (at: number): boolean => Math.abs(at) <= 8.64e15;
 
 export function formatDate(at: number, style: keyof typeof dateStyles): string {
   if (!isMoment(at)) return '–';
-  return (dateFormats[`${language} ${style}`] ??= new Intl.DateTimeFormat(
+  const zone = new Date().getTimezoneOffset(); // a format keeps that of the place where it was made
+  return (dateFormats[`${language} ${style} ${zone}`] ??= new Intl.DateTimeFormat(
     locale(),
     dateStyles[style],
   )).format(at);
