@@ -180,8 +180,6 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
     server.joining = channelId;
     askOtherWindows({ connectionId: server.id, joining: channelId });
   }
-  const { current } = server.treeView.get();
-  if (elsewhere.some(({ id }) => id === current)) server.sent = `${current} ${channelId}`;
   const channel = server.tree.channel(channelId);
   if (!channel?.flags.includes('password')) return run(moveAll());
   openDialog({

@@ -35,7 +35,7 @@ export class Server {
   readonly isWatching = new Store(false); // what others show there: it needs room
   // The channel that he has chosen himself: being there needs no notice.
   joining = '';
-  sent = ''; // whom he has moved himself, and to which channel
+  sent = ''; // whom he has sent into a channel that he chose from the list, and into which
   moved = ''; // who has moved him away from his channel, and why
   readonly status: Store<ServerStatus>;
   readonly tree = new ChannelTree();

@@ -60,7 +60,10 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
           server,
           t('moveTo.title', { names: namesText(others.map(({ meta }) => meta.nickname)) }),
           t('context.moveChannel'),
-          (id) => moveClients(server, others, id),
+          (id) => {
+            server.sent = `${server.treeView.get().current} ${id}`;
+            moveClients(server, others, id);
+          },
         ),
     },
     {

@@ -57,7 +57,7 @@ export function useTreeRows(server: Server) {
     if (next !== selected) treeView.change({ selected: next });
   }, [rows, selected]);
 
-  // Whom the user moves himself he sees arrive.
+  // Whom the user sends into a channel that may be out of sight he sees arrive.
   useEffect(() => {
     const id = rows[at]?.id ?? '';
     if (server.sent !== `${id} ${tree.client(id)?.parentId}`) return;
