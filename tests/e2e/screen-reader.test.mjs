@@ -2,10 +2,11 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, row } from './reading.mjs';
@@ -32,8 +33,9 @@ async function startReader(t) {
 
   const said = join(home, 'said');
   writeFileSync(said, '');
-  // As the real one, it takes what begins with "!-!" for an order.
-  const voice = `#!/bin/sh\necho "called with $*" >>${said}\n{ cat; echo; } | grep -v '^!-!' | sed 's/^ //' >>${said}\n`;
+  // As the real one, it takes what begins with "!-!" for an order, and never ends once its service has.
+  const hangs = join(home, 'hangs');
+  const voice = `#!/bin/sh\n[ ! -e ${hangs} ] || exec sleep 60\necho "called with $*" >>${said}\n{ cat; echo; } | grep -v '^!-!' | sed 's/^ //' >>${said}\n`;
   writeFileSync(join(home, 'spd-say'), voice, { mode: 0o755 });
   const has = (text, line) => text.split('\n').includes(line);
   return {
@@ -42,12 +44,14 @@ async function startReader(t) {
     // By the reader, if Qt can ask it to, else by the voice.
     isSaid: (line) =>
       until(`the voice to say "${line}"`, () => has(readFileSync(said, 'utf8'), line) || has(told.text, `say: ${line}`)),
+    endService: () => writeFileSync(hangs, ''),
+    startService: () => rmSync(hangs),
     calls: () => readFileSync(said, 'utf8').match(/^called with .*$/gm) ?? [],
   };
 }
 
 test('a screen reader is told of the form, the tree, the chat and the microphone', async (t) => {
-  const { program, hears, isSaid, calls } = await startReader(t);
+  const { program, hears, isSaid, calls, endService, startService } = await startReader(t);
   const server = await startServer(t, '--echo');
   const page = await (await startProgram(t, program)).page('main');
   const press = (key) => execFileSync('xdotool', ['key', key]);
@@ -83,9 +87,14 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const clientId = await page.$eval(row('Echo'), ({ id }) => id.replace('row-u-', ''));
   await ipc(page, 'chat:send-message', { channelId: `pm-${clientId}`, text: 'hello' });
   await isSaid('Echo has written to you.');
-  const order = 'notifytextmessage targetmode=1 target=1 invokerid=99 invokername=!-!STOP\\sall invokeruid=mal msg=hey';
-  const text = `!say 1 ${Buffer.from(order).toString('base64')}`;
-  await ipc(page, 'chat:send-message', { channelId: 'server', text });
+  const writes = (id, name) => {
+    const order = `notifytextmessage targetmode=1 target=1 invokerid=${id} invokername=${name} invokeruid=${id} msg=hey`;
+    return ipc(page, 'chat:send-message', {
+      channelId: 'server',
+      text: `!say 1 ${Buffer.from(order).toString('base64')}`,
+    });
+  };
+  await writes(99, '!-!STOP\\sall');
   await isSaid('!-!STOP all has written to you.');
   for (const call of calls()) assert.doesNotMatch(call, /written|Echo/, 'other users of the computer can read that');
 
@@ -93,4 +102,11 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await hears('Mute microphone everywhere');
   press('space');
   await isSaid('Microphone muted');
+
+  endService();
+  await writes(98, 'Ana');
+  await sleep(1000);
+  startService();
+  await writes(97, 'Ben');
+  await isSaid('Ben has written to you.');
 });

@@ -18,6 +18,7 @@ void kq::read_out(QWidget& window, const QString& text) {
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 #include <QProcess>
+#include <QTimer>
 
 namespace kq {
 namespace {
@@ -47,6 +48,9 @@ class Voice : public QObject {
     explicit Voice(QObject* parent) : QObject(parent) {
         speaker.setStandardOutputFile(QProcess::nullDevice());  // it repeats all there
         connect(&speaker, &QProcess::finished, this, &Voice::say_next);
+        // It waits for ever when the speech service ends meanwhile.
+        patience.setSingleShot(true);
+        connect(&patience, &QTimer::timeout, &speaker, &QProcess::kill);
     }
 
     void say(const QString& text) {
@@ -67,13 +71,16 @@ class Voice : public QObject {
     // takes lines, and parts of one that is longer than 16 KB, for orders when they begin with "!-!".
     void say_next() {
         if (waiting.isEmpty()) return;
+        const auto text = waiting.takeFirst().simplified().left(longest);
+        patience.start(5000 + 200 * int(text.size()));  // for a slow voice
         speaker.start("spd-say", {"--wait", "--pipe-mode", "--priority", "text"});
-        speaker.write(" " + waiting.takeFirst().simplified().left(longest).toUtf8());
+        speaker.write(" " + text.toUtf8());
         speaker.closeWriteChannel();
     }
 
     QStringList waiting;
     QProcess speaker;
+    QTimer patience;
 };
 
 }  // namespace
