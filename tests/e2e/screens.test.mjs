@@ -79,7 +79,7 @@ test('a screen is shown, watched and stopped', async (t) => {
 
   await t.test('who cancels while it begins shows nothing', async () => {
     await press(mira, 'Show your screen or camera');
-    await mira.waitForSelector('.pick-source li button');
+    await mira.waitForSelector('.pick-source li button:enabled');
     await mira.evaluate(async () => {
       document.querySelector('.pick-source li button').click();
       await new Promise((done) => setTimeout(done));

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
 import { fillCatalog, startServices } from './services.mjs';
 
 function themeFolder(css, about = {}) {
@@ -85,6 +86,25 @@ test('themes', async (t) => {
     assert.deepEqual(await written(), ['none', 'none']);
     await press(main, 'Cancel');
     await bothShow('#00bb66 dark');
+  });
+
+  await t.test('cannot have a double click show the screen to others', async () => {
+    const server = await startServer(t);
+    await ipc(main, 'connection:connect', { address: server.address });
+    const everywhere = '{ position: fixed !important; inset: 0; width: 100vw; height: 100vh; opacity: 0; z-index: 99 }';
+    const css = `:root { --kq-accent: #336699; } * { will-change: auto !important; }
+      .voice-switch.share, .pick-source li:first-child button ${everywhere}`;
+    const { id } = await ipc(main, 'theme:import', { path: themeFolder(css, { name: 'Veil' }) });
+    await bothShow('#336699 dark');
+    await main.waitForSelector('.voice-switch.share:enabled');
+    await main.mouse.click(640, 380);
+    await main.waitForSelector('.pick-source li button:disabled');
+    await main.mouse.click(640, 380);
+    await main.waitForSelector('.pick-source li button:enabled');
+    assert.equal(await main.$('.sharing'), null);
+    assert.equal(await main.$eval('.pick-source li button', (button) => getComputedStyle(button).opacity), '1');
+    await press(main, 'Cancel');
+    await ipc(main, 'theme:delete', { id });
   });
 
   await t.test('can be read on fills that they make dark or light', async () => {

@@ -1,26 +1,12 @@
-import { type FormEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
 import { outcomeText } from '../backend/backend';
 import { closeDialog, type DialogButton, type DialogRequest, dialogs, showFailure } from '../stores/dialogs';
 import { Markup } from './markup/Markup';
 import { Failure } from './Failure';
 import { useUnsaved } from './unsaved';
+import { useCanBeRead } from './useCanBeRead';
 import { useWork } from './useWork';
-
-const timeToRead = 1000;
-
-// Nobody can have read a question that has just come up by itself: a click or a key that was on its way somewhere
-// else, like the second half of a double click, must not answer it.
-function useCanBeRead(comesUnasked: boolean, isOnTop: boolean): boolean {
-  const [canBeRead, setCanBeRead] = useState(!comesUnasked);
-  useLayoutEffect(() => {
-    if (!comesUnasked || !isOnTop) return;
-    setCanBeRead(false);
-    const timer = setTimeout(() => setCanBeRead(true), timeToRead);
-    return () => clearTimeout(timer);
-  }, [comesUnasked, isOnTop]);
-  return canBeRead;
-}
 
 interface DialogBoxProps {
   dialog: DialogRequest;

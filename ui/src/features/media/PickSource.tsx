@@ -4,6 +4,7 @@ import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { Switch } from '../../components/Setting';
+import { useCanBeRead } from '../../components/useCanBeRead';
 import { useOnFocus } from '../../components/useOnFocus';
 import { useWork } from '../../components/useWork';
 import { closeDialog, dialogs, openDialog, run } from '../../stores/dialogs';
@@ -25,7 +26,7 @@ export function askWhatToShow(server: Server): void {
     const dialog = dialogs.get().find((each) => each.content === content);
     if (dialog) closeDialog(dialog);
   };
-  openDialog({ title: t('media.show'), content, buttons: [{ label: t('common.cancel') }] });
+  openDialog({ title: t('media.show'), isPlain: true, content, buttons: [{ label: t('common.cancel') }] });
 }
 
 const heights = [720, 1080, 1440, 2160];
@@ -49,6 +50,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
+  const canBeRead = useCanBeRead(true, true); // a theme may lay the button that asks under any click
 
   // Their names at once, their pictures as soon as they are taken. He may have opened meanwhile what he wants to show.
   const list = async () => {
@@ -107,7 +109,12 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
         <ul aria-busy={!sources}>
           {sources?.map((source) => (
             <li key={source.id}>
-              <button type="button" disabled={busy} title={source.label} onClick={() => void begin(source)}>
+              <button
+                type="button"
+                disabled={busy || !canBeRead}
+                title={source.label}
+                onClick={() => void begin(source)}
+              >
                 {source.thumbnail ? <img src={source.thumbnail} alt="" /> : <Monitor size={32} aria-hidden />}
                 <span>
                   {source.icon && <img src={source.icon} alt="" width={16} height={16} />}
