@@ -232,6 +232,16 @@ test('the windows of those who run a server', async (t) => {
     });
   });
 
+  await t.test('a temporary password that is made here can be copied at once', async () => {
+    await ann.ask('app:open-dialog-window', { view: 'admin-tool', params: { connectionId, mode: 'tempPasswords' } });
+    const passwords = await ann.program.page('dialog-admin-tool');
+    await press(passwords, 'New password…');
+    await inDialog(passwords, 'Create');
+    await press(passwords, 'Copy');
+    await shows(passwords, '.notices', 'copied');
+    await passwords.close().catch(() => {});
+  });
+
   await t.test('a complaint leads to a ban, whose reason does not change whom it hits', async () => {
     const { clientDatabaseId } = await ann.ask('permissions:resolve-client-database-id', {
       connectionId,

@@ -144,6 +144,25 @@ test('menus and dragging', async (t) => {
     assert.equal(await channelOf('Talker 2'), 'Lobby');
   });
 
+  await t.test('who is sent into a channel out of sight is seen to arrive', async () => {
+    const style = await page.addStyleTag({ content: '.channel-tree { max-height: 104px }' });
+    await choose('Talker 2', 'Move to…');
+    await page.locator('.dialog ::-p-text(Quiet corner)').click();
+    await press(page, 'Move');
+    await arrives('Talker 2', 'Quiet corner');
+    await page.waitForFunction(
+      (selector) => {
+        const [there, tree] = [`${selector}.selected`, '.channel-tree'].map((each) =>
+          document.querySelector(each)?.getBoundingClientRect(),
+        );
+        return there && there.top >= tree.top && there.bottom <= tree.bottom;
+      },
+      {},
+      row('Talker 2'),
+    );
+    await style.evaluate((element) => element.remove());
+  });
+
   await t.test('a channel is joined', async () => {
     await choose('Games', 'Join channel');
     await shows(page, '.voice-dock', 'Mira · Games');
