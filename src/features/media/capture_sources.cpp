@@ -9,6 +9,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/translations.h"
 #include "features/media/picture_message.h"
 
 namespace kq {
@@ -73,10 +74,9 @@ std::string icon_png(const Image& icon) {
     return bytes.toStdString();
 }
 
-std::string screen_label(std::size_t place, std::size_t count, std::string_view locale) {
-    bool german = ascii_lower(locale).starts_with("de");
-    if (count < 2) return german ? "Gesamter Bildschirm" : "Entire screen";
-    return (german ? "Bildschirm " : "Screen ") + std::to_string(place + 1);
+std::string screen_label(std::size_t place, std::size_t count) {
+    if (count < 2) return lookup_translation("media.entireScreen");
+    return lookup_translation("media.screenNumber", {{"number", std::to_string(place + 1)}});
 }
 
 }  // namespace
@@ -100,15 +100,15 @@ std::optional<CaptureTarget> parse_capture_source_id(std::string_view id) {
     return {};
 }
 
-Json list_capture_sources(CaptureSystem& system, bool with_thumbnails, std::string_view locale) {
+Json list_capture_sources(CaptureSystem& system, bool with_thumbnails) {
     auto sources = system.sources(with_thumbnails ? Shrink(make_thumbnail) : Shrink());
     auto screens = std::size_t(std::ranges::count(
         sources, CaptureTarget::screen, [](const CaptureSource& source) { return source.target.kind; }));
     Json list = Json::array();
     for (auto& source : sources) {
         bool is_screen = source.target.kind == CaptureTarget::screen;
-        auto label = source.title.empty() ? screen_label(std::size_t(source.target.number), screens, locale)
-                                          : source.title;
+        auto label =
+            source.title.empty() ? screen_label(std::size_t(source.target.number), screens) : source.title;
         Json entry{{"id", capture_source_id(source.target)},
                    {"label", label},
                    {"kind", is_screen ? "screen" : "window"}};

@@ -14,6 +14,6 @@ std::optional<CaptureTarget> parse_capture_source_id(std::string_view id);
 
 // What the user can choose, as pages get it: "id", "label", "kind", a "thumbnail" and for windows an "icon".
 // Takes up to some seconds.
-Json list_capture_sources(CaptureSystem& system, bool with_thumbnails, std::string_view locale);
+Json list_capture_sources(CaptureSystem& system, bool with_thumbnails);
 
 }  // namespace kq

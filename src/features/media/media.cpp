@@ -66,7 +66,7 @@ Task<Json> stop_sharing(Media& media, IpcRequest&, Tabs) {
 Task<Json> list_sources(Media& media, IpcRequest& request, Tabs) {
     auto with_thumbnails = flag_at(request.payload, "thumbnails", true);
     co_return co_await media.runtime.on_pool([screens = media.screens, with_thumbnails] {
-        return list_capture_sources(*screens, with_thumbnails, system_locale());
+        return list_capture_sources(*screens, with_thumbnails);
     });
 }
 

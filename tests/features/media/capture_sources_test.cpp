@@ -25,7 +25,7 @@ TEST(CaptureSources, AreListedWithPictures) {
     MadeUpScreen screen;
     screen.list = {{{CaptureTarget::screen, 0}, "", picture, {}},
                    {{CaptureTarget::window, 7}, "A window", {}, picture}};
-    auto list = list_capture_sources(screen, true, "de_DE.UTF-8");
+    auto list = list_capture_sources(screen, true);
     EXPECT_EQ(list[0]["label"], "Gesamter Bildschirm");
     EXPECT_TRUE(text_at(list[0], "thumbnail").starts_with("data:image/jpeg;base64,/9j/"));
     EXPECT_TRUE(text_at(list[1], "icon").starts_with("data:image/png;base64,iVBOR"));
@@ -33,8 +33,8 @@ TEST(CaptureSources, AreListedWithPictures) {
     EXPECT_EQ(list[1], (Json{{"id", "window:7:0"}, {"label", "A window"}, {"kind", "window"}}));
 
     screen.list.insert(screen.list.begin() + 1, {{CaptureTarget::screen, 1}, "", {}, {}});
-    EXPECT_EQ(list_capture_sources(screen, false, "en")[1],
-              (Json{{"id", "screen:1:0"}, {"label", "Screen 2"}, {"kind", "screen"}}));
+    EXPECT_EQ(list_capture_sources(screen, false)[1],
+              (Json{{"id", "screen:1:0"}, {"label", "Bildschirm 2"}, {"kind", "screen"}}));
 }
 
 }  // namespace
