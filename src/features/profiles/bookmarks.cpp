@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::string_view file_name = "bookmarks.json";
 constexpr std::size_t most_imported = 2000;
+constexpr std::uint64_t largest_import = 4 << 20;  // the main window has them all, too
 
 // With the members that every bookmark has; null when it cannot be one. Files of others call the label
 // "name".
@@ -86,7 +87,7 @@ Result<Json> delete_bookmark(const fs::path& data_dir, std::string_view id) {
 }
 
 Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& file) {
-    auto text = read_file(file);
+    auto text = read_file(file, largest_import);
     if (!text) return fail("failure.fileRead", {{"reason", text.error()}});
     auto document = parse_json(decode_text(*text));
     if (!document || !listed(*document).is_array() || listed(*document).size() > most_imported)

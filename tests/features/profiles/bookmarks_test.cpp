@@ -66,6 +66,9 @@ TEST(Bookmarks, OfOthersNeitherConnectUnaskedNorFillTheList) {
     EXPECT_EQ(import_bookmarks_file(folder.path, folder.path / "in.json"), Json::array({mended}));
     ASSERT_TRUE(write_json_file(folder.path, "in.json", Json::array_t(3000, stranger)));
     EXPECT_FALSE(import_bookmarks_file(folder.path, folder.path / "in.json"));
+    stranger["label"] = std::string(5'000'000, 'x');
+    ASSERT_TRUE(write_json_file(folder.path, "in.json", Json::array({stranger})));
+    EXPECT_FALSE(import_bookmarks_file(folder.path, folder.path / "in.json"));
 }
 
 TEST(Bookmarks, OldOnesKeepTheirIdentity) {
