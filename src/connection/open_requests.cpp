@@ -46,7 +46,8 @@ std::string OpenRequests::add(Request request, Accepted accepted) {
     request.params.emplace(first_entry_end, "return_code", std::string(code_prefix) + std::to_string(number));
     auto text = build_command_text(request.command, request.params, request.switches);
     requests.emplace(
-        number, OpenRequest{std::move(request.command), std::move(request.reply), std::move(accepted), {}});
+        number,
+        OpenRequest{std::move(request.command), std::move(request.reply), std::move(accepted), {}, false});
     return text;
 }
 
@@ -68,15 +69,16 @@ void OpenRequests::take(const Command& command) {
         if (request != requests.end()) complete(request, command.params);
         return;
     }
-    if (number && !std::exchange(rows_have_codes, true))
-        for (auto& [other, open] : requests) open.rows.clear();
-    if (!number && rows_have_codes) return;
-    // Without a code the row belongs to the oldest request that can take it: the server answers in order.
-    if (request == requests.end()) {
+    if (request != requests.end()) {
+        if (!std::exchange(request->second.has_codes, true)) request->second.rows.clear();
+    } else {
         if (number) return;  // its caller has given up
+        // Without a code the row belongs to the oldest request that can take it: the server answers in order.
         bool nameless = command.name.contains('=');
-        request = std::ranges::find_if(
-            requests, [&](auto& open) { return nameless || answers(command.name, open.second.command); });
+        request = std::ranges::find_if(requests, [&](auto& each) {
+            auto& open = each.second;
+            return !open.has_codes && (nameless || answers(command.name, open.command));
+        });
         if (request == requests.end()) return;
     }
     auto& open = request->second;

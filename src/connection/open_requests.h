@@ -39,10 +39,10 @@ class OpenRequests {
         ReplySender<CommandReply> reply;
         Accepted accepted;
         std::vector<PropertyMap> rows;
+        bool has_codes;  // in its rows: what comes, or has come, without is news
     };
     std::map<std::uint64_t, OpenRequest> requests;  // by the number in their return code, so oldest first
     std::uint64_t last_number = 0;
-    bool rows_have_codes = false;  // as soon as one had it: what comes without is news from then on
 
     void complete(std::map<std::uint64_t, OpenRequest>::iterator request, const PropertyMap& error);
 };

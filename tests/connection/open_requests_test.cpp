@@ -97,6 +97,19 @@ TEST_F(OpenRequestsTest, WhereRowsHaveCodesNewsOfTheSameNameBelongToNobody) {
     EXPECT_EQ(*answer(second), (Rows{{{"sgid", "2"}}}));
 }
 
+TEST_F(OpenRequestsTest, SomeAnswersHaveCodesAndOthersNot) {
+    auto groups = ask("servergrouplist"), channels = ask("channellist"), people = ask("clientlist");
+    receive("notifyservergrouplist sgid=1 return_code=" + groups.code);
+    receive("error id=0 return_code=" + groups.code);
+    receive("cid=1|cid=2");
+    receive("error id=0 return_code=" + channels.code);
+    receive("notifyclientlist clid=1");
+    receive("error id=0 return_code=" + people.code);
+    EXPECT_EQ(answer(groups)->size(), 1u);
+    EXPECT_EQ(answer(channels)->size(), 2u);
+    EXPECT_EQ(answer(people)->size(), 1u);
+}
+
 TEST_F(OpenRequestsTest, ARefusalIsAnErrorForTheOneWhoAsked) {
     auto asked = ask("clientkick"), other = ask("clientlist");
     Command refusal =
