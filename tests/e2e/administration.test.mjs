@@ -173,7 +173,7 @@ test('the windows of those who run a server', async (t) => {
     const bans = await open('ban-list');
     await shows(bans, '.table-note', '1 entry');
     await selectRow(bans, 'Too loud');
-    await press(bans, 'Lift ban');
+    await press(bans, 'Lift ban…');
     await inDialog(bans, 'Lift ban');
     await shows(bans, '.data-table', 'Nobody is banned.');
 
@@ -263,7 +263,7 @@ test('the windows of those who run a server', async (t) => {
     // It ends while somebody is about to lift it.
     const bans = await open('ban-list');
     await selectRow(bans, 'Too loud');
-    await press(bans, 'Lift ban');
+    await press(bans, 'Lift ban…');
     await ann.ask('connection:delete-ban', { connectionId, banId: ban.banId });
     await inDialog(bans, 'Lift ban');
     await shows(bans, '.data-table', 'Nobody is banned.');

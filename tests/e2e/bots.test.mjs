@@ -149,7 +149,7 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
 
   await turnTo('Playlists');
   await manager.locator('[role=row]::-p-text(Jukebox)').click();
-  await press(manager, 'Delete');
+  await press(manager, 'Delete…');
   await shows(manager, '.dialog', 'MusicBot of Thursday plays it');
   await manager.locator('.dialog .kq-btn-danger').click();
   for (const page of pages) await shows(page, '.music-playlist', 'no playlist any more');

@@ -331,7 +331,7 @@ test('a hostile server', async (t) => {
     await bans.keyboard.down('Control');
     await bans.keyboard.press('a');
     await bans.keyboard.up('Control');
-    await press(bans, 'Lift ban');
+    await press(bans, 'Lift ban…');
     await shows(bans, '.dialog', 'Lift 100000 bans?');
     await press(bans, 'Cancel');
 

@@ -66,6 +66,10 @@ interface DataTableProps<Row> {
 export const fits = <Row,>({ takes, suits }: TableAction<Row>, rows: Row[]): boolean =>
   (takes === 'nothing' || (takes === 'one' ? rows.length === 1 : rows.length > 0)) && (suits?.(rows) ?? true);
 
+// What its button and its menu line say.
+export const labelOf = <Row,>({ label, isDanger, asks }: TableAction<Row>): string =>
+  isDanger || asks ? t('menu.asks', { label }) : label;
+
 const rowHeight = 32;
 
 // Rows to search, sort and select, and what can be done with them. Only the rows in sight are drawn.
@@ -159,10 +163,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     if (on !== chosen) choose(index, 'one');
     const entries: MenuEntries = actions
       .filter((action) => action.takes !== 'nothing' && fits(action, on))
-      .map(({ label, isDanger, asks, run }) => ({
-        label: isDanger || asks ? t('menu.asks', { label }) : label,
-        run: () => run(on),
-      }));
+      .map((action) => ({ label: labelOf(action), run: () => action.run(on) }));
     const copy = { label: t('common.copy'), run: () => void navigator.clipboard.writeText(asText(on)) };
     const { left, bottom } = event.currentTarget.getBoundingClientRect();
     // The menu key names no place.
@@ -226,7 +227,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
                   onClick={() => start(action)}
                 >
                   <action.Icon size={15} aria-hidden />
-                  {action.label}
+                  {labelOf(action)}
                 </button>
               ),
           )}

@@ -78,9 +78,10 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
     });
   };
   const creating: TableAction<Playlist> = {
-    label: t('menu.asks', { label: t('bot.newPlaylist') }),
+    label: t('bot.newPlaylist'),
     Icon: ListPlus,
     takes: 'nothing',
+    asks: true,
     run: create,
   };
   const editing: TableAction<Playlist> = {

@@ -6,7 +6,7 @@ import { FileBrowser } from '../../actions/files/fileBrowser';
 import { inFolder, isPlayable } from '../../actions/files/listing';
 import { tellWindow } from '../../backend/backend';
 import type { FileEntry } from '../../backend/files';
-import { DataTable, fits, type TableAction } from '../../components/DataTable';
+import { DataTable, fits, labelOf, type TableAction } from '../../components/DataTable';
 import { useOnServer, useServer } from '../../components/ServerWindow';
 import { type Column, sorted } from '../../components/tableRows';
 import { useOnFocus } from '../../components/useOnFocus';
@@ -116,9 +116,10 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
         ]
       : []),
     {
-      label: t('menu.asks', { label: t('files.newFolder') }),
+      label: t('files.newFolder'),
       Icon: FolderPlus,
       takes: 'nothing',
+      asks: true,
       run: () => browser.askFolder(),
     },
     {
@@ -193,8 +194,8 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
                   key={action.label}
                   className="icon-btn"
                   disabled={!fits(action, chosen)}
-                  aria-label={action.label}
-                  title={action.label}
+                  aria-label={labelOf(action)}
+                  title={labelOf(action)}
                   onClick={() => action.run(chosen)}
                 >
                   <action.Icon size={16} />
