@@ -164,11 +164,11 @@ export function startWatching(): void {
     const server = serverById(connectionId);
     if (!server) return;
     broadcastsOf(server).set(list);
-    // A list comes entry by entry; the last one has them all.
+    // A list comes in parts, one every 100 ms at most while the page is busy; the last one has all entries.
     clearTimeout(looking.get(server));
     looking.set(
       server,
-      window.setTimeout(() => quietly(followList(server)), 100),
+      window.setTimeout(() => quietly(followList(server)), 300),
     );
   });
 }
