@@ -9,6 +9,7 @@ beforeAll(async () => {
 
 test('what the backend words in German is told in the language of the pages', () => {
   expect(uptime('Unbekannt')).toBe('');
+  expect(uptime('0 Tage 0 Stunden 3 Minuten 5 Sekunden')).toBe('3 mins');
   expect(codecText('Opus Voice (Qualität 6)')).toBe('Opus Voice, level 6');
   expect(shortVersion('3.6.2 [Build: 1690193193]')).toBe('3.6.2');
   expect(shortVersion('Unbekannt')).toBe('');

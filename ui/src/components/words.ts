@@ -35,9 +35,11 @@ export const unitName = (count: number, unit: string, unitDisplay: 'short' | 'lo
     .join(' ');
 
 const daysAndHours = (minutes: number): string =>
-  minutes < 2 * 1440
-    ? `${timeText(Math.floor(minutes / 60), 'hour')} ${timeText(minutes % 60, 'minute')}`
-    : `${timeText(Math.floor(minutes / 1440), 'day', 'long')} ${timeText(Math.floor(minutes / 60) % 24, 'hour')}`;
+  minutes < 60
+    ? timeText(minutes, 'minute')
+    : minutes < 2 * 1440
+      ? `${timeText(Math.floor(minutes / 60), 'hour')} ${timeText(minutes % 60, 'minute')}`
+      : `${timeText(Math.floor(minutes / 1440), 'day', 'long')} ${timeText(Math.floor(minutes / 60) % 24, 'hour')}`;
 
 // Days, hours, minutes, seconds.
 export function uptime(text: string): string {
