@@ -56,11 +56,11 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const page = await (await startProgram(t, program)).page('main');
   const press = (key) => execFileSync('xdotool', ['key', key]);
 
-  await page.locator('.connect-form input').click();
-  press('Tab');
   // Older engines do not tell readers in time which empty field it is.
   const isOld = Number(/Chrome\/(\d+)/.exec(await page.evaluate(() => navigator.userAgent))[1]) < 122;
   const namesField = isOld ? isSaid : hears;
+  await namesField('Address');
+  press('Tab');
   await namesField('Your name');
 
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });

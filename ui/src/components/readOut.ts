@@ -21,9 +21,10 @@ export function startReadingOut(): void {
   if (Number(/Chrome\/(\d+)/.exec(navigator.userAgent)?.[1]) >= 122) return;
   document.addEventListener('focusin', ({ target, relatedTarget }) => {
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
-    const isIn = (node: EventTarget | null) => node instanceof Element && node.closest('[role=dialog]');
-    // Of a dialog that opens they tell by themselves, with the field that has the focus.
-    const isTold = !relatedTarget || isIn(target) !== isIn(relatedTarget);
+    const dialogOf = (node: EventTarget | null) =>
+      node instanceof Element ? node.closest('[role=dialog]') : null;
+    // Of a dialog that opens they tell by themselves, with the field that has the focus; of a window only its title.
+    const isTold = dialogOf(target) !== dialogOf(relatedTarget);
     if (isField && !target.value && !isTold) readOut(nameOf(target));
   });
 }
