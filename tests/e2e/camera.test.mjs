@@ -53,6 +53,10 @@ test('one of several cameras is shown', async (t) => {
   await watcher.window('What Mira shows');
   const own = await watcher.pageAt(await ana.evaluate(() => new URL('/popout.html', location.href).href));
   await until('its picture there', () => own.evaluate(() => document.querySelector('video')?.currentTime > 1));
+  for (const fills of [true, false]) {
+    await own.mouse.click(200, 200, { clickCount: 2 });
+    await until(`full screen: ${fills}`, () => own.evaluate((is) => !document.fullscreenElement !== is, fills));
+  }
   await watcher.closeWindow('What Mira shows');
   await shows(ana, '.stage', 'Mira: camera');
 

@@ -141,17 +141,23 @@ function Large({ watched: one }: { watched: Watched }) {
           >
             <ExternalLink size={16} />
           </button>
-          <button
-            className="icon-btn"
-            title={t('media.fullScreen')}
-            aria-label={t('media.fullScreen')}
-            onClick={({ detail }) => detail < 2 && void toggleFullScreen(frame.current!)}
-          >
-            <Maximize size={16} />
-          </button>
+          <FullScreen frame={frame} />
         </figcaption>
       )}
     </figure>
+  );
+}
+
+function FullScreen({ frame }: { frame: RefObject<HTMLElement | null> }) {
+  return (
+    <button
+      className="icon-btn"
+      title={t('media.fullScreen')}
+      aria-label={t('media.fullScreen')}
+      onClick={({ detail }) => detail < 2 && void toggleFullScreen(frame.current!)}
+    >
+      <Maximize size={16} />
+    </button>
   );
 }
 
@@ -177,7 +183,7 @@ function useRestingControls(frame: RefObject<HTMLElement | null>): () => void {
     frame.current!.classList.remove('resting');
     clearTimeout(timer.current);
     timer.current = window.setTimeout(() => {
-      const isAtKeys = frame.current?.querySelector(':focus-visible') && !document.fullscreenElement;
+      const isAtKeys = frame.current?.querySelector(':focus-visible:not(:fullscreen *)');
       if (isAtKeys) wake();
       else frame.current?.classList.add('resting');
     }, 3000);
@@ -190,7 +196,7 @@ function useRestingControls(frame: RefObject<HTMLElement | null>): () => void {
 }
 
 const toggleFullScreen = (frame: HTMLElement) =>
-  document.fullscreenElement ? document.exitFullscreen() : frame.requestFullscreen();
+  frame.matches(':fullscreen') ? frame.ownerDocument.exitFullscreen() : frame.requestFullscreen();
 
 // An empty page, into which this one draws. It goes when the picture ends or is wanted back, and leaves its place to the
 // chat meanwhile.
@@ -229,13 +235,18 @@ function PoppedOut({ picture, title }: { picture: MediaStream; title: string }) 
   const frame = useRef<HTMLElement>(null);
   const wake = useRestingControls(frame);
   return (
-    <figure ref={frame} className="stage-large popped-out" onMouseMove={wake} onKeyDown={wake}>
+    <figure
+      ref={frame}
+      className="stage-large popped-out"
+      onMouseMove={wake}
+      onKeyDown={wake}
+      onDoubleClick={() => void toggleFullScreen(frame.current!)}
+    >
       <Picture stream={picture} label={title} />
-      {one && one.volume !== null && (
-        <figcaption>
-          <Volume watched={one} />
-        </figcaption>
-      )}
+      <figcaption onDoubleClick={(event) => event.stopPropagation()}>
+        {one && <Volume watched={one} />}
+        <FullScreen frame={frame} />
+      </figcaption>
     </figure>
   );
 }
