@@ -52,8 +52,11 @@ class RoundMenu : public QMenu {
         };
         if (std::ranges::none_of(actions(), is_meant)) return QMenu::keyPressEvent(event);
         QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
-        do QMenu::keyPressEvent(&down);
-        while (!is_meant(activeAction()));
+        // Some styles have no way from the last line to the first.
+        for (auto left = actions().size(); left > 0; --left) {
+            QMenu::keyPressEvent(&down);
+            if (is_meant(activeAction())) return;
+        }
     }
 };
 
