@@ -184,12 +184,13 @@ function useOwnPlace(
   joinsByKey: RefObject<boolean>,
 ): void {
   const { tree, treeView } = server;
-  // It is what he looks for first; whoever comes back from another tab finds his row again.
+  // It is what he looks for first; whoever comes back from another tab finds his row again. Where none is selected, the
+  // keys only came from the tree before.
   const own = useStore(tree.self, (self) => self?.id);
   useEffect(() => {
     if (!own) return;
-    const { current } = treeView.get();
-    if (current && current !== own && tree.get(current)) {
+    const { current, selected } = treeView.get();
+    if (selected.size > 0 && current && current !== own && tree.get(current)) {
       const place = rows.findIndex(({ id }) => id === current);
       return scrollTo(Math.max(0, place), 'center');
     }
