@@ -36,6 +36,9 @@ class AudioStream {
     virtual AudioFormat format() const = 0;
     virtual bool runs() const { return true; }  // false while a device is still starting, or brings nothing
     virtual void wake() {}                      // something is to be heard now, see Play
+    // For a loudspeaker that rests: whether its device may be switched off until wake(), which then takes
+    // longer.
+    virtual void allow_sleep(bool) {}
 };
 
 // Samples are interleaved floats from -1 to 1. These functions run on a thread of the sound system that must

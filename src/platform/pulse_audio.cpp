@@ -137,10 +137,18 @@ class PulseStream : public AudioStream {
     void wake() override {
         Lock lock(loop);
         if (!resting || shrinking) return;
+        if (std::exchange(sleeps, false)) pause(false);
         pa_buffer_attr buffer = sound_buffer();
         shrinking = pa_stream_set_buffer_attr(
             stream, &buffer, [](pa_stream*, int, void* self) { static_cast<PulseStream*>(self)->shrunk(); },
             this);
+    }
+
+    // The server switches a device off that nobody plays to. What was played last has to be heard first.
+    void allow_sleep(bool allowed) override {
+        Lock lock(loop);
+        bool is_over = resting && !shrinking && pa_rtclock_now() > resting_since + 2 * PA_USEC_PER_SEC;
+        if (bool wanted = allowed && is_over; std::exchange(sleeps, wanted) != wanted) pause(wanted);
     }
 
     bool connect_output(const Device& wanted, Play play_) {
@@ -212,6 +220,8 @@ class PulseStream : public AudioStream {
         done(pa_stream_set_buffer_attr(stream, &buffer, nullptr, nullptr));
     }
 
+    void pause(bool pauses) { done(pa_stream_cork(stream, pauses, nullptr, nullptr)); }
+
     void shrunk() {
         done(std::exchange(shrinking, nullptr));
         done(pa_stream_flush(stream, nullptr, nullptr));
@@ -249,8 +259,7 @@ class PulseStream : public AudioStream {
             pa_stream_get_context(stream), pa_rtclock_now() + PA_USEC_PER_SEC / 2,
             [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
                 auto self = static_cast<PulseStream*>(data);
-                for (bool pauses : {true, false})
-                    done(pa_stream_cork(self->stream, pauses, nullptr, nullptr));
+                for (bool pauses : {true, false}) self->pause(pauses);
                 self->pause_soon();
                 self->paused_at = pa_rtclock_now();
             },
@@ -272,6 +281,7 @@ class PulseStream : public AudioStream {
                 std::ranges::fill(samples, 0.0f);
             } else if (!play(samples, used_format)) {
                 resting = true;
+                resting_since = pa_rtclock_now();
                 stop_waiting_for_start();
                 use_buffer(output_buffer(silence_buffer, silence_portion));
             }
@@ -336,7 +346,8 @@ class PulseStream : public AudioStream {
     pa_usec_t buffer_time = smallest_buffer;
     bool started = false;
     pa_usec_t settled_at = 0;  // until then the buffer may run dry without being too small
-    bool resting = false;
+    bool resting = false, sleeps = false;
+    pa_usec_t resting_since = 0;            // of a loudspeaker
     pa_operation* shrinking = nullptr;      // between wake() and the end of the rest
     pa_time_event* missed_start = nullptr;  // while the buffer has run dry
     pa_time_event* next_pause = nullptr;    // after a move, until what is recorded arrives in order

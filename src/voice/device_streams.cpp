@@ -108,6 +108,8 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     if (were_lost) reopen_at.reset();
     if (other_input || microphone_wanted != microphone_was_wanted) open_input(microphone_wanted);
     microphone_was_wanted = microphone_wanted;
+    // Where nobody can speak, only sounds of our own may come.
+    if (output) output->allow_sleep(!microphone_wanted);
 }
 
 DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {
