@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, readdirSync } from 'node:fs';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { ipc, startProgram } from './program.mjs';
+import { ipc, shell, startProgram } from './program.mjs';
 import { startServer } from './server.mjs';
 
 test('nothing is drawn and no sound is worked on while nothing happens', async (t) => {
@@ -33,6 +33,18 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   for (const [i, name] of Object.keys(busy).entries()) {
     const perSecond = (turns(name) - before[i]) / 3;
     assert.ok(perSecond < 0.4 * busy[name], `${name}: ${perSecond} turns a second`);
+  }
+
+  // Nor is a picture offered again and again that nobody takes, since the window was hidden while something moved.
+  await main.evaluate(() => void document.body.animate({ opacity: [0.9, 1] }, { duration: 700, iterations: Infinity }));
+  for (let i = 0; i < 6; ++i) {
+    await shell(main, 'window|hide');
+    await sleep(1000);
+    const shown = turns('VizCompositor');
+    await sleep(500);
+    assert.ok(turns('VizCompositor') - shown < 10, 'the hidden window is still drawn');
+    await shell(main, 'window|show');
+    await sleep(200 + 30 * i);
   }
 
   // Nor is the work left to the sound server, by a buffer that it must refill all the time.

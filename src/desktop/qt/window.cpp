@@ -532,6 +532,12 @@ void Window::stay_in_sight() {
     if (!page()->isVisible()) page()->setVisible(true);
 }
 
+// The engine has one ready that nobody will look at: it would ask whether it is taken sixty times a second.
+void Window::take_last_picture() {
+    if (isVisible()) return;
+    if (auto* shown = findChild<QQuickWidget*>()) shown->grabFramebuffer();
+}
+
 bool Window::event(QEvent* event) {
     switch (event->type()) {
         case QEvent::Show:
@@ -542,6 +548,7 @@ bool Window::event(QEvent* event) {
             break;
         case QEvent::Hide:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);
+            QTimer::singleShot(300, this, &Window::take_last_picture);
             break;
         case QEvent::Resize:
             if (way_back) way_back->resize(size());

@@ -71,6 +71,7 @@ class Window : public QWebEngineView {
     void place(const WindowChange& change);
     void colour_page();
     void stay_in_sight();
+    void take_last_picture();
     void come_back();
     void decline_focus();
     void leave_closing_to_page();
