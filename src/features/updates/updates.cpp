@@ -214,8 +214,12 @@ std::string signer(const fs::path& data_dir) {
 }
 
 Task<> tell_user(Windows& windows, MessageDialog::Kind kind, std::string text) {
+    auto shown = std::make_shared<Signal>(windows.runtime);
+    windows.follow([shown](const WindowEvent& event) {
+        if (event.kind == WindowEvent::Kind::shown) shown->notify();
+    });
     while (!(co_await windows.desktop.window_state("main")).value_or(WindowState()).visible)
-        co_await windows.runtime.sleep_for(milliseconds(200));
+        co_await shown->wait();
     co_await windows.desktop.show_message({.kind = kind,
                                            .window = "main",
                                            .title = std::string(product_name),

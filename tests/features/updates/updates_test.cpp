@@ -110,6 +110,9 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     set_locale("en");
     add_lifetime(test.program);
     add_updates(test.program);
+    test.desktop.report = [&](WindowEvent event) {
+        test.runtime.post([&, event] { handle_window_event(test.program.windows, event); });
+    };
     auto& messages = test.desktop.messages;
     test.runtime.spawn(open_windows(test.program, {"--update-end=No space left"}));
     test.runtime.run_for(seconds(1));
