@@ -1,8 +1,10 @@
 #include "features/updates/setup.h"
 
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <spawn.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -183,6 +185,15 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
 bool is_installed_for_all() {
     struct stat helper{};
     return ::stat(update_helper().c_str(), &helper) == 0 && helper.st_uid == 0;
+}
+
+bool is_locked(const fs::path& file) {
+    struct stat found{};
+    return ::stat(file.c_str(), &found) == 0 &&
+           read_file("/proc/locks")
+               .value_or("")
+               .contains(
+                   fmt::format(" {:02x}:{:02x}:{} ", major(found.st_dev), minor(found.st_dev), found.st_ino));
 }
 
 bool is_at_work(const fs::path& folder) {

@@ -32,4 +32,7 @@ bool is_at_work(const fs::path& folder);
 // There is such a helper.
 bool is_installed_for_all();
 
+// Some program has locked this file. Who may not open it may ask, too.
+bool is_locked(const fs::path& file);
+
 }  // namespace kq

@@ -166,6 +166,9 @@ Task<Json> install(Updates& updates) {
     auto service = CO_TRY(service_url(updates.service, "/api.php?type="));
     // Whoever could change the checksum on the way could have anything run.
     if (!is_secret_way(service)) co_return fail("failure.updateSecure");
+    // The setup would wait for them when this program has gone, and nobody would know for what.
+    if (is_installed_for_all() && is_locked("/var/lib/dpkg/lock-frontend"))
+        co_return fail("failure.updateOthers");
     const Json info = CO_TRY(co_await http_get_text(updates.http, service + "update-info"));
     const Json* asset = find_update_asset(info, channel);
     if (!asset) co_return fail("failure.updateNone");

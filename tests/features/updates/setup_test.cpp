@@ -190,6 +190,25 @@ TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) 
     run(setup);
     script("apt-get", "echo \"W: old\ndpkg: error in $PWD/new.deb:\nDisk full\" >&2; exit 1");
     EXPECT_EQ(run(setup + " 2>&1 || true"), "dpkg: error in new.deb:\nDisk full\n");
+
+    // Others are at work: he has waited for them once.
+    const auto locked = "E: Could not get lock /var/lib/dpkg/lock-frontend. It is held by process 7 (apt)\n";
+    script("apt-get", "echo . >>" + mended + "; printf '" + locked + "' >&2; exit 1");
+    EXPECT_EQ(run(setup + " 2>&1 || true"), locked);
+    EXPECT_EQ(read_file(mended), ".\n");
+}
+
+TEST(Setup, SeesWhoHasLockedAFile) {
+    TemporaryFolder folder;
+    const fs::path file = folder.path / "lock";
+    EXPECT_FALSE(is_locked(file));
+    write_file(file, "").value();
+    EXPECT_FALSE(is_locked(file));
+    int open_file = ::open(file.c_str(), O_RDWR);
+    EXPECT_EQ(::lockf(open_file, F_TLOCK, 0), 0);
+    EXPECT_TRUE(is_locked(file));
+    ::close(open_file);
+    EXPECT_FALSE(is_locked(file));
 }
 
 // Only root can play him.
