@@ -68,6 +68,13 @@ void publish(Tab& tab, bool whole) {
     emit_tab_event(tab, "connection:on-server-info-changed", {{"serverInfo", std::move(info)}});
 }
 
+// With thousands of channels a publication takes long, here and in the pages. While one change follows the
+// other, that would be all that happens.
+struct Rest {
+    Time until{};
+    static constexpr auto longest = milliseconds(250);
+};
+
 Parameters mute_flags(const Session& session) {
     return {{"client_input_muted", session.input_muted ? "1" : "0"},
             {"client_output_muted", session.output_muted ? "1" : "0"}};
@@ -77,11 +84,24 @@ Parameters mute_flags(const Session& session) {
 
 void publish_session_state(Tab& tab) {
     if (std::exchange(tab.publication_due, true)) return;
-    tab.registry.runtime.post([kept = tab.shared_from_this()] { finish_publication(*kept); });
+    auto& runtime = tab.registry.runtime;
+    auto finish = [kept = tab.shared_from_this()] { finish_publication(*kept); };
+    const Time earliest = tab.of<Rest>().until;
+    if (earliest <= runtime.now()) return runtime.post(finish);
+    runtime.spawn([&runtime, finish, earliest]() -> Task<> {
+        co_await runtime.sleep_until(earliest);
+        finish();
+        co_return Result<>();
+    });
 }
 
 void finish_publication(Tab& tab) {
-    if (tab.publication_due) publish(tab, false);
+    if (!tab.publication_due) return;
+    auto& runtime = tab.registry.runtime;
+    const Time begin = runtime.now();
+    publish(tab, false);
+    const Time end = runtime.now();
+    tab.of<Rest>().until = end + std::min<Time::duration>(10 * (end - begin), Rest::longest);
 }
 
 void publish_whole_session(Tab& tab) {

@@ -8,7 +8,8 @@ namespace kq {
 
 // Tells the pages what has changed: "connection:on-state-changed", then the tree, then
 // "connection:on-server-info-changed". Call it after every change to a session. The events leave when the
-// running step of the task is done, so any number of calls in one step costs one publication.
+// running step of the task is done, so any number of calls in one step costs one publication. Where that
+// takes long, the next one comes a moment later.
 void publish_session_state(Tab& tab);
 
 // All three at once and in full, changed or not: for a new state text, and for pages that know nothing yet.
