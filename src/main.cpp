@@ -84,9 +84,14 @@ int main(int argc, char** argv) {
     Runtime runtime;
     Events events;
     Router router;
-    guard_data_folder(data, data / SingleInstance::lock_name, [&] {
-        runtime.post([&] { emit_event(events, "app:on-data-gone", {{"folder", data.string()}}); });
-    });
+    guard_data_folder(
+        data, data / SingleInstance::lock_name,
+        [&] { runtime.post([&] { emit_event(events, "app:on-data-gone", {{"folder", data.string()}}); }); },
+        [&](const Error& reason) {
+            runtime.post([&, error = make_error("failure.settingsNotSaved", {{"reason", reason}})] {
+                emit_event(events, "app:on-data-unsaved", {{"words", words_json(error)}});
+            });
+        });
     add_damaged_files_request(router, data);  // before anybody reads them
     TabRegistry tabs(runtime, events, data);
 

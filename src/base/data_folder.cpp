@@ -12,7 +12,8 @@ struct Guarded {
     fs::path folder, mark;
     std::string content;  // of the mark
     std::function<void()> tell;
-    bool is_gone = false;
+    std::function<void(const Error&)> tell_full;
+    bool is_gone = false, is_full = false;
 };
 std::mutex lock;
 Guarded guarded;
@@ -23,12 +24,24 @@ bool lies_in(const fs::path& place, const fs::path& folder) {
 
 }  // namespace
 
-void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell) {
+void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell,
+                       std::function<void(const Error&)> tell_full) {
     auto content = read_file(mark);
     std::lock_guard guard(lock);
     // A path that ends with a slash has one more part.
     auto place = folder.has_filename() ? folder : folder.parent_path();
-    guarded = content ? Guarded{place, mark, std::move(*content), std::move(tell)} : Guarded();
+    guarded = content ? Guarded{place, mark, std::move(*content), std::move(tell), std::move(tell_full)}
+                      : Guarded();
+}
+
+void note_stored(const fs::path& place, const Result<>& stored) {
+    std::function<void(const Error&)> tell;
+    {
+        std::lock_guard guard(lock);
+        if (!lies_in(place, guarded.folder)) return;
+        if (!std::exchange(guarded.is_full, !stored) && !stored) tell = guarded.tell_full;
+    }
+    if (tell) tell(stored.error());
 }
 
 Result<> expect_data_folder(const fs::path& place) {

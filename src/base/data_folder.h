@@ -12,8 +12,12 @@ namespace kq {
 
 // From now on nothing is stored below `folder` while this is so. The folder is known by what stands in
 // `mark`, a file in it that stays as it is. `tell` hears of the loss as soon as somebody wants to store
-// something, once, on his thread.
-void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell);
+// something, once, on his thread. `tell_full` hears why the disk takes nothing more, once until it does.
+void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell,
+                       std::function<void(const Error&)> tell_full);
+
+// What became of a file below the folder, for `tell_full`.
+void note_stored(const fs::path& place, const Result<>& stored);
 
 // An error for a place below the folder while that is gone.
 Result<> expect_data_folder(const fs::path& place);

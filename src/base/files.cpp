@@ -103,7 +103,9 @@ Result<> write_document(const fs::path& file, std::string_view content) {
 }
 
 Result<> write_file(const fs::path& file, std::string_view content) {
-    return fill(TRY(NewFile::create(file, unfinished_ending(), 0600)), content);
+    auto stored = fill(TRY(NewFile::create(file, unfinished_ending(), 0600)), content);
+    note_stored(file, stored);
+    return stored;
 }
 
 void remove_unfinished_files(const fs::path& folder) {

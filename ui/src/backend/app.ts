@@ -1,3 +1,5 @@
+import type { Words } from '../texts';
+
 // Outside services.
 export type Service = 'forum' | 'serverList' | 'updates' | 'catalog' | 'reports' | 'nicknames' | 'videos';
 
@@ -126,6 +128,7 @@ declare module './channels' {
   interface Events {
     'app:on-application-language-changed': { language: string };
     'app:on-data-gone': { folder: string };
+    'app:on-data-unsaved': { words: Words };
     'app:on-quit-confirm': { connected: boolean; unsaved: string[] };
     'app:on-lost-page-back': null;
     'app:on-quit-wanted': null;

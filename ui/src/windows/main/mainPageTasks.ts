@@ -45,6 +45,7 @@ export function startMainPageTasks(): void {
   });
   onEvent('connection:on-server-key-changed', askAboutServerKey);
   onEvent('app:on-data-gone', tellLostData);
+  onEvent('app:on-data-unsaved', ({ words }) => showFailure(say(words)));
   onEvent('connection:on-favorite-tried', (tried) => run(followFavorite(tried)));
   onEvent('app:on-lost-page-back', () => showNotice(t('lostPage.isBack')));
   onEvent('voice:on-whisper-error', ({ words }) => showFailure(say(words)));
