@@ -1,5 +1,5 @@
-# Switches on what screen readers need, and listens like one: it prints the name of whatever gets the focus, and the
-# news that it is given to say.
+# Switches on what screen readers need, and listens like one: it prints the name of whatever gets the focus, what
+# describes it, and the news that it is given to say.
 import gi
 
 gi.require_version("Atspi", "2.0")
@@ -12,7 +12,7 @@ Gio.bus_get_sync(Gio.BusType.SESSION).call_sync(*status, wish, None, Gio.DBusCal
 
 def tell(event):
     if event.detail1:
-        print(event.source.get_name(), flush=True)
+        print(event.source.get_name(), event.source.get_description(), sep="\n", flush=True)
         table = event.source
         while table and not table.get_table_iface():
             table = table.get_parent()

@@ -53,7 +53,8 @@ async function startReader(t) {
 test('a screen reader is told of the form, the tree, the chat and the microphone', async (t) => {
   const { program, hears, isSaid, calls, endService, startService } = await startReader(t);
   const server = await startServer(t, '--echo');
-  const page = await (await startProgram(t, program)).page('main');
+  const { page: pageOf, startAgain } = await startProgram(t, program);
+  const page = await pageOf('main');
   const press = (key) => execFileSync('xdotool', ['key', key]);
 
   // Older engines do not tell readers in time which empty field it is.
@@ -102,6 +103,10 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await hears('Mute microphone everywhere');
   press('space');
   await isSaid('Microphone muted');
+
+  await startAgain('tkqserver://voice.example?nickname=Mira');
+  await hears('Connect to this server?');
+  await hears('Name Mira Address voice.example');
 
   endService();
   await writes(98, 'Ana');

@@ -35,6 +35,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
   const [isTouched, setTouched] = useState(false);
   useUnsaved(isTouched || isShownOnce);
   const field = useId();
+  const [words, details] = [useId(), useId()];
   const answered = useRef(false);
   const form = useRef<HTMLFormElement>(null);
   useEffect(onShown, []);
@@ -81,12 +82,13 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
       onOpenChange={(open) => !open && dismiss()}
     >
       <Modal className={content ? 'modal wide' : 'modal'}>
-        <Dialog className="dialog">
+        {/* Else screen readers say only the title of a question that comes by itself. */}
+        <Dialog className="dialog" aria-describedby={`${words} ${details}`}>
           <form ref={form} onSubmit={submit} onInput={() => setTouched(true)} noValidate>
             <Heading slot="title">{title}</Heading>
-            {text && <p>{hasMarkup ? <Markup text={text} /> : text}</p>}
+            {text && <p id={words}>{hasMarkup ? <Markup text={text} /> : text}</p>}
             {facts && (
-              <dl className="dialog-facts">
+              <dl id={details} className="dialog-facts">
                 {facts.map(([label, fact]) => (
                   <div key={label}>
                     <dt>{label}</dt>
