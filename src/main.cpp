@@ -163,6 +163,11 @@ int main(int argc, char** argv) {
     runtime.stop();
     runtime_thread.join();
     events.connect({});
+    // The engine first ends the picture that it paints, which takes minutes under some themes.
+    std::thread([code] {
+        std::this_thread::sleep_for(std::chrono::seconds(10));
+        std::_Exit(code);
+    }).detach();
     desktop.reset();
     application.reset();  // waits until everything that the pages have stored is on the disk
     // Tasks that still wait need not be taken apart: nothing of theirs outlives the process.

@@ -144,6 +144,24 @@ test('themes', async (t) => {
   });
 });
 
+test('a theme that takes minutes to paint gives way once somebody clicks, and the program can end', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  const css = '* { filter: blur(250px); backdrop-filter: blur(250px); will-change: transform; }';
+  for (const folder of ['themes/theme-mist', 'settings']) mkdirSync(join(home, 'kq', folder), { recursive: true });
+  writeFileSync(join(home, 'kq/themes/theme-mist/theme.css'), css);
+  writeFileSync(join(home, 'kq/settings/active-ui-theme.json'), '{"id": "theme-mist"}');
+  const program = await startProgram(t, { ...english, home });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await program.window('Talvori KQ');
+  await until('our own look', async () => {
+    await main.keyboard.press('Shift');
+    return !(await ipc(main, 'theme:get-active')).id;
+  }, 60_000);
+  program.child.kill();
+  assert.equal(await program.exit, 0);
+});
+
 test('the catalog', async (t) => {
   const catalog = await startServices(t);
   fillCatalog(catalog);

@@ -129,6 +129,11 @@ void add_themes(Program& program) {
             [&] { return door->themes.choose(text_or_member(request.payload, "id")); }));
         co_return Json{{"ok", true}, {"id", id}};
     });
+    // It stops the window that says so.
+    router.add("theme:give-way", [door](IpcRequest&) -> Task<Json> {
+        door->runtime.spawn(give_way(*door));
+        co_return Json();
+    });
     router.add("theme:delete", [door](IpcRequest& request) -> Task<Json> {
         CO_TRY(co_await door->change(
             [&] { return door->themes.remove(text_or_member(request.payload, "id")); }));

@@ -100,6 +100,9 @@ TEST_F(ThemesTest, OneThatStopsWindowsGivesWayAndTheUserIsTold) {
     EXPECT_THAT(desktop.messages[0].text, testing::HasSubstr("heavy"));
     EXPECT_EQ(look_after({seconds(40), seconds(1000)}), "heavy") << "windows also die of other things";
     EXPECT_EQ(look_after({seconds(40), seconds(80)}), "");
+    EXPECT_EQ(look_after({}), "heavy");
+    EXPECT_TRUE(ask("theme:give-way"));  // its page lives, but is never painted
+    EXPECT_EQ(text_at(*ask("theme:get-active"), "id"), "");
 }
 
 TEST_F(ThemesTest, DeletingStaysWithinTheirFolder) {

@@ -35,10 +35,31 @@ function rest(): void {
   if (!mustRest()) theme.change({}); // whoever reads its colours may have met our own
 }
 
+// A theme may ask for more than the engine can paint in minutes. Scripts run on meanwhile: only who clicks or types sees
+// nothing happen, after a new start as well. Time is counted in looks, or a page that was held up would blame its theme.
+const patience = 10; // looks, one a second
+let watch = 0; // the timer
+function expectPicture(): void {
+  if (watch || !theme.get().id) return;
+  let looks = 0;
+  const end = () => {
+    clearInterval(watch);
+    watch = 0;
+  };
+  watch = window.setInterval(() => {
+    if (!document.hasFocus()) return end(); // nobody may want a picture of it now
+    if (++looks < patience) return;
+    end();
+    quietly(request('theme:give-way'));
+  }, 1000);
+  requestAnimationFrame(end);
+}
+
 // Whatever a theme hides or covers, these keys lead out of it.
 export const ownLookKeys = 'ctrl+shift+f12';
 
 export async function startTheme(): Promise<void> {
+  for (const use of ['pointerdown', 'keydown']) window.addEventListener(use, expectPicture, true);
   window.addEventListener('keydown', ({ ctrlKey, shiftKey, key }) => {
     if (ctrlKey && shiftKey && key === 'F12') quietly(request('theme:set-active', { id: '' }));
   });
