@@ -53,7 +53,7 @@ test('an evening without a mouse', async (t) => {
     await touch(true);
     press('ctrl+k');
     await focused(page, '.jump input');
-    await until('the sight of it', () => page.$eval('.jump', (it) => getComputedStyle(it).opacity === '1'), 2000);
+    await until('the sight of it', () => page.$eval('.jump', (it) => getComputedStyle(it).opacity === '1'));
     press('Escape');
     await touch(false);
   });

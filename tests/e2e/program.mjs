@@ -14,8 +14,9 @@ const puppeteer = createRequire(new URL('../../ui/package.json', import.meta.url
 
 export const buildFolder = fileURLToPath(new URL('../../build/release/', import.meta.url));
 
-// The value that `look` finds (anything but undefined, null and false); asks again until it is there.
-export async function until(what, look, patience = 15_000) {
+// The value that `look` finds (anything but undefined, null and false); asks again until it is there. A slow or busy
+// machine may need several times as long as others: a shorter patience is only for what would come by itself later.
+export async function until(what, look, patience = 30_000) {
   for (const end = Date.now() + patience; Date.now() < end; await sleep(30)) {
     const found = await look();
     if (found !== undefined && found !== null && found !== false) return found;
