@@ -186,11 +186,13 @@ void DeviceStreams::open_input(bool wanted) {
 
 Error DeviceStreams::error() const {
     auto silent = [](const auto& stream) { return stream && !stream->runs(); };
-    for (const Error& trouble : {input_trouble, output_trouble})
-        if (!trouble.text.empty()) return trouble;
+    // The microphone comes first: who has pulled out his only headset knows that he hears nothing, but not
+    // that his camera now hears him.
+    if (!input_trouble.text.empty()) return input_trouble;
     if (silent(input)) return broken(failure::microphone, make_error("failure.deviceSilent"));
+    if (input && !notice.text.empty()) return notice;
+    if (!output_trouble.text.empty()) return output_trouble;
     if (silent(output)) return broken(failure::loudspeaker, make_error("failure.deviceSilent"));
-    if (input) return notice;
     return {};
 }
 

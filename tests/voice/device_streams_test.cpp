@@ -123,6 +123,8 @@ TEST(DeviceStreams, SaysSoWhenTheSystemKeepsTheMicrophoneSilent) {
     auto gone = after({}, {});
     EXPECT_EQ(gone.text, "„headset mic“ ist nicht eingesteckt: „mic“ springt ein");
     EXPECT_NE(gone.kind, failure::microphone);
+    devices = {{"mic"}, {}, "mic", ""};
+    EXPECT_EQ(after({}, {}).key, gone.key) << "that no loudspeaker is left hides nothing of it";
 }
 
 TEST(DeviceStreams, ABurstOfErrorsIsOneNewStart) {
