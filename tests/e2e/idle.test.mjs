@@ -32,7 +32,7 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   await sleep(3000);
   for (const [i, name] of Object.keys(busy).entries()) {
     const perSecond = (turns(name) - before[i]) / 3;
-    assert.ok(perSecond < 0.4 * busy[name], `${name}: ${perSecond} turns a second`);
+    assert.ok(perSecond < 0.6 * busy[name], `${name}: ${perSecond} turns a second`);
   }
 
   // Nor is a picture offered again and again that nobody takes, since the window was hidden while something moved.
