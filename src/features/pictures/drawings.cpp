@@ -29,10 +29,14 @@ struct References {
         }
     }
     // What stands in "url(...)". Style sheets may write any letter as a number, and filters need no address.
+    // Nor do dashes, of which one line can have a million.
     void add_style(const QString& text) {
+        static const QRegularExpression dashes(R"(dasharray(?!\s*:\s*none\b))",
+                                               QRegularExpression::CaseInsensitiveOption);
         static const QRegularExpression addresses(R"re(url\(\s*["']?([^"')]*))re",
                                                   QRegularExpression::CaseInsensitiveOption);
-        is_clear &= !text.contains('\\') && !text.contains("filter", Qt::CaseInsensitive);
+        is_clear &=
+            !text.contains('\\') && !text.contains("filter", Qt::CaseInsensitive) && !text.contains(dashes);
         for (auto found = addresses.globalMatch(text); found.hasNext();)
             add(found.next().captured(1).trimmed());
     }
@@ -63,7 +67,8 @@ bool is_plain_drawing(const std::string& svg) {
                 references.add(value);
             else if (attribute.name() == u"attributeName" && value.endsWith("href"))
                 return false;  // it is to change with the time
-            else if (attribute.name() == u"filter" && value != "none")
+            else if ((attribute.name() == u"filter" || attribute.name() == u"stroke-dasharray") &&
+                     value != "none")
                 return false;
             else if (attribute.namespaceUri().isEmpty())
                 references.add_style(value);
