@@ -190,11 +190,14 @@ Task<Json> install(Updates& updates) {
     co_return Json{{"ok", true}, {"version", version}};
 }
 
-Task<Json> install_once(Updates& updates) {
+Task<Json> install_once(Updates& updates, Scope page) {
     if (std::exchange(updates.is_installing, true)) co_return fail(already_installing);
     updates.is_unwanted = false;
     auto installed = co_await install(updates);
-    updates.is_installing = installed.has_value();  // the setup program is at work now
+    updates.is_installing = installed.has_value();               // the setup program is at work now
+    if (!installed && page.has_ended() && !updates.is_unwanted)  // nobody hears the answer
+        emit_event(updates.events, "updater:on-finish",
+                   {{"ok", false}, {"words", words_json(installed.error())}});
     co_return installed;
 }
 
@@ -252,7 +255,7 @@ void follow_end_of_update(Windows& windows, const std::vector<std::string>& argu
 void add_update_requests(Router& router, Updates& updates) {
     router.add("updater:refresh", [&updates](IpcRequest&) { return refresh(updates); });
     for (auto channel : {"updater:install", "updater:download"})
-        router.add(channel, [&updates](IpcRequest&) { return install_once(updates); });
+        router.add(channel, [&updates](IpcRequest& request) { return install_once(updates, request.page); });
     router.add("updater:cancel", [&updates](IpcRequest&) -> Task<Json> {
         updates.is_unwanted = true;
         co_return nullptr;

@@ -105,6 +105,23 @@ TEST_F(UpdatesTest, NobodyWantsAnyMoreAreNotInstalledAndMayBeWantedAgain) {
     EXPECT_THAT(errors[1], HasSubstr("Prüfsumme stimmt nicht"));
 }
 
+TEST_F(UpdatesTest, ThatFailAreToldWhenTheirWindowHasGone) {
+    Scope page;
+    router.set_page_scope([&](auto&) { return page; });
+    for (bool is_closed : {false, true}) {
+        runtime.spawn([&]() -> Task<> {
+            EXPECT_FALSE(co_await router.dispatch("updater:install", nullptr, "updater"));
+            co_return Result<>();
+        });
+        runtime.run_for(milliseconds(500));
+        if (is_closed) page.end();
+        runtime.run_for(minutes(1));
+        auto told = events_named("updater:on-finish");
+        ASSERT_EQ(told.size(), is_closed);
+        if (is_closed) EXPECT_EQ(told[0]["words"]["key"], "failure.updateDamaged");
+    }
+}
+
 TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     TestProgram test;
     set_locale("en");

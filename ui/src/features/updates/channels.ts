@@ -31,5 +31,6 @@ declare module '../../backend/channels' {
     'updater:on-status': UpdateStatus;
     'updater:on-progress': UpdateProgress;
     'updater:on-log': { type: string; message: string };
+    'updater:on-finish': { ok: boolean; words?: Words }; // a failure only when the window that began it has gone
   }
 }

@@ -1,6 +1,6 @@
 import './channels';
-import { request } from '../../backend/backend';
-import { run } from '../../stores/dialogs';
+import { onEvent, request } from '../../backend/backend';
+import { run, showFailure } from '../../stores/dialogs';
 import { hasService } from '../../stores/services';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
@@ -12,5 +12,8 @@ export const updates: Feature = {
       hasService('updates')
         ? [{ label: t('menu.help.checkUpdates'), run: () => run(request('app:open-updater-window')) }]
         : [],
+  },
+  start() {
+    onEvent('updater:on-finish', ({ words }) => words && showFailure(t('updater.failed', { reason: words })));
   },
 };
