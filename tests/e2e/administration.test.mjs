@@ -148,12 +148,28 @@ test('the windows of those who run a server', async (t) => {
     return ann.program.page(`dialog-${view}`);
   };
 
-  await t.test('a ban from the menu of a person holds', async () => {
+  const askToBanBob = async () => {
     await overhearMenus(ann.page);
     await ann.page.locator(row('Bob')).click({ button: 'right' });
     await until('the menu', () => openMenu(ann.program));
     execFileSync('xdotool', ['key', ...(await downTo(ann.page, 'Ban…')), 'Return']);
     await shows(ann.page, '.dialog', 'Ban Bob from the server?');
+  };
+
+  await t.test('who leaves while his ban is being written is banned all the same', async () => {
+    await askToBanBob();
+    await bob.ask('connection:disconnect');
+    await ann.page.waitForSelector(row('Bob'), { hidden: true });
+    await inDialog(ann.page, 'Ban');
+    await ann.page.waitForSelector('.dialog', { hidden: true });
+    const [{ banId, uid }] = await ann.ask('connection:list-bans', { connectionId });
+    assert.equal(uid, bob.uniqueId);
+    await ann.ask('connection:delete-ban', { connectionId, banId });
+    assert.equal(await bob.connect(), 'connected');
+  });
+
+  await t.test('a ban from the menu of a person holds', async () => {
+    await askToBanBob();
     // Both sit at the same machine: she would ban herself.
     await shows(ann.page, '.dialog', 'the same as yours');
     await write(ann.page, 'Reason', 'Too loud');

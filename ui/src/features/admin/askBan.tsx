@@ -49,12 +49,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
     people,
     ({ meta }) => meta.nickname,
     async (person) => {
-      const result = await request('connection:ban-client', {
-        ...onServer(server),
-        ...whoExactly(server, person),
-        ...wish.get(),
-      });
-      results.push([person.meta.nickname, result]);
+      results.push([person.meta.nickname, await banPerson(server, person, wish.get())]);
     },
   );
   const names = people.map(({ meta }) => meta.nickname);
@@ -83,6 +78,24 @@ export function askBan(server: Server, people: ClientNode[]): void {
       },
     ],
   });
+}
+
+// Who does harm may leave while somebody still writes why he is banned: his identity is known all the same.
+async function banPerson(server: Server, person: ClientNode, wish: Wish): Promise<BanResult> {
+  const { uid } = person.meta;
+  try {
+    return await request('connection:ban-client', {
+      ...onServer(server),
+      ...whoExactly(server, person),
+      ...wish,
+    });
+  } catch (error) {
+    if (errorKind(error) !== 'somebody-else' || !uid || !wish.banUid) throw error;
+    const { durationSeconds, reason } = wish;
+    await request('connection:add-ban', { ...onServer(server), uid, durationSeconds, reason });
+    const others = switches.filter(([name, kind]) => wish[name] && kind !== 'uid');
+    return { banned: ['uid'], missing: others.map(([, kind]) => kind) };
+  }
 }
 
 // A ban holds only by what the server knew of somebody.
