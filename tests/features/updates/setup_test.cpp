@@ -158,7 +158,7 @@ TEST_F(ForAll, NothingRunsThatWasNotSignedAsItIs) {
     write_file(packed, bytes + "x").value();  // another program of the user, while he types the password
     EXPECT_THAT(install(packed), testing::StartsWith(not_started));
     write_file(packed, bytes).value();
-    std::swap(signature[0], signature[1]);
+    signature[0] = signature[0] == 'A' ? 'B' : 'A';
     EXPECT_THAT(install(packed), testing::StartsWith(not_started));
     signature = "";
     EXPECT_THAT(install(packed), testing::StartsWith(not_started));
