@@ -110,7 +110,9 @@ test('an administrator and a guest', async (t) => {
     const window = await ann.program.page('dialog-admin-tool');
     await window.locator('textarea').fill('Dear Bob');
     await openTool({ mode: 'inbox' });
-    await press(window, 'Keep writing');
+    await openTool({ mode: 'complaints' });
+    await press(window, 'Keep writing'); // one question, however often the window was needed
+    await window.waitForSelector('.dialog', { hidden: true });
     assert.equal(await window.$eval('textarea', ({ value }) => value), 'Dear Bob');
     await openTool({ mode: 'inbox' });
     await press(window, 'Discard');

@@ -90,6 +90,9 @@ async function showRoute(): Promise<void> {
   render();
 }
 
+let nextRoute = '';
+let isAsking = () => false; // whether what is written may go
+
 // A window is used again for the next thing of its kind. What somebody is writing there does not vanish unasked.
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   const showNext = () => {
@@ -98,7 +101,9 @@ function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   };
   if (!hasUnsaved()) return void showNext();
   history.replaceState(null, '', oldURL);
-  openDialog({
+  nextRoute = newURL;
+  if (isAsking()) return;
+  isAsking = openDialog({
     title: t('unsaved.title'),
     text: t('unsaved.text'),
     isUnasked: true,
@@ -108,7 +113,7 @@ function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
         label: t('unsaved.discard'),
         kind: 'danger',
         run() {
-          history.replaceState(null, '', newURL);
+          history.replaceState(null, '', nextRoute);
           return showNext();
         },
       },
