@@ -76,16 +76,19 @@ test('menus and dragging', async (t) => {
   async function settle(name, shift, lower) {
     for (const step of [1, 2, 3]) await pointAt(page, name, (shift % 8) + step, lower).then(() => sleep(50));
   }
-  async function drag(name, channel) {
+  async function hold(name, channel) {
     await click(page, name, 'mousedown', 1);
     let wobble = 0;
     await until(`${channel} to light up`, async () => {
       await pointAt(page, channel, ++wobble % 8);
       return page.$(`${row(channel)}.drop-target`);
-    })
-      .then(() => settle(channel, wobble))
-      .finally(() => xdotool('mouseup', 1));
+    });
+    return wobble;
   }
+  const drag = (name, channel) =>
+    hold(name, channel)
+      .then((wobble) => settle(channel, wobble))
+      .finally(() => xdotool('mouseup', 1));
 
   await t.test('a person: a private message, ready to be written', async () => {
     await choose('Echo', 'Private message');
@@ -119,6 +122,18 @@ test('menus and dragging', async (t) => {
   });
 
   await t.test('a person is dragged into a channel', async () => {
+    await drag('Echo', 'Quiet corner');
+    await arrives('Echo', 'Quiet corner');
+
+    // A quick hand makes a single move in the channel where it lets go.
+    await hold('Echo', 'Games')
+      .then(async () => {
+        await pointAt(page, 'Lobby');
+        await page.waitForSelector(`${row('Lobby')}.drop-target`);
+        await sleep(150);
+      })
+      .finally(() => xdotool('mouseup', 1));
+    await arrives('Echo', 'Lobby');
     await drag('Echo', 'Quiet corner');
     await arrives('Echo', 'Quiet corner');
   });

@@ -105,8 +105,11 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
     line: landing && lineOf(rows, landing),
     events: {
       onDragStart,
+      onDragEnter: onDragOver, // a quick hand lets go before it has moved on in there
       onDragOver,
-      onDragLeave: endDrag,
+      onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+        if (!currentTarget.contains(relatedTarget as Node | null)) endDrag();
+      },
       onDragEnd() {
         endDrag();
         movingChannels.current = [];
