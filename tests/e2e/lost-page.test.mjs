@@ -8,7 +8,6 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-const title = 'Talvori KQ';
 const crash = async (page) => (await page.createCDPSession()).send('Page.crash');
 
 test('pages that crash together both find the program again', async (t) => {
@@ -35,12 +34,7 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   // The page itself also tries once to help a window that came up empty.
   await main.evaluate(() => sessionStorage.setItem('talvori.window.mountReloaded', '1'));
   const clear = () => main.evaluate(() => document.getElementById('root').replaceChildren());
-  const question = () =>
-    until('the question', () => {
-      const [, box] = program.windows().filter((each) => each.title === title);
-      return box;
-    }, 60_000); // of a page that hangs the engine speaks late
-  const answer = (...keys) => execFileSync('xdotool', ['key', '--delay', '100', ...keys]);
+  const question = () => until('the question', () => program.windows().length === 2);
 
   // The first time the page is loaded again, and all is as before.
   const loaded = new Promise((done) => main.once('load', done));
@@ -55,23 +49,37 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   await clear();
   await question();
   assert.ok(isClosed());
-  answer('Return'); // "Load again"
+  execFileSync('xdotool', ['key', 'Return']); // "Load again"
   await main.waitForSelector('.app-shell');
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
+});
 
-  main.evaluate(() => { for (;;); }).catch(() => {});
-  await question();
-  answer('Tab', 'Return'); // "Quit"
+test('a page that hangs is begun anew, and the desktop asks when it hangs again', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  const hang = () => void main.evaluate(() => { for (;;); }).catch(() => {});
+  const loaded = new Promise((done) => main.once('load', done));
+  hang();
+  await loaded;
+  await main.waitForSelector('.app-shell');
+  hang();
+  await until('the question', () => program.windows().length === 2);
+  execFileSync('xdotool', ['key', '--delay', '100', 'Tab', 'Return']); // "Quit"
   assert.equal(await program.exit, 0);
 });
 
 test('the desktop takes its question back once the page responds', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
+  const loaded = new Promise((done) => main.once('load', done));
+  crash(main).catch(() => {});
+  await loaded;
   await main.waitForSelector('.app-shell');
+  // So soon after the last time it is not begun anew by itself.
   main.evaluate(() => { for (const end = Date.now() + 25_000; Date.now() < end; ); }).catch(() => {});
-  await until('the question', () => program.windows().length === 2, 24_000);
-  await until('its end', () => program.windows().length === 1, 30_000);
+  await until('the question', () => program.windows().length === 2);
+  await until('its end', () => program.windows().length === 1);
   await shows(main, '.notices', 'your microphone is muted');
 });
 

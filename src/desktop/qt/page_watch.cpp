@@ -37,7 +37,7 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
         reacts = true;  // what is loaded next does
         if (std::exchange(loads_at_end, false))
-            load_now();
+            QTimer::singleShot(0, this, &PageWatch::load_now);  // the engine is not done with the old one
         else if (status != QWebEnginePage::NormalTerminationStatus)
             set_state(State::gone);
     });
