@@ -285,7 +285,7 @@ function OneBanning({ server, banning, back, undo }: OneBanningProps) {
         </button>
         <button className="kq-btn" onClick={undo}>
           <Undo2 size={15} aria-hidden />
-          {t('ban.undo')}
+          {t('menu.asks', { label: t('ban.undo') })}
         </button>
       </div>
       <Facts
