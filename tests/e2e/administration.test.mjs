@@ -192,6 +192,7 @@ test('the windows of those who run a server', async (t) => {
     await shows(bans, '.table-note', '1 entry');
     await selectRow(bans, 'Too loud');
     await press(bans, 'Lift ban…');
+    await bans.waitForFunction(() => document.activeElement.innerText === 'Cancel'); // what Enter does
     await inDialog(bans, 'Lift ban');
     await shows(bans, '.data-table', 'Nobody is banned.');
 

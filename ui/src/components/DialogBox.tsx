@@ -20,6 +20,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
     text,
     hasMarkup,
     facts,
+    about,
     input,
     content,
     buttons,
@@ -81,7 +82,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
       isKeyboardDismissDisabled={isShownOnce || !canBeRead}
       onOpenChange={(open) => !open && dismiss()}
     >
-      <Modal className={content ? 'modal wide' : 'modal'}>
+      <Modal className={content || about ? 'modal wide' : 'modal'}>
         {/* Else screen readers say only the title of a question that comes by itself. */}
         <Dialog className="dialog" aria-describedby={`${words} ${details}`}>
           <form ref={form} onSubmit={submit} onInput={() => setTouched(true)} noValidate>
@@ -99,6 +100,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
                 ))}
               </dl>
             )}
+            {about && <div id={details}>{about}</div>}
             {input && (
               <label htmlFor={field} className="field">
                 <span>{input.label}</span>

@@ -16,6 +16,7 @@ export interface DialogRequest {
   text?: string;
   hasMarkup?: boolean; // the text is somebody's message
   facts?: [label: string, value: string][]; // a row for each; the last one counts most
+  about?: ReactNode; // the same in a form of its own
   input?: {
     label: string;
     initial?: string;

@@ -26,6 +26,7 @@ export default function PrivilegeKeyUseWindow({ params }: WindowProps) {
       action={t('privilegeKey.use')}
       isReady={token !== '' && name !== undefined}
       submit={use}
+      thanks={t('log.privilegeKeyUsed')}
     >
       <p>
         {name === undefined

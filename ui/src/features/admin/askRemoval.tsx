@@ -29,7 +29,7 @@ export function askRemoval<T>(removal: Removal<T>): void {
       ...(items.length > 1 && !facts ? [namesText(items.map(nameOf))] : []),
       ...(text ? [text] : []),
     ].join('\n\n'),
-    content: facts && <Facts facts={facts} />,
+    about: facts && <Facts facts={facts} />,
     buttons: [
       { label: t('common.cancel') },
       { label: confirm, kind: 'danger', run: () => removeAll().finally(() => void after()) },
