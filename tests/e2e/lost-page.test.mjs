@@ -48,7 +48,7 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
 
   await clear();
   await question();
-  assert.ok(isClosed());
+  await until('the news of it', isClosed);
   execFileSync('xdotool', ['key', 'Return']); // "Load again"
   await main.waitForSelector('.app-shell');
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
