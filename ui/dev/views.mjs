@@ -352,7 +352,12 @@ export const views = [
     },
   }),
   main('news', { act: click('.news-count') }),
-  main('show', { act: click('.share') }),
+  main('show', {
+    async act(page) {
+      await page.click('.share');
+      await page.waitForSelector('.pick-source li button:enabled'); // a second later
+    },
+  }),
   main('stage', {
     act: emit('media:on-broadcasts', {
       connectionId: 'c1',
