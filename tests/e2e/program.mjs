@@ -77,7 +77,7 @@ export async function startProgram(
   });
   browser = await until('the program', () =>
     puppeteer
-      .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null, networkEnabled: false, protocolTimeout: 30_000 })
+      .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null, networkEnabled: false, protocolTimeout: 60_000 })
       .catch(() => undefined),
   );
 
