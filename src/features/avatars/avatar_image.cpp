@@ -2,7 +2,6 @@
 
 #include <QBuffer>
 #include <QCryptographicHash>
-#include <QImageReader>
 #include <QImageWriter>
 #include <algorithm>
 #include <cmath>
@@ -19,13 +18,7 @@ constexpr int qualities[] = {90, 80, 70, 60, 50, 40};
 
 // In plain colours: what is transparent keeps the colour that lies under it.
 QImage read_colours(const std::string& picture) {
-    allow_large_pictures();
-    QByteArray data = QByteArray::fromRawData(picture.data(), qsizetype(picture.size()));
-    QBuffer buffer(&data);
-    buffer.open(QIODevice::ReadOnly);
-    QImageReader reader(&buffer, picture_type(picture) == "image/png" ? "png" : "jpeg");
-    reader.setAutoTransform(false);
-    QImage image = reader.read();
+    QImage image = PictureReader(picture)->read();
     if (image.hasAlphaChannel()) image.convertTo(QImage::Format_ARGB32);
     image.convertTo(QImage::Format_RGB32);
     return image;

@@ -37,9 +37,10 @@ Icon icon_of_bytes(const std::string& bytes) {
 std::string icon_from_picture(std::string picture) {
     constexpr std::size_t largest = 256 << 10;
     constexpr int side = 128;  // sharp where icons are shown largest, on screens with two pixels for one
-    if (picture.size() <= largest && pixels_of(picture) <= most_small_pixels) return picture;
-    if (may_move(picture)) return "";
-    auto image = QImage::fromData(QByteArrayView(picture.data(), qsizetype(picture.size())));
+    auto pixels = pixels_of(picture);
+    if (picture.size() <= largest && pixels <= most_small_pixels) return picture;
+    if (may_move(picture) || pixels == 0) return "";
+    auto image = PictureReader(picture)->read();
     if (image.isNull()) return "";
     QByteArray bytes;
     QBuffer buffer(&bytes);

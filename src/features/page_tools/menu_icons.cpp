@@ -2,13 +2,13 @@
 
 #include <QBuffer>
 #include <QCryptographicHash>
-#include <QImageReader>
 #include <QPainter>
 #include <QSvgRenderer>
 #include <charconv>
 
 #include "base/text.h"
 #include "features/pictures/picture_bytes.h"
+#include "features/pictures/picture_copy.h"
 #include "features/pictures/resample.h"
 #include "runtime/reply.h"
 
@@ -42,8 +42,8 @@ std::string draw_svg(const std::string& text) {
 }
 
 std::string draw_picture(const std::string& bytes) {
-    if (pixels_of(bytes) > most_small_pixels) return "";
-    QImage image = QImage::fromData(reinterpret_cast<const uchar*>(bytes.data()), int(bytes.size()));
+    auto pixels = pixels_of(bytes);
+    QImage image = pixels > 0 && pixels <= most_small_pixels ? PictureReader(bytes)->read() : QImage();
     if (image.isNull()) return "";
     image.convertTo(QImage::Format_ARGB32_Premultiplied);
     if (image.width() > side || image.height() > side) image = resample(image, {side, side}, lanczos3);

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "features/pictures/picture_bytes.h"
+#include "features/pictures/picture_copy.h"
 #include "features/tray/tray_picture.h"
 #include "ipc/payload_bytes.h"
 
@@ -23,9 +24,7 @@ Result<typename Things::iterator> find_own(Things& things, const std::string& wi
 
 Result<QImage> read_picture(const std::string& bytes) {
     auto pixels = pixels_of(bytes);
-    auto image = pixels > 0 && pixels <= most_small_pixels
-                     ? QImage::fromData(QByteArray::fromStdString(bytes))
-                     : QImage();
+    auto image = pixels > 0 && pixels <= most_small_pixels ? PictureReader(bytes)->read() : QImage();
     if (image.isNull()) return fail("not a picture, or too large");
     return image.convertToFormat(QImage::Format_RGBA8888);
 }

@@ -1,19 +1,70 @@
 #include "features/pictures/picture_bytes.h"
 
-#include <QBuffer>
-#include <QImageReader>
+#include <algorithm>
 
 #include "base/text.h"
 
 namespace kq {
 namespace {
 
-// As GIF and WebP write it, the lowest byte first; 0 beyond the end.
+std::int64_t byte_in(std::string_view bytes, std::size_t at) {  // 0 beyond the end
+    return at < bytes.size() ? static_cast<unsigned char>(bytes[at]) : 0;
+}
+// As GIF, WebP, BMP and ICO write it, the lowest byte first.
 std::int64_t number_in(std::string_view bytes, std::size_t at, std::size_t length) {
     std::int64_t number = 0;
-    for (std::size_t i = at + length; i-- > at;)
-        number = number << 8 | (i < bytes.size() ? static_cast<unsigned char>(bytes[i]) : 0);
+    for (std::size_t i = at + length; i-- > at;) number = number << 8 | byte_in(bytes, i);
     return number;
+}
+// As PNG and JPEG write it, the highest byte first.
+std::int64_t big_number_in(std::string_view bytes, std::size_t at, std::size_t length) {
+    std::int64_t number = 0;
+    for (std::size_t i = at; i < at + length; ++i) number = number << 8 | byte_in(bytes, i);
+    return number;
+}
+
+constexpr std::size_t png_head = 8;  // each chunk behind it has its length, a name of four letters and a sum
+
+std::int64_t pixels_of_png(std::string_view png) {
+    auto width = big_number_in(png, 16, 4), height = big_number_in(png, 20, 4);
+    return std::max(width, height) >> 31 ? 0 : width * height;  // more is not allowed
+}
+
+// The size stands in the first part that begins a frame.
+std::int64_t pixels_of_jpeg(std::string_view jpeg) {
+    for (std::size_t at = 2; at < jpeg.size();) {
+        at = jpeg.find('\xFF', at);
+        at = jpeg.find_first_not_of('\xFF', at);
+        if (at == jpeg.npos) return 0;
+        auto part = byte_in(jpeg, at++);
+        if (part <= 0x01 || (part >= 0xD0 && part <= 0xD8)) continue;  // it has no content
+        if (part == 0xD9 || part == 0xDA) return 0;
+        if (part >= 0xC0 && part <= 0xCF && part != 0xC4 && part != 0xC8 && part != 0xCC)
+            return big_number_in(jpeg, at + 3, 2) * big_number_in(jpeg, at + 5, 2);
+        at += std::size_t(big_number_in(jpeg, at, 2));
+    }
+    return 0;
+}
+
+// `at` is where its head begins. The height is below zero where the first line is the upper one.
+std::int64_t pixels_of_bmp(std::string_view bmp, std::size_t at) {
+    if (number_in(bmp, at, 4) == 12) return number_in(bmp, at + 4, 2) * number_in(bmp, at + 6, 2);
+    auto side = [&](std::size_t place) {
+        return std::abs(std::int64_t(std::int32_t(number_in(bmp, place, 4))));
+    };
+    return side(at + 4) * side(at + 8);
+}
+
+// Of the largest picture in it.
+std::int64_t pixels_of_ico(std::string_view ico) {
+    std::int64_t pixels = 0;
+    for (std::size_t i = 0, count = std::size_t(number_in(ico, 4, 2)); i < count; ++i) {
+        auto at = std::size_t(number_in(ico, 6 + 16 * i + 12, 4));
+        auto picture = ico.substr(std::min(at, ico.size()));
+        pixels = std::max(pixels, picture_type(picture) == "image/png" ? pixels_of_png(picture)
+                                                                       : pixels_of_bmp(picture, 0) / 2);
+    }
+    return pixels;
 }
 
 struct Gif {
@@ -62,17 +113,32 @@ std::string_view picture_type(std::string_view bytes) {
     return "";
 }
 
-std::int64_t pixels_of(const std::string& bytes) {
+std::string_view library_kind(std::string_view bytes) {
     auto type = picture_type(bytes);
-    if (type == "image/gif") return read_gif(bytes).pixels;
-    if (type == "image/webp") return pixels_of_webp(bytes);
-    QByteArray data = QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size()));
-    QBuffer buffer(&data);
-    buffer.open(QIODevice::ReadOnly);
-    QImageReader reader(&buffer);
-    reader.setDecideFormatFromContent(true);
-    QSize size = reader.size();
-    return size.isEmpty() ? 0 : std::int64_t(size.width()) * size.height();
+    if (!type.empty()) return type.substr(type.find('/') + 1);
+    if (bytes.starts_with("BM")) return "bmp";
+    return bytes.starts_with(std::string_view("\0\0\1\0", 4)) ? "ico" : "";
+}
+
+std::int64_t pixels_of(std::string_view bytes) {
+    auto kind = library_kind(bytes);
+    if (kind == "png") return pixels_of_png(bytes);
+    if (kind == "jpeg") return pixels_of_jpeg(bytes);
+    if (kind == "gif") return read_gif(bytes).pixels;
+    if (kind == "webp") return pixels_of_webp(bytes);
+    if (kind == "bmp") return pixels_of_bmp(bytes, 14);
+    return kind == "ico" ? pixels_of_ico(bytes) : 0;
+}
+
+std::string without_texts(std::string_view png) {
+    std::string rest(png.substr(0, png_head));
+    for (std::size_t at = png_head; at < png.size();) {
+        auto part = png.substr(at, std::size_t(big_number_in(png, at, 4)) + 12);
+        auto name = part.substr(std::min<std::size_t>(4, part.size()), 4);
+        if (name != "tEXt" && name != "zTXt" && name != "iTXt") rest += part;
+        at += part.size();
+    }
+    return rest;
 }
 
 bool may_move(std::string_view bytes) {

@@ -9,8 +9,17 @@ namespace kq {
 // What the first bytes say: "image/png", "image/jpeg", "image/gif" or "image/webp", "" for all else.
 std::string_view picture_type(std::string_view bytes);
 
-// How many pixels a page would have to draw, by the picture's beginning; 0 when it does not say.
-std::int64_t pixels_of(const std::string& bytes);
+// "png", "jpeg", "gif", "webp", "bmp" or "ico": what an image library may be given of others. It knows more
+// kinds and would guess, and drawings among them can take all memory. "" for all else.
+std::string_view library_kind(std::string_view bytes);
+
+// How many pixels somebody would have to draw, by the picture's beginning; 0 when it does not say, or is of
+// another kind.
+std::int64_t pixels_of(std::string_view bytes);
+
+// A PNG without its texts. Image libraries unpack them all before they tell its size: 2 MB can become
+// gigabytes.
+std::string without_texts(std::string_view png);
 
 bool may_move(std::string_view bytes);  // it says that it has several frames
 
