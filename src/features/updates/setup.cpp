@@ -2,20 +2,20 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <spawn.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
-#include <csignal>
 #include <optional>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include "base/descriptor.h"
 #include "base/numbers.h"
+#include "base/start_program.h"
 #include "base/system_error.h"
 #include "base/text.h"
 #include "features/content/archives.h"
@@ -51,16 +51,6 @@ std::unexpected<Error> not_started(const std::string& why) {
     return fail("failure.updateNotStarted", {{"reason", std::string(trim(why))}});
 }
 
-struct Descriptor {
-    int number = -1;
-    explicit Descriptor(int number_) : number(number_) {}
-    Descriptor(Descriptor&& other) noexcept : number(std::exchange(other.number, -1)) {}
-    ~Descriptor() { close(); }
-    void close() {
-        if (number >= 0) ::close(std::exchange(number, -1));
-    }
-};
-
 struct Pipe {
     Descriptor out, in;
 };
@@ -85,40 +75,9 @@ std::string read_all(const Descriptor& pipe, std::size_t most = 10'000) {
     return text.substr(0, length);
 }
 
-struct Streams {
-    int in = -1, out = -1, errors = -1;  // -1 = nothing
-};
-
-// Starts a program that goes on when this one ends.
 Result<pid_t> start_apart(std::vector<std::string> words, Streams streams) {
-    std::vector<char*> arguments;
-    for (std::string& word : words) arguments.push_back(word.data());
-    arguments.push_back(nullptr);
-
-    posix_spawn_file_actions_t files;
-    posix_spawn_file_actions_init(&files);
-    for (auto [stream, given] :
-         {std::pair(STDIN_FILENO, streams.in), {STDOUT_FILENO, streams.out}, {STDERR_FILENO, streams.errors}})
-        if (given >= 0)
-            posix_spawn_file_actions_adddup2(&files, given, stream);
-        else
-            posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // what libraries leave open
-    posix_spawnattr_t attributes;
-    posix_spawnattr_init(&attributes);
-    sigset_t none, all;
-    sigemptyset(&none);
-    sigfillset(&all);
-    posix_spawnattr_setsigmask(&attributes, &none);
-    posix_spawnattr_setsigdefault(&attributes, &all);
-    posix_spawnattr_setflags(&attributes,
-                             POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-    pid_t process = 0;
-    int error = ::posix_spawnp(&process, arguments[0], &files, &attributes, arguments.data(), environ);
-    posix_spawnattr_destroy(&attributes);
-    posix_spawn_file_actions_destroy(&files);
-    if (error != 0) return not_started(words[0] + ": " + std::generic_category().message(error));
-    return process;
+    auto process = start_program(std::move(words), streams);
+    return process ? process : not_started(process.error().text);
 }
 
 // Once the installation has told its errors and ended, and this program, too, the new one begins, or the old

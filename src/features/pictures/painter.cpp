@@ -1,0 +1,234 @@
+#include "features/pictures/painter.h"
+
+#include <fmt/format.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+
+#include <QBuffer>
+#include <QCryptographicHash>
+#include <QImageWriter>
+#include <mutex>
+#include <set>
+
+#include "base/descriptor.h"
+#include "base/log.h"
+#include "base/start_program.h"
+#include "base/system_error.h"
+#include "features/pictures/picture_bytes.h"
+#include "features/program.h"
+#include "painter/request.h"
+
+namespace kq {
+namespace {
+
+struct Painted {
+    QImage image;
+    DrawingSize drawing;
+};
+
+struct Pipe {
+    Descriptor near, far;
+};
+Result<Pipe> make_pipe() {
+    int ends[2];
+    if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return system_error();
+    return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
+}
+
+// To whoever reads from the other end.
+bool hand_over(const Descriptor& pipe, const Descriptor& through) {
+    char byte = 0;
+    iovec content{&byte, 1};
+    alignas(cmsghdr) char room[CMSG_SPACE(sizeof(int))] = {};
+    msghdr message{.msg_iov = &content, .msg_iovlen = 1, .msg_control = room, .msg_controllen = sizeof room};
+    auto* head = CMSG_FIRSTHDR(&message);
+    head->cmsg_level = SOL_SOCKET;
+    head->cmsg_type = SCM_RIGHTS;
+    head->cmsg_len = CMSG_LEN(sizeof(int));
+    *reinterpret_cast<int*>(CMSG_DATA(head)) = pipe.number;
+    return ::sendmsg(through.number, &message, MSG_NOSIGNAL) == 1;
+}
+
+bool send_all(const Descriptor& pipe, const void* source, std::size_t size) {
+    for (auto* rest = static_cast<const char*>(source); size > 0;) {
+        auto count = ::send(pipe.number, rest, size, MSG_NOSIGNAL);
+        if (count <= 0) return false;
+        rest += count;
+        size -= std::size_t(count);
+    }
+    return true;
+}
+bool receive_all(const Descriptor& pipe, void* target, std::size_t size) {
+    for (auto* place = static_cast<char*>(target); size > 0;) {
+        auto count = ::recv(pipe.number, place, size, MSG_WAITALL);
+        if (count <= 0) return false;
+        place += count;
+        size -= std::size_t(count);
+    }
+    return true;
+}
+
+std::optional<Painted> exchange(const Descriptor& pipe, const PaintRequest& request,
+                                const std::string& file) {
+    PaintAnswer answer;
+    if (!send_all(pipe, &request, sizeof request) || !send_all(pipe, file.data(), file.size()) ||
+        !receive_all(pipe, &answer, sizeof answer))
+        return {};
+    Painted painted{{answer.width, answer.height, QImage::Format(answer.format)}, answer.drawing};
+    bool is_whole = !painted.image.isNull() &&
+                    receive_all(pipe, painted.image.bits(), std::size_t(painted.image.sizeInBytes()));
+    return is_whole ? std::optional(std::move(painted)) : std::nullopt;
+}
+
+std::string file_of(const QImage& image, const char* kind) {
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    QImageWriter writer(&buffer, kind);
+    if (kind == std::string_view("jpeg")) writer.setQuality(88);
+    return writer.write(image) ? bytes.toStdString() : "";
+}
+
+// Its numbers and units are ours, whatever the drawing has written.
+std::string framed(const Painted& painted) {
+    auto length = [](double number, int unit) {
+        return fmt::format("{}{}", number,
+                           length_units[std::clamp(unit, 0, int(std::size(length_units)) - 1)]);
+    };
+    const DrawingSize& size = painted.drawing;
+    return fmt::format(
+        R"(<svg xmlns="http://www.w3.org/2000/svg" width="{}" height="{}" viewBox="0 0 {} {}">)"
+        R"(<image width="{}" height="{}" preserveAspectRatio="none" href="{}"/></svg>)",
+        length(size.width, size.width_unit), length(size.height, size.height_unit), size.across, size.down,
+        size.across, size.down, data_url("image/png", file_of(painted.image, "png")));
+}
+
+PaintRequest request_for(PictureKind kind, std::string_view type, QSize most = {0, 0}) {
+    PaintRequest request{.width = most.width(), .height = most.height(), .seconds = 2, .megabytes = 250};
+    if (kind == PictureKind::large) request.seconds = 10, request.megabytes = 700;
+    type.copy(request.kind, sizeof request.kind - 1);
+    return request;
+}
+
+}  // namespace
+
+// Any thread.
+struct Painter::Process {
+    explicit Process(fs::path program) : program(std::move(program)) {}
+    ~Process() { stop(); }
+
+    const fs::path program;
+    std::mutex guard;
+    Descriptor door;  // through which it gets the pipe of each picture; it ends when that is closed
+    pid_t number = 0;
+    std::set<QByteArray> failed;  // by their hashes
+
+    void stop() {
+        door.close();
+        if (number > 0) ::waitpid(std::exchange(number, 0), nullptr, 0);
+    }
+    Result<> start() {
+        if (door.number >= 0) return {};
+        auto [near, far] = TRY(make_pipe());
+        number = TRY(start_program({program}, {.in = far.number}));
+        door = std::move(near);
+        return {};
+    }
+    // To somebody who paints one picture.
+    Result<Descriptor> begin() {
+        const std::lock_guard lock(guard);
+        for (int tries = 0; tries < 2; ++tries) {
+            TRY(start());
+            auto [near, far] = TRY(make_pipe());
+            char word = 0;
+            bool is_given = hand_over(far, door);
+            far.close();
+            if (is_given && receive_all(near, &word, 1)) return std::move(near);
+            stop();  // it has ended
+        }
+        return fail("it does not answer");
+    }
+    Result<Painted> paint(PaintRequest request, const std::string& file) {
+        if (request.kind[0] == '\0') return fail("no such picture is read");
+        request.size = file.size();
+        QCryptographicHash hash(QCryptographicHash::Sha1);
+        hash.addData({file.data(), qsizetype(file.size())});
+        const QByteArray key =
+            hash.result() + char(request.seconds);  // it may be too much for one place only
+        if (const std::lock_guard lock(guard); failed.contains(key)) return fail("it has failed before");
+        auto pipe = begin();
+        if (!pipe) {
+            log_warning("[pictures] " + program.string() + ": " + pipe.error().text);
+            return std::unexpected(pipe.error());
+        }
+        const auto end = Clock::now() + seconds(request.seconds + paint_patience);
+        if (auto painted = exchange(*pipe, request, file)) return std::move(*painted);
+        log_warning(
+            fmt::format("[pictures] one of {} bytes cannot be shown ({})", file.size(), request.kind));
+        if (const std::lock_guard lock(guard); Clock::now() < end) failed.insert(key);
+        return fail("it cannot be read");
+    }
+};
+
+Painter::Painter(Runtime& runtime, fs::path program)
+    : runtime(runtime), process(std::make_shared<Process>(std::move(program))) {}
+
+template <class Function>
+auto Painter::in_turn(PictureKind kind, Haste haste, Function function) {
+    using Outcome = std::invoke_result_t<Function, Process&>;
+    return [](Painter& painter, PictureKind kind_, Haste haste_,
+              Function work) -> boost::asio::awaitable<Outcome> {
+        std::shared_ptr<void> one_of_large;
+        if (kind_ == PictureKind::large) one_of_large = co_await painter.large.take(painter.runtime, haste_);
+        auto turn = co_await painter.all.take(painter.runtime, haste_);
+        co_return co_await painter.runtime.on_thread(
+            [process = painter.process, work = std::move(work)]() mutable { return work(*process); });
+    }(*this, kind, haste, std::move(function));
+}
+
+void Painter::start() {
+    runtime.spawn([this]() -> Task<> {
+        co_return co_await runtime.on_pool([process = process]() -> Result<> {
+            const std::lock_guard lock(process->guard);
+            return process->start();
+        });
+    });
+}
+
+Task<QImage> Painter::pixels(const std::string& file, PictureKind kind, QSize most) {
+    co_return co_await in_turn(kind, Haste::none, [&](Process& program) -> Result<QImage> {
+        return TRY(program.paint(request_for(kind, library_kind(file), most), file)).image;
+    });
+}
+
+Task<std::string> Painter::copy(const std::string& file, QSize most, PictureKind kind, Haste haste) {
+    co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<std::string> {
+        auto image = TRY(program.paint(request_for(kind, library_kind(file), most), file)).image;
+        bool is_tiny = image.width() * image.height() <= 128 * 128;
+        return file_of(image, is_tiny || image.hasAlphaChannel() ? "png" : "jpeg");
+    });
+}
+
+Task<QImage> Painter::drawing(const std::string& svg) {
+    co_return co_await in_turn(PictureKind::small, Haste::none, [&](Process& program) -> Result<QImage> {
+        return TRY(program.paint(request_for(PictureKind::small, "svg"), svg)).image;
+    });
+}
+
+Task<PageFile> Painter::page_drawing(const std::string& svg) {
+    co_return co_await in_turn(PictureKind::small, Haste::none, [&](Process& program) -> Result<PageFile> {
+        return PageFile{framed(TRY(program.paint(request_for(PictureKind::small, "svg"), svg))),
+                        "image/svg+xml"};
+    });
+}
+
+Painter& painter_of(Program& program) {
+    if (program.parts.contains(typeid(Painter))) return program.get<Painter>();
+    // Beside this one in a build folder; installed, it lies where nobody calls it by hand.
+    std::error_code error;
+    const auto folder = fs::read_symlink("/proc/self/exe", error).parent_path();
+    auto file = folder / "paint-pictures";
+    if (!fs::exists(file, error)) file = folder.parent_path() / "libexec/talvori-kq/paint-pictures";
+    return program.keep<Painter>(program.runtime, file);
+}
+
+}  // namespace kq

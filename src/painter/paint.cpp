@@ -1,0 +1,130 @@
+#include "painter/paint.h"
+
+#include <librsvg/rsvg.h>
+
+#include <QBuffer>
+#include <QImageReader>
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+namespace kq {
+namespace {
+
+// Reads what it is told, and does not guess.
+void begin(QImageReader& reader, QBuffer& file, const char* kind) {
+    file.open(QIODevice::ReadOnly);
+    reader.setDevice(&file);
+    reader.setAutoDetectImageFormat(false);
+    reader.setFormat(kind);
+}
+
+QImage read_picture(const PaintRequest& wanted, const std::string& file) {
+    QByteArray bytes = QByteArray::fromRawData(file.data(), qsizetype(file.size()));
+    QBuffer buffer(&bytes);
+    QImageReader reader;
+    begin(reader, buffer, wanted.kind);
+    reader.setAutoTransform(true);
+    if (wanted.width > 0) {
+        QSize most(wanted.width, wanted.height), size = reader.size();
+        if (reader.transformation() & QImageIOHandler::TransformationRotate90) most.transpose();
+        if (size.width() > most.width() || size.height() > most.height())
+            reader.setScaledSize(size.scaled(most, Qt::KeepAspectRatio).expandedTo({1, 1}));
+    }
+    QImage image = reader.read();
+    image.convertTo(image.hasAlphaChannel() ? QImage::Format_ARGB32 : QImage::Format_RGB32);
+    return image;
+}
+
+// In pixels; 0 for a part of the place that the drawing gets.
+double pixels(const RsvgLength& length) {
+    constexpr double inch = 96, letter = 16;
+    switch (length.unit) {
+        case RSVG_UNIT_PERCENT:
+            return 0;
+        case RSVG_UNIT_PX:
+            return length.length;
+        case RSVG_UNIT_EM:
+            return length.length * letter;
+        case RSVG_UNIT_EX:
+            return length.length * letter / 2;
+        case RSVG_UNIT_IN:
+            return length.length * inch;
+        case RSVG_UNIT_CM:
+            return length.length * inch / 2.54;
+        case RSVG_UNIT_MM:
+            return length.length * inch / 25.4;
+        case RSVG_UNIT_PT:
+            return length.length * inch / 72;
+        case RSVG_UNIT_PC:
+            return length.length * inch / 6;
+    }
+    return 0;
+}
+
+DrawingSize size_of(RsvgHandle* drawing) {
+    gboolean has_width = 0, has_height = 0, has_box = 0;
+    RsvgLength width{1, RSVG_UNIT_PERCENT}, height = width;
+    RsvgRectangle box{};
+    rsvg_handle_get_intrinsic_dimensions(drawing, &has_width, &width, &has_height, &height, &has_box, &box);
+    has_box = has_box && box.width > 0 && box.height > 0;
+    // Its units are numbered as ours are, but it counts parts, not percent.
+    auto number = [](const RsvgLength& length) {
+        return length.length * (length.unit == RSVG_UNIT_PERCENT ? 100 : 1);
+    };
+    DrawingSize size{number(width), number(height), width.unit, height.unit, pixels(width), pixels(height)};
+    // As pages do it.
+    if (has_box && size.across <= 0 && size.down <= 0) size.across = box.width, size.down = box.height;
+    if (has_box && size.across <= 0) size.across = size.down * box.width / box.height;
+    if (has_box && size.down <= 0) size.down = size.across * box.height / box.width;
+    if (size.across <= 0) size.across = 300;
+    if (size.down <= 0) size.down = 150;
+    return size;
+}
+
+// Sharp on screens that show two pixels for one.
+Painted paint_drawing(const std::string& file) {
+    constexpr double smallest = 128, largest = 2000;
+    std::unique_ptr<RsvgHandle, void (*)(void*)> drawing(
+        rsvg_handle_new_from_data(reinterpret_cast<const guint8*>(file.data()), file.size(), nullptr),
+        g_object_unref);
+    if (!drawing) return {};
+    auto size = size_of(drawing.get());
+    const double longest = std::max(size.across, size.down);
+    const double scale = std::clamp(2 * longest, smallest, largest) / longest;
+    auto side = [&](double length) { return std::max(1, int(std::lround(length * scale))); };
+    QImage image(side(size.across), side(size.down), QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+
+    auto* surface = cairo_image_surface_create_for_data(image.bits(), CAIRO_FORMAT_ARGB32, image.width(),
+                                                        image.height(), int(image.bytesPerLine()));
+    auto* brush = cairo_create(surface);
+    cairo_scale(brush, image.width() / size.across, image.height() / size.down);
+    const RsvgRectangle place{0, 0, size.across, size.down};
+    bool is_drawn = rsvg_handle_render_document(drawing.get(), brush, &place, nullptr);
+    cairo_surface_flush(surface);
+    return is_drawn ? Painted{{.drawing = size}, std::move(image)} : Painted();
+}
+
+}  // namespace
+
+void load_libraries() {
+    QImageReader::setAllocationLimit(0);  // the process has its own
+    for (auto kind : {"jpeg", "gif", "webp", "ico"}) {
+        QBuffer nothing;
+        QImageReader reader;
+        begin(reader, nothing, kind);
+        reader.canRead();
+    }
+}
+
+Painted paint(const PaintRequest& wanted, const std::string& file) {
+    auto painted = std::string(wanted.kind) == "svg" ? paint_drawing(file)
+                                                     : Painted{.image = read_picture(wanted, file)};
+    painted.head.width = painted.image.width();
+    painted.head.height = painted.image.height();
+    painted.head.format = painted.image.format();
+    return painted;
+}
+
+}  // namespace kq

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QImage>
+#include <string>
+
+#include "painter/request.h"
+
+namespace kq {
+
+struct Painted {
+    PaintAnswer head;
+    QImage image;
+};
+
+void load_libraries();  // paints nothing: that could start threads, which do not survive a division
+
+Painted paint(const PaintRequest& wanted, const std::string& file);
+
+}  // namespace kq

@@ -1,0 +1,113 @@
+#include "features/pictures/painter.h"
+
+#include <QBuffer>
+
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using testing::AllOf;
+using testing::Each;
+using testing::HasSubstr;
+
+std::string repeated(std::string_view text, int times) {
+    std::string all;
+    while (times-- > 0) all += text;
+    return all;
+}
+std::string drawing(const std::string& content, const std::string& attributes = "width='40' height='20'") {
+    return "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink' " +
+           attributes + ">" + content + "</svg>";
+}
+std::string picture(const char* format, QSize size) {
+    QImage image(size, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    QBuffer buffer;
+    buffer.open(QIODevice::WriteOnly);
+    EXPECT_TRUE(image.save(&buffer, format));
+    return buffer.data().toStdString();
+}
+
+struct PainterTest : testing::Test, TestProgram {
+    Painter& painter = painter_of(program);
+
+    template <class T>
+    Result<T> result(Task<T> task) {
+        Result<T> answer = fail("no answer");
+        runtime.spawn([&]() -> Task<> {
+            answer = co_await std::move(task);
+            co_return Result<>();
+        });
+        runtime.run_until_idle();
+        return answer;
+    }
+};
+
+TEST_F(PainterTest, PaintsEachKindUprightAndSmallEnough) {
+    for (auto format : {"PNG", "JPEG", "WEBP", "BMP", "ICO"}) {
+        auto file = picture(format, {200, 100});
+        auto whole = result(painter.pixels(file)).value(),
+             small = result(painter.pixels(file, PictureKind::large, {50, 50})).value();
+        EXPECT_EQ(whole.size(), QSize(200, 100)) << format;
+        EXPECT_EQ(small.size(), QSize(50, 25)) << format;
+        EXPECT_GT(small.pixelColor(25, 12).red(), 250) << format;
+        EXPECT_LT(small.pixelColor(25, 12).green(), 5) << format;
+    }
+    // As a phone writes it that was held upright: turned by 90 degrees.
+    auto photo = picture("JPEG", {200, 100});
+    photo.insert(2, std::string("\xFF\xE1\0\x22"
+                                "Exif\0\0MM\0*\0\0\0\x08\0\1\x01\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0",
+                                36));
+    EXPECT_EQ(result(painter.pixels(photo, PictureKind::small, {50, 50})).value().size(), QSize(25, 50));
+}
+
+TEST_F(PainterTest, PagesGetADrawingAsItsPixels) {
+    const std::string box = "<rect width='999' height='999' fill='#00f'/>";
+    for (auto [attributes, size] :
+         {std::pair("width='40' height='20'", R"(width="40px" height="20px" viewBox="0 0 40 20")"),
+          {"viewBox='0 0 10 30'", R"(width="100%" height="100%" viewBox="0 0 10 30")"},
+          {"width='1in' viewBox='0 0 10 30'", R"(width="1in" height="100%" viewBox="0 0 96 288")"},
+          {"", R"(width="100%" height="100%" viewBox="0 0 300 150")"}}) {
+        auto page = result(painter.page_drawing(drawing(box, attributes))).value();
+        EXPECT_EQ(page.type, "image/svg+xml");
+        EXPECT_THAT(page.content,
+                    AllOf(HasSubstr(size), HasSubstr("data:image/png;base64,"), Not(HasSubstr("rect"))))
+            << attributes;
+    }
+    auto image = result(painter.drawing(drawing("<rect width='20' height='20' fill='#00f'/>"))).value();
+    EXPECT_EQ(image.size(), QSize(128, 64));
+    EXPECT_EQ(image.pixelColor(60, 60), QColor(0, 0, 255));
+    EXPECT_EQ(image.pixelColor(70, 60).alpha(), 0);
+    EXPECT_EQ(result(painter.drawing(drawing(box, "width='9000' height='90'"))).value().size(),
+              QSize(2000, 20));
+}
+
+// Each of them has taken all time or memory of a program that read it, or ended it.
+TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
+    std::string copies = "<path id='a0' d='M0 0h9'/>";
+    for (int i = 1; i < 30; ++i)
+        copies += "<g id='a" + std::to_string(i) + "'>" +
+                  repeated("<use xlink:href='#a" + std::to_string(i - 1) + "'/>", 2) + "</g>";
+    const std::string deep = drawing(repeated("<g>", 200'000) + repeated("</g>", 200'000));
+    const std::string noise =
+        drawing("<filter id='f'>" + repeated("<feTurbulence numOctaves='99999'/>", 200) +
+                    "</filter><rect width='999' height='999' filter='url(#f)'/>",
+                "width='900' height='900'");
+    for (const std::string& svg : {deep, drawing(copies), noise})
+        EXPECT_FALSE(result(painter.drawing(svg))) << svg.substr(0, 200);
+    EXPECT_FALSE(result(painter.pixels(picture("PNG", {200, 100}).substr(0, 90))));
+    EXPECT_EQ(result(painter.drawing(deep)).error().text, "it has failed before");
+    EXPECT_TRUE(result(painter.pixels(picture("PNG", {20, 10}))));
+}
+
+TEST_F(PainterTest, WithoutItsProgramNothingIsPainted) {
+    Painter none(runtime, folder.path / "nothing"), silent(runtime, "/bin/true");
+    for (auto* each : {&none, &silent}) {
+        EXPECT_FALSE(result(each->pixels(picture("PNG", {20, 10}))));
+        EXPECT_FALSE(result(each->page_drawing(drawing(""))));
+    }
+}
+
+}  // namespace
+}  // namespace kq
