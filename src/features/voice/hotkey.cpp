@@ -118,4 +118,10 @@ bool is_pressed(const Hotkey& hotkey, const std::set<KeyCode>& pressed) {
     });
 }
 
+bool is_part_of(const Hotkey& hotkey, const Hotkey& longer) {
+    std::set<KeyCode> codes;
+    for (auto& key : longer.keys) codes.insert(key.begin(), key.end());
+    return hotkey.keys.size() < longer.keys.size() && is_pressed(hotkey, codes);
+}
+
 }  // namespace kq

@@ -25,4 +25,7 @@ std::string shortcut_wish(std::string_view binding);
 
 bool is_pressed(const Hotkey& hotkey, const std::set<KeyCode>& pressed);
 
+// Whoever presses the longer one presses this one, too: F8 is part of Ctrl+F8.
+bool is_part_of(const Hotkey& hotkey, const Hotkey& longer);
+
 }  // namespace kq

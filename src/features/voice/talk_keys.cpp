@@ -14,8 +14,10 @@ TalkKeys::TalkKeys(Runtime& runtime, VoiceEngine& engine, Keyboard& keyboard, Wh
 }
 
 void TalkKeys::configure_push_to_talk(bool enabled, std::string_view binding) {
-    push_to_talk = enabled ? parse_hotkey(binding) : std::nullopt;
-    push_to_talk_text = binding;
+    push_to_talk.reset();
+    if (auto hotkey = enabled ? parse_hotkey(binding) : std::nullopt)
+        push_to_talk = {std::string(talk_key_id), std::move(*hotkey), std::string(binding),
+                        lookup_translation("shortcut.talk")};
     if (!enabled) engine.set_ptt_held(false);
     watch();
 }
@@ -79,7 +81,7 @@ void TalkKeys::watch() {
     auto add = [&](const Hotkey& hotkey) {
         for (auto& key : hotkey.keys) codes.insert(key.begin(), key.end());
     };
-    if (push_to_talk) add(*push_to_talk);
+    if (push_to_talk) add(push_to_talk->hotkey);
     for (auto& binding : whisper_keys) add(binding.hotkey);
     for (auto& [owner, wish, _] : actions.all())
         for (auto& binding : wish.keys) add(binding.hotkey);
@@ -116,8 +118,7 @@ void TalkKeys::offer_shortcuts() {
         shortcuts.push_back({binding.id, binding.description, shortcut_wish(binding.text)});
     };
     if (wants_desktop) {
-        if (push_to_talk)
-            add({std::string(talk_key_id), {}, push_to_talk_text, lookup_translation("shortcut.talk")});
+        if (push_to_talk) add(*push_to_talk);
         std::ranges::for_each(whisper_keys, add);
         for (auto& [owner, wish, _] : actions.all()) std::ranges::for_each(wish.keys, add);
     }
@@ -130,42 +131,59 @@ void TalkKeys::offer_shortcuts() {
     });
 }
 
-bool TalkKeys::is_held(std::string_view id) const {
-    std::string name(id);
-    return (desktop && desktop->pressed.contains(name)) ||
+bool TalkKeys::is_down(const Binding& binding) const {
+    return is_pressed(binding.hotkey, pressed.keys) ||
            std::ranges::any_of(held_in_pages,
-                               [&](const auto& page) { return page.second.ids.contains(name); });
+                               [&](const auto& page) { return page.second.ids.contains(binding.id); });
+}
+
+bool TalkKeys::is_down_on_desktop(const Binding& binding) const {
+    return desktop && desktop->pressed.contains(binding.id);
+}
+
+// Of keys that go down together the longest chord counts: whoever presses Ctrl+F8 does not mean F8.
+bool TalkKeys::is_part_of_any(const Binding& binding, const std::vector<Binding>& chords) const {
+    return std::ranges::any_of(chords, [&](const Binding& chord) {
+        return is_part_of(binding.hotkey, chord.hotkey) && is_down(chord);
+    });
+}
+
+// Nor does he mean it once Ctrl is let go: what was part of a whisper key must be pressed anew. Only a
+// whisper that was there before the longer one goes on. The desktop has chords of its own.
+bool TalkKeys::means_someone(const Binding& binding) {
+    if (!is_down(binding))
+        used_up.erase(binding.id);
+    else if (!whispers.is_held_by(binding.id) && is_part_of_any(binding, whisper_keys))
+        used_up.insert(binding.id);
+    return is_down_on_desktop(binding) || (is_down(binding) && !used_up.contains(binding.id));
 }
 
 void TalkKeys::follow_keys() {
-    // Pages report a push-to-talk key too, so only a change of our own counts.
-    bool talks = push_to_talk && (is_pressed(*push_to_talk, pressed.keys) || is_held(talk_key_id));
-    if (std::exchange(talk_pressed, talks) != talks) engine.set_ptt_held(talks);
-
-    std::set<std::string> before = std::move(pressed_whispers);
-    pressed_whispers.clear();
+    bool talks = push_to_talk && means_someone(*push_to_talk);
+    std::vector<std::string> held;
     for (auto& binding : whisper_keys)
-        if (is_pressed(binding.hotkey, pressed.keys) || is_held(binding.id))
-            pressed_whispers.insert(binding.id);
-        else if (before.contains(binding.id))
-            whispers.release(binding.id);
-    // Of several on one key the first in the list counts.
-    for (auto& binding : whisper_keys)
-        if (pressed_whispers.contains(binding.id) && !before.contains(binding.id)) whispers.press(binding.id);
+        if (means_someone(binding)) held.push_back(binding.id);
+    // Pages report a push-to-talk key too, so only a change of our own counts. When one key does both, all of
+    // the channel hear him neither before the few nor after them.
+    bool talk_changes = std::exchange(talk_pressed, talks) != talks;
+    if (talk_changes && !talks) engine.set_ptt_held(false);
+    whispers.hold(std::move(held));
+    if (talk_changes && talks) engine.set_ptt_held(true);
 
-    before = std::move(pressed_actions);
+    auto before = std::move(pressed_actions);
     pressed_actions.clear();
     std::vector<std::function<void()>> done;  // at last: they may change what is watched
     for (auto& [owner, wish, _] : actions.all())
         for (auto& binding : wish.keys) {
-            bool is_held_on_desktop = is_held(binding.id);
-            if (!is_held_on_desktop && !is_pressed(binding.hotkey, pressed.keys)) continue;
+            bool is_held_on_desktop = is_down_on_desktop(binding);
+            if (!is_held_on_desktop && !is_down(binding)) continue;
             if (!pressed_actions.insert(binding.id).second) continue;
             // In our own windows the pages see the user's keys themselves, but for those that the desktop
             // takes.
             bool is_for_page = owner.token() == whispers.user.token() && pressed.own_window_in_front &&
                                is_own_page_in_front && !binding.hotkey.ends_with_mouse && !is_held_on_desktop;
-            if (!before.contains(binding.id) && !is_for_page)
+            bool is_part = is_part_of_any(binding, whisper_keys) || is_part_of_any(binding, wish.keys);
+            if (!before.contains(binding.id) && !is_for_page && (is_held_on_desktop || !is_part))
                 done.push_back([act = wish.pressed, id = binding.id] { act(id); });
         }
     for (auto& act : done) act();

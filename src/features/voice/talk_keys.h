@@ -66,15 +66,17 @@ class TalkKeys {
     void offer_shortcuts();
     void follow_keys();
     void pass_over(const std::set<KeyCode>& keys);  // for actions, as long as they are held
-    bool is_held(std::string_view id) const;        // in a page, or as the desktop says
+    bool is_down(const Binding& binding) const;     // as this keyboard or a page says
+    bool is_down_on_desktop(const Binding& binding) const;
+    bool is_part_of_any(const Binding& binding, const std::vector<Binding>& chords) const;
+    bool means_someone(const Binding& binding);
 
     Runtime& runtime;
     VoiceEngine& engine;
     Keyboard& keyboard;
     Whispers& whispers;
 
-    std::optional<Hotkey> push_to_talk;
-    std::string push_to_talk_text;
+    std::optional<Binding> push_to_talk;
     std::vector<Binding> whisper_keys;
     Wishes<Actions> actions{[this] { watch(); }};
 
@@ -90,7 +92,8 @@ class TalkKeys {
     bool wants_desktop = false;
     std::optional<DesktopShortcuts> desktop;
     bool talk_pressed = false;
-    std::set<std::string> pressed_whispers, pressed_actions;
+    std::set<std::string> pressed_actions;
+    std::set<std::string> used_up;  // talk and whisper keys that were part of a longer whisper key
 };
 
 }  // namespace kq

@@ -125,11 +125,28 @@ void Whispers::whisper_to(const Target& target, std::uint64_t wanted) {
 
 void Whispers::set_keys(std::map<std::string, WhisperKey> now) {
     keys = std::move(now);
-    if (!source.empty() && !keys.contains(source)) stop();
+    std::erase_if(held, [&](const std::string& id) { return !keys.contains(id); });
+    if (!source.empty() && !keys.contains(source)) go_on();
 }
 
-void Whispers::press(const std::string& id) {
-    if (engine.is_whispering()) return;
+void Whispers::hold(std::vector<std::string> ids) {
+    const auto before = std::exchange(held, std::move(ids));
+    auto was_held = [&](const std::string& id) { return std::ranges::count(before, id) > 0; };
+    if (engine.is_whispering()) {
+        if (std::ranges::any_of(before, [&](const std::string& id) {
+                return !std::ranges::count(held, id) && (source.empty() || source == id);
+            }))
+            go_on();
+    } else if (auto pressed = std::ranges::find_if_not(held, was_held); pressed != held.end()) {
+        begin(*pressed);
+    }
+}
+
+void Whispers::go_on() {
+    held.empty() ? stop() : begin(held.front());
+}
+
+void Whispers::begin(const std::string& id) {
     const WhisperKey& key = keys.at(id);
     auto tab = speaking_tab(tabs);
     // People are the same everywhere. A channel's number means another one on each server.
@@ -154,10 +171,6 @@ void Whispers::press(const std::string& id) {
     targets.set(user, target);
     source = id;
     whisper_to(target, key.target_count);
-}
-
-void Whispers::release(const std::string& id) {
-    if (engine.is_whispering() && (source.empty() || source == id)) stop();
 }
 
 Result<> Whispers::set_list(const Json& list) {

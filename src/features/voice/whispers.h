@@ -44,8 +44,10 @@ class Whispers {
     void stop();
 
     void set_keys(std::map<std::string, WhisperKey> keys);  // by id
-    void press(const std::string& id);
-    void release(const std::string& id);
+    // The keys that are held now. The first one pressed begins a whisper, of several at once the first in the
+    // list; another waits until a release has ended it, and begins then, without a word for all in between.
+    void hold(std::vector<std::string> ids);
+    bool is_held_by(const std::string& id) const { return engine.is_whispering() && source == id; }
 
     // Who hears the user on a server while no whisper is held: kept while he is muted, over a new login and
     // while another server hears him. What he has said to a few is never for all only because he was
@@ -61,6 +63,8 @@ class Whispers {
     };
 
     std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
+    void begin(const std::string& id);
+    void go_on();  // with the next key that is held, or with none
     // Whispers to whoever of the audience is there: to nobody, rather than to everybody, if nobody is.
     void whisper_to(const Target& target, std::uint64_t wanted);
 
@@ -68,6 +72,7 @@ class Whispers {
     VoiceEngine& engine;
 
     std::map<std::string, WhisperKey> keys;
+    std::vector<std::string> held;
     Wishes<Target> targets{[this] { changed(); }};
     Target held_target;  // of the present whisper, or the last one
     std::string source;  // the key or list that started the present whisper; empty = neither

@@ -112,15 +112,61 @@ TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
     EXPECT_THAT(news(), IsEmpty());
 }
 
-TEST_F(TalkKeysTest, OfTwoWhispersOnOneKeyTheFirstInTheListCounts) {
-    add_client(*tab, 2, "bob");
-    Json first{{"id", "z"}, {"binding", "f8"}, {"targetUids", {"bob"}}}, second = first;
-    second["id"] = "a";
-    ask("configure-whisper-holds", {{"holds", {first, second}}});
+TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
+    Json holds = Json::array();
+    for (auto [id, binding] :
+         {std::pair("8", "f8"), {"9", "f9"}, {"c", "ctrl+f8"}, {"t", "ctrl+f7"}, {"same", "f9"}})
+        holds.push_back({{"id", id}, {"binding", binding}, {"targetUids", {"bob"}}});
+    ask("configure-ptt", {{"enabled", true}, {"binding", "f7"}});
+    ask("configure-whisper-holds", {{"holds", holds}});
+    const std::map<char, KeyCode> keys{{'C', 0xa2}, {'7', 0x76}, {'8', f8}, {'9', f9}};
+    // Each key goes down and, the second time, up again. After it: the whisper, "p" for push-to-talk, or "-".
+    for (auto [order, heard] : {std::pair("8989", "889-"),  // from one to the next
+                                {"8998", "888-"},
+                                {"C8C8", "-c--"},  // Ctrl is let go first
+                                {"C88C", "-c--"},
+                                {"8CC8", "888-"},  // the first goes on
+                                {"98C98C", "999c--"},
+                                {"98CC98", "9999--"},  // F8 was part of the longer one
+                                {"C89C89", "-cc99-"},
+                                {"C7C77C7", "-t--pt-"}}) {
+        std::string states;
+        std::set<char> down;
+        for (char key : std::string_view(order)) {
+            bool is_pressed = down.insert(key).second;
+            is_pressed ? press(keys.at(key)) : release(keys.at(key));
+            if (!is_pressed) down.erase(key);
+            Json now = ask("get-state");
+            states += now["whisperHeld"] == true ? now["whisperTarget"]["listId"].get<std::string>()
+                      : now["pttHeld"] == true   ? "p"
+                                                 : "-";
+        }
+        EXPECT_EQ(states, heard) << order;
+        for (char key : down) release(keys.at(key));
+    }
+}
+
+TEST_F(TalkKeysTest, BetweenTwoWhispersNothingIsForAll) {
+    for (auto [id, name] : {std::pair(2, "bob"), {5, "eve"}}) add_client(*tab, id, name);
+    ask("configure-whisper-holds", {{"holds",
+                                     {{{"id", "a"}, {"binding", "f8"}, {"targetUids", {"bob"}}},
+                                      {{"id", "b"}, {"binding", "f9"}, {"targetUids", {"eve"}}}}}});
+    std::map<std::vector<std::uint16_t>, int> heard;
+    tab->outgoing.set_reader([&](Outgoing item) {
+        if (auto* packet = std::get_if<VoicePacket>(&item)) ++heard[packet->targets.client_ids];
+    });
     press(f8);
-    EXPECT_EQ(ask("get-state")["whisperTarget"]["listId"], "z");
-    release(f8);
-    EXPECT_FALSE(state("whisperHeld"));
+    ASSERT_TRUE(wait_until([&] { return !audio.open_inputs().empty(); }));
+    std::jthread speaker([&](std::stop_token stop) {
+        while (!stop.stop_requested()) speak(audio, tone(0.1, 0.5f));
+    });
+    for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+         std::chrono::steady_clock::now() < end;)
+        for (auto [pressed, released] : {std::pair(f9, f8), {f8, f9}}) {
+            press(pressed);
+            release(released);
+        }
+    EXPECT_THAT(heard, ElementsAre(testing::Key(ElementsAre(2)), testing::Key(ElementsAre(5))));
 }
 
 TEST_F(TalkKeysTest, AHoldReachesWhomAPluginHasChosenLast) {
@@ -369,6 +415,17 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     voice.keys.is_own_page_in_front = false;  // but a plugin's, or a dialog
     press(f8);
     EXPECT_EQ(news().back(), R"(voice:on-hotkey-action{"action":"mute"})");
+    release(f8);
+
+    // Whoever turns off the sound does not open his microphone.
+    ask("configure-hotkey-actions",
+        {{"actions",
+          {{{"id", "microphone"}, {"binding", "f8"}}, {{"id", "sound"}, {"binding", "ctrl+f8"}}}}});
+    emitted.clear();
+    press(0xa2);
+    press(f8);
+    release(0xa2);
+    EXPECT_THAT(news(), ElementsAre(R"(voice:on-hotkey-action{"action":"sound"})"));
 }
 
 }  // namespace
