@@ -61,6 +61,14 @@ Json& active_record(Json& document) {
                                  [](const Json& record) { return record.is_object(); });
 }
 
+Result<ChosenIdentity> usable(const Json& record) {
+    ChosenIdentity chosen{text_at(record, "id"), identity_of(record)};
+    if (auto key = PrivateKey::from_text(chosen.identity.private_key); !key)
+        return fail("failure.identityUnusable", {{"name", text_at(record, "name")}, {"reason", key.error()}},
+                    failure::identity);
+    return chosen;
+}
+
 // One step on the stored identities; there is at least one.
 Result<Json> change_identities(const fs::path& data_dir, const std::function<void(Json& document)>& change) {
     auto expected = [](const Json& document) {
@@ -211,17 +219,19 @@ Result<> export_identity_file(const fs::path& data_dir, std::string_view id, con
 }
 
 Result<ChosenIdentity> choose_identity(const fs::path& data_dir, std::string_view id) {
-    ChosenIdentity chosen;
-    std::string name;
+    Json record;
     TRY(change_identities(data_dir, [&](Json& document) {
         if (find_record(document, id)) document["activeId"] = id;
-        const Json& record = active_record(document);
-        chosen = {text_at(record, "id"), identity_of(record)};
-        name = text_at(record, "name");
+        record = active_record(document);
     }));
-    if (auto key = PrivateKey::from_text(chosen.identity.private_key); !key)
-        return fail("failure.identityUnusable", {{"name", name}, {"reason", key.error()}}, failure::identity);
-    return chosen;
+    return usable(record);
+}
+
+Result<ChosenIdentity> same_identity(const fs::path& data_dir, std::string_view id) {
+    Json document = read_json_file(data_dir, file_name);
+    auto record = document.is_object() ? find_record(document, id) : nullptr;
+    if (!record) return fail("failure.identityMissing", failure::identity);
+    return usable(*record);
 }
 
 Result<> store_key_offset(const fs::path& data_dir, std::string_view id, const Identity& identity) {

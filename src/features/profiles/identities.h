@@ -39,6 +39,8 @@ struct ChosenIdentity {
     Identity identity;
 };
 Result<ChosenIdentity> choose_identity(const fs::path& data_dir, std::string_view id = {});
+// For whoever comes back to where he is known by it: this one or none, and the active one stays what it is.
+Result<ChosenIdentity> same_identity(const fs::path& data_dir, std::string_view id);
 
 // Keeps a key offset that gives the stored identity a higher level.
 Result<> store_key_offset(const fs::path& data_dir, std::string_view id, const Identity& identity);

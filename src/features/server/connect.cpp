@@ -68,27 +68,30 @@ class RememberedRequests {
     Turns opening{1};  // tabs open in the order in which they were asked for: the last one has the microphone
 
     // A closed tab can still be asked for, by a question that was left open; but not for ever.
-    void remember(TabRegistry& registry, const std::string& tab_id, Json payload) {
+    void remember(TabRegistry& registry, const std::string& tab_id, Json payload, std::string identity_id) {
         constexpr std::uint64_t connections_until_forgotten = 16;
         payload.erase("reconnect");
         payload.erase("privilegeKey");  // works once
         payload.erase("serverKey");
         payload.erase("keepsTrying");
-        requests[tab_id] = {std::move(payload), ++count};
+        requests[tab_id] = {std::move(payload), std::move(identity_id), ++count};
         std::erase_if(requests, [&](const auto& each) {
             return count - each.second.number >= connections_until_forgotten && !registry.find(each.first);
         });
     }
 
-    // Adds what the request does not say itself.
-    void complete(IpcRequest& request, const std::string& tab_id) const {
+    // Adds what the request does not say itself. Gives the identity by which the user is known there, unless
+    // the request names one: another may be the active one by now. "" = none.
+    std::string complete(IpcRequest& request, const std::string& tab_id) const {
         auto remembered = requests.find(tab_id);
-        if (remembered == requests.end()) return;
+        if (remembered == requests.end()) return {};
         Json payload = remembered->second.payload;
         // The tab may have gone on to another server, whose passwords are none of this one's business.
-        if (!is_same_server(text_at(payload, "address"), request.text("address"))) return;
+        if (!is_same_server(text_at(payload, "address"), request.text("address"))) return {};
+        bool names_one = !request.text("identityId").empty();
         payload.update(request.payload);
         request.payload = std::move(payload);
+        return names_one ? "" : remembered->second.identity_id;
     }
 
     // What the user would enter to come here again, as a favourite keeps it.
@@ -105,6 +108,7 @@ class RememberedRequests {
   private:
     struct Remembered {
         Json payload;
+        std::string identity_id;  // that was used, also where the request left it to the active one
         std::uint64_t number = 0;
     };
     std::map<std::string, Remembered> requests;  // by tab
@@ -139,7 +143,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         auto& registry = connections.registry;
         auto lost = request.text("reconnect");
         bool new_tab = flag_at(request.payload, "newTab", !lost.empty());
-        past->complete(request, lost);
+        auto known_by = past->complete(request, lost);
         auto& runtime = registry.runtime;
         ConnectOptions options{.address = request.text("address"),
                                .nickname = request.text("nickname"),
@@ -161,9 +165,10 @@ void add_connect_request(Router& router, Connections& connections, std::string c
                 }));
 
         auto stored = CO_TRY(co_await runtime.on_pool(
-            [folder = registry.data_dir, id = request.text("identityId")]() -> Result<Stored> {
-                return Stored{TRY(choose_identity(folder, id)), load_settings(folder),
-                              read_json_file(folder, "bookmarks.json")};
+            [folder = registry.data_dir, id = request.text("identityId"), known_by]() -> Result<Stored> {
+                return Stored{
+                    TRY(known_by.empty() ? choose_identity(folder, id) : same_identity(folder, known_by)),
+                    load_settings(folder), read_json_file(folder, "bookmarks.json")};
             }));
         options.identity_id = stored.identity.id;
         options.identity = stored.identity.identity;
@@ -178,7 +183,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
             activate_tab_at(registry, options.address);
         }
         auto tab = open_tab(registry, options, std::move(label), new_tab);
-        past->remember(registry, tab->session.id, request.payload);
+        past->remember(registry, tab->session.id, request.payload, options.identity_id);
         start_connection(connections, tab, std::move(options));
         turn.reset();
         co_return co_await wait_until_connected(registry, std::move(tab));

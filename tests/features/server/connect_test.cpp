@@ -159,6 +159,33 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(registry.tabs.size(), 2u);
 }
 
+TEST_F(ConnectRequest, ComesBackAsWhoeverHeWasThere) {
+    auto first = *active_identity(folder.path), second = *create_identity(folder.path, "Second");
+    EXPECT_EQ(connect("one"), "connected");
+    auto lost = *registry.active;
+    auto login = ask("connection:get-login", {{"connectionId", lost}});
+    ASSERT_TRUE(set_active_identity(folder.path, text_at(second, "id")));
+    auto comes_back = [&] {
+        registry.find(lost)->session.state = TabState::disconnected;
+        return connect("one", {{"reconnect", lost}});
+    };
+    auto& people = servers["one:9987"]->world.clients;
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(comes_back(), "connected");
+        ASSERT_EQ(people.size(), 1u);
+        EXPECT_EQ(people.begin()->second.properties["client_unique_identifier"], text_at(first, "uniqueId"));
+        // A favourite for whoever is the active one still leads to this tab, and other servers see that one.
+        EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), login);
+        EXPECT_EQ(text_at(*active_identity(folder.path), "id"), text_at(second, "id"));
+    }
+
+    // Nobody else goes in his place.
+    ASSERT_TRUE(delete_identity(folder.path, text_at(first, "id")));
+    auto refused = comes_back();
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().kind, failure::identity);
+}
+
 TEST_F(ConnectRequest, ForgetsThePasswordsOfTabsThatWereClosedLongAgo) {
     servers["one:9987"]->world.password = hash_password("secret");
     EXPECT_EQ(connect("one", {{"password", "secret"}}), "connected");

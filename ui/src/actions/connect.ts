@@ -87,7 +87,15 @@ function askForMore(payload: ConnectPayload, error: unknown): void {
     input: { label: t('connect.password'), type: 'password', required: true },
     buttons: [
       { label: t('common.cancel') },
-      { label: t('connect.connect'), kind: 'primary', run: (password) => attempt({ ...payload, password }) },
+      {
+        label: t('connect.connect'),
+        kind: 'primary',
+        run: async (password) => {
+          // The same login goes on: another identity may be the active one since the question came.
+          const reconnect = (await failedAt(payload.address))?.id;
+          await attempt({ reconnect, ...payload, password });
+        },
+      },
     ],
   });
 }
