@@ -1,5 +1,6 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
+import { isAtWork } from '../actions/oneByOne';
 import { outcomeText } from '../backend/backend';
 import { closeDialog, type DialogButton, type DialogRequest, dialogs, showFailure } from '../stores/dialogs';
 import { Markup } from './markup/Markup';
@@ -79,7 +80,8 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
       className="modal-overlay"
       isOpen
       isDismissable={!isDeaf && !isTouched && !isShownOnce} // a click beside it is soon made by mistake
-      isKeyboardDismissDisabled={isShownOnce || !canBeRead}
+      // What it has begun would go on behind a window that looks as if all were done.
+      isKeyboardDismissDisabled={isShownOnce || !canBeRead || (busy && isAtWork())}
       onOpenChange={(open) => !open && dismiss()}
     >
       <Modal className={content || about ? 'modal wide' : 'modal'}>

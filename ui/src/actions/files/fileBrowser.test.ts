@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../dev/playedBackend';
 
+const backend = playBackend();
+vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+const { FileBrowser } = await import('./fileBrowser');
+const { dialogs } = await import('../../stores/dialogs');
+
 test('nothing is replaced unasked, neither by what is there nor by another of the same name', async () => {
-  const backend = playBackend();
-  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
-  const { FileBrowser } = await import('./fileBrowser');
-  const { dialogs } = await import('../../stores/dialogs');
   backend.answers['connection:list-channel-files'] = () => [
     { name: 'plan.txt', type: 'file', size: 1, path: '/' },
   ];
@@ -23,4 +24,25 @@ test('nothing is replaced unasked, neither by what is there nor by another of th
   const [, onlyNew] = dialogs.get()[0]!.buttons;
   onlyNew!.run!('');
   await vi.waitFor(() => expect(sent()).toEqual(['/a/readme.txt']));
+});
+
+test('what is deleted is what the question was about, whatever folder is open by then', async () => {
+  const deleted: string[] = [];
+  const names = ['a.txt', 'b.txt', 'c.txt'];
+  backend.answers['connection:list-channel-files'] = ({ path = '/' }) =>
+    names.map((name) => ({ name, type: 'file', size: 1, path }));
+  const browser = new FileBrowser('c1', 'ch-2', 'Lobby');
+  backend.answers['connection:delete-channel-file'] = async ({ path, name }) => {
+    deleted.push(`${path} ${name}`);
+    await browser.open('/copies');
+    if (deleted.length === 2) throw new Error('locked');
+    return null;
+  };
+  await browser.open('/plans');
+  browser.askDelete(browser.state.get().entries);
+  const remove = dialogs.get().at(-1)!.buttons.at(-1)!.run!;
+  await expect(remove('')).rejects.toThrow('locked');
+  // The second try only takes what is left.
+  await remove('');
+  expect(deleted).toEqual(['/plans a.txt', '/plans b.txt', '/plans c.txt', '/plans b.txt']);
 });

@@ -4,7 +4,7 @@ import { openDialog } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { t } from '../../texts';
-import { atWork } from '../oneByOne';
+import { oneByOne } from '../oneByOne';
 import { channelPassword, withPassword } from './channelPassword';
 import type { FileEntry } from '../../backend/files';
 import { droppedPaths } from './droppedPaths';
@@ -74,6 +74,7 @@ export class FileBrowser {
   goUp = () => this.open(this.state.get().folder.replace(/\/[^/]*$/, '') || '/');
 
   askFolder(): void {
+    const { folder } = this.state.get();
     openDialog({
       title: t('files.newFolder'),
       input: { label: t('files.name'), required: true },
@@ -83,7 +84,7 @@ export class FileBrowser {
           label: t('files.create'),
           kind: 'primary',
           run: async (name) => {
-            await request('connection:create-channel-folder', { ...this.in(), name });
+            await request('connection:create-channel-folder', { ...this.in(folder), name });
             void this.read();
           },
         },
@@ -91,7 +92,7 @@ export class FileBrowser {
     });
   }
 
-  askRename({ name }: FileEntry): void {
+  askRename({ path, name }: FileEntry): void {
     openDialog({
       title: t('files.renameTitle', { name }),
       input: { label: t('files.newName'), initial: name, required: true },
@@ -102,7 +103,7 @@ export class FileBrowser {
           kind: 'primary',
           run: async (newName) => {
             if (newName !== name)
-              await request('connection:rename-channel-file', { ...this.in(), name, newName });
+              await request('connection:rename-channel-file', { ...this.in(path), name, newName });
             void this.read();
           },
         },
@@ -112,6 +113,12 @@ export class FileBrowser {
 
   askDelete(entries: FileEntry[]): void {
     const [first] = entries;
+    // Each from its own folder: by then the user may look into another one, with files of the same names.
+    const removeAll = oneByOne(
+      entries,
+      ({ name }) => name,
+      ({ path, name }) => request('connection:delete-channel-file', { ...this.in(path), name }),
+    );
     openDialog({
       title:
         entries.length === 1
@@ -123,13 +130,7 @@ export class FileBrowser {
         {
           label: t('common.delete'),
           kind: 'danger',
-          run: async () => {
-            const removeAll = async () => {
-              for (const { name } of entries)
-                await request('connection:delete-channel-file', { ...this.in(), name });
-            };
-            await atWork(removeAll).finally(() => void this.read());
-          },
+          run: () => removeAll().finally(() => void this.read()),
         },
       ],
     });
@@ -212,7 +213,7 @@ export class FileBrowser {
     askToOverwrite(names, chosen.taken, fetchAll, t('files.onlyNewDown'));
   }
 
-  private in(path = this.state.get().folder) {
+  private in(path: string) {
     this.expectServer();
     const { connectionId, channelId } = this;
     return { connectionId, channelId, path, password: channelPassword(connectionId, channelId) };
