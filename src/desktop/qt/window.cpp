@@ -28,34 +28,10 @@
 namespace kq {
 namespace {
 
-constexpr int edge_width = 5;
-constexpr int corner_width = 14;
 constexpr QSize usual_frame{10, 40};   // of window managers, before a window has one
 constexpr int height_of_panels = 100;  // with a frame: on Wayland nobody tells how much of a screen is free
 constexpr std::chrono::milliseconds patience_with_first_picture{400}, patience_with_next_picture{30};
-constexpr std::chrono::milliseconds pause_between_looks{500};
-constexpr int most_looks = 4;
 constexpr int height_of_drawn_page = 10'000;  // ui/src/main.tsx makes it so high for a moment
-
-Qt::Edges edges_at(QPoint point, QSize size) {
-    int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();
-    bool on_edge = std::min({point.x(), point.y(), right, bottom}) < edge_width;
-    if (!on_edge) return {};
-    Qt::Edges edges;  // near a corner both of its edges count
-    if (point.x() < corner_width) edges |= Qt::LeftEdge;
-    if (right < corner_width) edges |= Qt::RightEdge;
-    if (point.y() < corner_width) edges |= Qt::TopEdge;
-    if (bottom < corner_width) edges |= Qt::BottomEdge;
-    return edges;
-}
-
-Qt::CursorShape cursor_for(Qt::Edges edges) {
-    if (edges == (Qt::TopEdge | Qt::LeftEdge) || edges == (Qt::BottomEdge | Qt::RightEdge))
-        return Qt::SizeFDiagCursor;
-    if (edges == (Qt::TopEdge | Qt::RightEdge) || edges == (Qt::BottomEdge | Qt::LeftEdge))
-        return Qt::SizeBDiagCursor;
-    return edges & (Qt::TopEdge | Qt::BottomEdge) ? Qt::SizeVerCursor : Qt::SizeHorCursor;
-}
 
 bool opens_menus(int key) {
     constexpr int keys[] = {Qt::Key_Menu, Qt::Key_F10, Qt::Key_Return, Qt::Key_Enter, Qt::Key_Space};
@@ -154,10 +130,6 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     connect(pause, &QTimer::timeout, this,
             [this] { tell(WindowEvent::Kind::title_changed, names_address(title(), url()) ? "" : title()); });
     connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
-    // Counted: while this thread is held up, the page cannot answer.
-    until_page_hears.callOnTimeout(this, [this] {
-        if (++looks >= most_looks) close_with_page();
-    });
 }
 
 void Window::become(WindowOptions options) {
@@ -205,12 +177,12 @@ void Window::connect_page(Runtime& runtime) {
     page_bridge = new PageBridge(page(), wanted.world, runtime);
     name_page();
     connect(page_bridge, &PageBridge::begun, this, [this] {
-        page_closes = false;
-        if (until_page_hears.isActive()) close_with_page();
+        closing.page_begins();
         tell(WindowEvent::Kind::page_begun);
     });
-    connect(page_bridge, &PageBridge::holds_window, this, [this](bool on) { page_closes = on; });
-    connect(page_bridge, &PageBridge::took_closing, &until_page_hears, &QTimer::stop);
+    connect(page_bridge, &PageBridge::holds_window, &closing, &Closing::hold);
+    connect(page_bridge, &PageBridge::took_closing, &closing, &Closing::page_has_heard);
+    connect(&closing, &Closing::tells_page, page_bridge, &PageBridge::closes);
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
     connect(page_bridge, &PageBridge::reads_out, this,
             [this](const QString& text) { read_out(*this, text); });
@@ -356,7 +328,7 @@ void Window::change(const WindowChange& change) {
     if (is_put_away && (change.focus || change.minimized == false))
         QTimer::singleShot(700, this, &Window::come_back);
     if (change.attention) QApplication::alert(this, 0);
-    if (change.close) close_with_page();
+    if (change.close) closing.close_with_page();
     // A click may be over before the page has told of it: then the window would stick to the pointer.
     if (change.start_move && windowHandle() && QGuiApplication::mouseButtons().testFlag(Qt::LeftButton))
         windowHandle()->startSystemMove();
@@ -453,36 +425,14 @@ void Window::open_menu(QMenu& menu, QPoint place) {
     if (first != lines.end()) menu.setActiveAction(*first);
 }
 
-void Window::close_now() {
-    closing = true;
-    close();
-}
-
 void Window::closeEvent(QCloseEvent* event) {
-    if (page_closes && !page_agrees && !closing && !page_watch->is_gone()) {
-        event->ignore();
-        return leave_closing_to_page();
-    }
-    if (closing || !keep_on_close) return event->accept();
+    const bool has_page = page_watch && !page_watch->is_gone();
+    if (has_page && closing.is_left_to_page()) return event->ignore();
+    if (closing.is_over() || !keep_on_close) return event->accept();
     event->ignore();
     tell(WindowEvent::Kind::close_requested);
     // Whoever answers the request may count on the page, so a page that hangs must be told from a slow user.
     page_watch->expect_answer();
-}
-
-// It has asked the user what there was to ask, or cannot.
-void Window::close_with_page() {
-    until_page_hears.stop();
-    page_agrees = true;
-    close();
-    page_agrees = false;
-}
-
-void Window::leave_closing_to_page() {
-    if (until_page_hears.isActive()) return;
-    looks = 0;
-    until_page_hears.start(pause_between_looks);
-    page_bridge->closes();
 }
 
 // The page learns where files have landed, and their names, but not where they lie: it could only read them
@@ -631,22 +581,7 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
         return QWebEngineView::eventFilter(receiver, event);
     auto* shown = static_cast<QWidget*>(receiver);
     if (shown->isWindow()) return false;  // a menu is a child too, but lies anywhere on the screen
-    auto* mouse = static_cast<QMouseEvent*>(event);
-    Qt::Edges edges = edges_at(shown->mapTo(this, mouse->position().toPoint()), size());
-
-    if (event->type() == QEvent::MouseButtonPress) {
-        if (!edges || mouse->button() != Qt::LeftButton) return false;
-        windowHandle()->startSystemResize(edges);
-        return true;
-    }
-    if (mouse->buttons() != Qt::NoButton) return false;
-    if (edges) {
-        if (!cursor_of_page) cursor_of_page = shown->cursor();
-        shown->setCursor(cursor_for(edges));
-        return true;
-    }
-    if (cursor_of_page) shown->setCursor(*std::exchange(cursor_of_page, std::nullopt));
-    return false;
+    return edges.take(shown, *static_cast<QMouseEvent*>(event));
 }
 
 }  // namespace kq

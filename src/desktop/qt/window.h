@@ -4,13 +4,14 @@
 #include <QMenu>
 #include <QPointer>
 #include <QPushButton>
-#include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineView>
 
+#include "desktop/qt/closing.h"
 #include "desktop/qt/guarded_page.h"
 #include "desktop/qt/page_bridge.h"
 #include "desktop/qt/page_watch.h"
+#include "desktop/qt/window_edges.h"
 
 namespace kq {
 
@@ -40,13 +41,13 @@ class Window : public QWebEngineView {
     // one more question.
     void ask(QDialog* dialog);
     void open_menu(QMenu& menu, QPoint place);
-    void close_now();
+    void close_now() { closing.close_without_page(); }
     WindowState state() const;
     void run_script(const std::string& script, const std::string& origin, std::function<void(Json)> answer);
     std::chrono::nanoseconds work() const;  // of the page's process, so far
     const std::string& label() const { return wanted.label; }
     const PageWorld& world() const { return wanted.world; }
-    bool is_closing() const { return closing; }
+    bool is_closing() const { return closing.is_over(); }
     bool comes_back() const { return wanted.comes_back; }
     PageBridge* bridge() const { return page_bridge; }  // none in a world without a door
 
@@ -74,8 +75,6 @@ class Window : public QWebEngineView {
     void take_last_picture();
     void come_back();
     void decline_focus();
-    void leave_closing_to_page();
-    void close_with_page();
     void tell(WindowEvent::Kind kind, const QString& text = {});
     QUrl address_of(std::string_view page) const;
 
@@ -90,15 +89,11 @@ class Window : public QWebEngineView {
     bool opens_when_drawn = false;
     bool is_put_away = false;  // minimised, and not used since
     bool keep_on_close = false;
-    bool closing = false;
-    bool page_closes = false;  // the window: it may have to ask the user first
-    bool page_agrees = false;
-    QTimer until_page_hears;                // that the user closes the window
-    int looks = 0;                          // for that, so far
-    QPointer<QPushButton> way_back;         // in the place of a page that is gone
-    bool page_fills_screen = false;         // by its own wish
-    bool opens_by_key = false;              // the next menu
-    std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
+    Closing closing{this};
+    WindowEdges edges{this};
+    QPointer<QPushButton> way_back;  // in the place of a page that is gone
+    bool page_fills_screen = false;  // by its own wish
+    bool opens_by_key = false;       // the next menu
 };
 
 // Shows something that belongs to this world, under the name that the world has on the desktop.

@@ -1,0 +1,54 @@
+#include "desktop/qt/closing.h"
+
+namespace kq {
+namespace {
+
+constexpr std::chrono::milliseconds pause_between_looks{500};
+constexpr int most_looks = 4;
+
+}  // namespace
+
+Closing::Closing(QWidget* window) : QObject(window), window(window) {
+    // Counted: while this thread is held up, the page cannot answer.
+    looks.callOnTimeout(this, [this] {
+        if (++looked >= most_looks) close_with_page();
+    });
+}
+
+void Closing::page_begins() {
+    is_held = false;
+    if (stage == Stage::telling_page) close_with_page();
+}
+
+void Closing::hold(bool on) {
+    is_held = on;
+}
+
+void Closing::page_has_heard() {
+    looks.stop();
+    if (stage == Stage::telling_page) stage = Stage::open;
+}
+
+bool Closing::is_left_to_page() {
+    if (!is_held || stage == Stage::page_agrees || stage == Stage::over) return false;
+    if (stage == Stage::telling_page) return true;
+    stage = Stage::telling_page;
+    looked = 0;
+    looks.start(pause_between_looks);
+    Q_EMIT tells_page();
+    return true;
+}
+
+void Closing::close_with_page() {
+    looks.stop();
+    if (stage != Stage::over) stage = Stage::page_agrees;
+    window->close();
+    if (stage == Stage::page_agrees) stage = Stage::open;  // some windows stay all the same
+}
+
+void Closing::close_without_page() {
+    stage = Stage::over;
+    window->close();
+}
+
+}  // namespace kq
