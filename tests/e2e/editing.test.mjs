@@ -62,7 +62,7 @@ test('editing together', async (t) => {
   await t.test('no guest becomes an administrator by a wrong choice, and nobody is locked out', async () => {
     await mira.ask('app:open-server-edit-window', {});
     const form = await mira.program.page('server-edit');
-    await form.locator('::-p-aria([name="Places"])').fill('1');
+    await form.locator('::-p-aria([name="Maximum number of people"])').fill('1');
     await form.locator('[role=tab]::-p-text(Rules)').click();
     const choice = await form.evaluateHandle(() =>
       [...document.querySelectorAll('.field')]

@@ -368,7 +368,7 @@ test('a hostile server', async (t) => {
     async () => {
       await server.stop();
       await server.startAgain('--key', join(program.home, 'stranger.key'));
-      await shows(page, '.dialog', 'has another key');
+      await shows(page, '.dialog', 'has a different key');
       assert.equal(await state(), 'error');
       await press(page, 'Do not connect');
 
@@ -378,8 +378,8 @@ test('a hostile server', async (t) => {
 
       await server.stop();
       await server.startAgain('--key', join(program.home, 'stranger.key'));
-      await shows(page, '.dialog', 'has another key');
-      await press(page, 'Connect all the same');
+      await shows(page, '.dialog', 'has a different key');
+      await press(page, 'Connect anyway');
       await until('the new one', async () => (await state()) === 'connected');
     },
   );

@@ -43,7 +43,7 @@ test('two people and what they know of each other', async (t) => {
 
     await mira.locator(row('Ana')).click();
     await shows(mira, '.side-panel .states', 'wants to talk: A question');
-    await press(mira, 'Allow to talk');
+    await press(mira, 'Let them talk');
     await until('the right to talk', () =>
       ana.evaluate(() => !/talk/.test(document.querySelector('.voice-dock-notes').innerText)),
     );

@@ -106,7 +106,7 @@ test('a wish that has arrived is thanked for', async (t) => {
   await ipc(main, 'app:open-dialog-window', { view: 'feature-request' });
   const wish = await program.pageAt('kq://app/index.html#dialog/feature-request');
   await write(wish, 'In a few words', 'Colors');
-  await write(wish, 'What do you miss, and what for?', 'More of them');
+  await write(wish, 'What is missing, and what do you need it for?', 'More of them');
   await press(wish, 'Send');
   await shows(wish, '[role=status]', 'Thank you');
   wish.keyboard.press('Enter').catch(() => {}); // the window may end before the key comes up

@@ -205,7 +205,7 @@ export function openUi() {}`;
   await press('Ansehen, was es will …');
   assert.match(await asked(), /^Klänge/);
   await press('Zustimmen');
-  await shows('Läuft nicht: im Plugin ist ein Fehler.');
+  await shows('Läuft nicht: Im Plugin ist ein Fehler.');
   assert.doesNotMatch(await shown(), /missing/);
   await page.click('.plugin summary');
   await shows('missing is not defined (plugin/main.js:2:');

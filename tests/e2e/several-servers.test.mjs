@@ -66,7 +66,7 @@ test('several servers at once', async (t) => {
   });
 
   await t.test('whoever answers a poke from behind writes at once', async () => {
-    await press(await poked(), 'Answer');
+    await press(await poked(), 'Reply');
     await shows(page, '.server-tab.active', 'Harbour');
     await until('the field', () => page.evaluate(() => document.activeElement.ariaLabel === 'Message to Ben'));
   });

@@ -111,7 +111,7 @@ test('a share ends', async (t) => {
     ['with its window', () => other.kill(), 'it was closed'],
     ['with a page that is loaded again', reload, 'the program’s window was loaded again'],
     ['with a page that crashes', crash, 'the program’s window was loaded again'],
-    ['where nothing may be sent', forbid('i_video_max_kbps'), 'On this server you may not send pictures'],
+    ['where nothing may be sent', forbid('i_video_max_kbps'), 'You may not show your screen or camera here'],
     ['where it is forbidden', forbid('b_video_screen'), 'You lack the permission'],
     ['when he is thrown out', kick, 'you are no longer on the server'],
     ['when he leaves', () => ipc(mira, 'connection:disconnect')],

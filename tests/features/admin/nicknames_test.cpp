@@ -86,7 +86,7 @@ TEST_F(NicknamesTest, WhatIsWrongIsSaid) {
     EXPECT_EQ(ask("server-nicknames:list"),
               fail("Forum-Login erforderlich, um Server-Nicknames zu verwalten"));
     log_in({{"token", " "}, {"raw", {{"auth_key", "two\r\nlines"}}}});
-    EXPECT_EQ(ask("server-nicknames:list"), fail("Der Forum-Login ist beschädigt"));
+    EXPECT_EQ(ask("server-nicknames:list"), fail("Deine Forum-Anmeldung ist beschädigt. Melde dich neu an."));
     log_in();
     auto with = [](const char* key, Json value) {
         auto changed = harbour;

@@ -173,13 +173,15 @@ TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
     struct {
         fs::path source;
         const char* reason;
-    } cases[] = {{elsewhere, "Kein gültiges UI-Theme (theme.css / theme.json fehlt)."},
-                 {elsewhere / "x.rar", "Unsupported theme format (use folder, zip, or theme.css)"},
-                 {elsewhere / "broken.zip", "Theme-ZIP konnte nicht entpackt werden."},
-                 {elsewhere / "huge.zip", "Das Theme ist zu groß"},
-                 {elsewhere / "missing", "Pfad nicht gefunden"},
-                 {data / "themes/inside.zip", "Kein gültiges UI-Theme (theme.css / theme.json fehlt)."},
-                 {folder.path / "theme.css", "Der Theme-Ordner liegt selbst in diesem Ordner."}};
+    } cases[] = {
+        {elsewhere, "Kein gültiges UI-Theme (theme.css / theme.json fehlt)."},
+        {elsewhere / "x.rar", "Unsupported theme format (use folder, zip, or theme.css)"},
+        {elsewhere / "broken.zip", "Theme-ZIP konnte nicht entpackt werden."},
+        {elsewhere / "huge.zip", "Das Theme ist zu groß"},
+        {elsewhere / "missing", "Pfad nicht gefunden"},
+        {data / "themes/inside.zip", "Kein gültiges UI-Theme (theme.css / theme.json fehlt)."},
+        {folder.path / "theme.css",
+         "In diesem Ordner liegen auch die Themes des Programms. Wähle den Ordner eines einzelnen Themes."}};
     for (auto& [source, reason] : cases)
         EXPECT_EQ(ask("theme:import", {{"path", source.string()}}), fail(reason)) << source;
     EXPECT_EQ(ask("theme:import").error().text, "Import abgebrochen");

@@ -149,7 +149,7 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     test.runtime.run_for(seconds(1));
     ::unsetenv("APPIMAGE");
     ASSERT_EQ(messages.size(), 3);
-    EXPECT_THAT(messages[2].text, HasSubstr("Start it anew"));
+    EXPECT_THAT(messages[2].text, HasSubstr("Restart it"));
 }
 
 }  // namespace
