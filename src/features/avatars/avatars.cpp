@@ -59,7 +59,7 @@ Task<std::size_t> largest_avatar(std::shared_ptr<Tab> tab) {
         rows && !rows->empty() ? own_permission(*tab, prop_int(rows->front(), "permid")) : std::nullopt;
     if (!value) co_return usual_limit;
     if (*value == -1) co_return highest_limit;
-    if (*value < 1) co_return fail(lookup_translation("avatar.notAllowed"));
+    if (*value < 1) co_return fail("failure.avatarNotAllowed");
     co_return std::min(std::size_t(*value), highest_limit);
 }
 
@@ -70,8 +70,8 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
     auto limit = CO_TRY(co_await largest_avatar(tab));
     auto bytes = CO_TRY(co_await runtime.on_pool([&] { return prepare_avatar(picture, limit); }));
     if (bytes.size() > limit)
-        co_return fail(lookup_translation("avatar.tooLarge",
-                                          {{"size", size_text(bytes.size())}, {"limit", size_text(limit)}}));
+        co_return fail("failure.avatarTooLarge",
+                       {{"size", size_text(bytes.size())}, {"limit", size_text(limit)}});
     if (pixels_of(bytes) > most_small_pixels)
         co_return fail("failure.fileTooLarge");  // others would not see it
 

@@ -130,9 +130,9 @@ Task<Json> upload(Icons& icons, IpcRequest& request) {
     auto bytes = CO_TRY(co_await picture_to_upload(icons.registry.runtime, request.payload, "path"));
     bytes =
         CO_TRY(co_await icons.registry.runtime.on_pool([&] { return icon_from_picture(std::move(bytes)); }));
-    if (bytes.empty()) co_return fail(lookup_translation("icons.tooLarge"));
+    if (bytes.empty()) co_return fail("failure.iconTooLarge");
     auto id = icon_id_of_bytes(bytes);
-    if (id <= last_built_in_icon) co_return fail(lookup_translation("icons.unusable"));
+    if (id <= last_built_in_icon) co_return fail("failure.iconUnusable");
     CO_TRY(co_await upload_bytes(tab, {.path = icon_paths(id).front()}, bytes));
 
     IconKey key{tab->session.server_uid, id};
@@ -146,7 +146,7 @@ Task<Json> upload(Icons& icons, IpcRequest& request) {
 Task<Json> remove(Icons& icons, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(icons.registry, request));
     auto id = icon_id(lenient_integer_at(request.payload, "iconId").value_or(0));
-    if (id <= last_built_in_icon) co_return fail(lookup_translation("icons.notDeletable"));
+    if (id <= last_built_in_icon) co_return fail("failure.iconBuiltIn");
     Result<> deleted;
     for (const std::string& path : icon_paths(id)) {
         deleted = co_await delete_file(tab, {.path = path});

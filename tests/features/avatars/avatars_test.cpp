@@ -95,9 +95,11 @@ TEST_F(AvatarsTest, ThePermissionSetsTheLimit) {
     for (int none : {0, -7}) {
         allow(none);
         EXPECT_THAT(upload().error().text, StartsWith("Avatar-Upload nicht erlaubt"));
+        EXPECT_EQ(upload().error().key, "failure.avatarNotAllowed");  // pages say it in words for people
     }
     allow(100);
     EXPECT_THAT(upload().error().text, AllOf(StartsWith("Avatar zu groß"), HasSubstr("erlaubt 100 B")));
+    EXPECT_EQ(upload().error().key, "failure.avatarTooLarge");
     EXPECT_EQ(own_property("client_flag_avatar"), "");
     // An animation stays as it is, whatever its size.
     std::vector<std::uint8_t> animation(300'000);

@@ -163,8 +163,9 @@ TEST_F(IconsTest, AreAddedListedAndRemoved) {
     EXPECT_EQ(ask("icons:list"), Json({{"icons", {{{"id", id}, {"size", picture.size()}}}},
                                        {"serverUniqueId", tab->session.server_uid}}));
 
-    EXPECT_EQ(ask("icons:delete", {{"iconId", 1000}}).error().text,
-              "Lokale Icons können nicht gelöscht werden");
+    const Error built_in = ask("icons:delete", {{"iconId", 1000}}).error();
+    EXPECT_EQ(built_in.text, "Lokale Icons können nicht gelöscht werden");
+    EXPECT_EQ(built_in.key, "failure.iconBuiltIn");  // pages say it in words for people
     EXPECT_EQ(ask("icons:delete", {{"iconId", id}}), nullptr);
     EXPECT_EQ(icon(id)["status"], "error");
     EXPECT_THAT(events_named("icons:on-changed"), ElementsAre(Json{{"iconId", id}, {"action", "uploaded"}},
