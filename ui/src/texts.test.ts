@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
 import de from '../../locales/de.json';
 import plain from '../../locales/plain/de.json';
-import { fillPlaceholders, formatDate, loadLanguage, say, t } from './texts';
+import { fillPlaceholders, formatDate, formatNumber, loadLanguage, say, t } from './texts';
 
 const locales = import.meta.glob<Record<string, string>>('../../locales/*.json', {
   import: 'default',
@@ -82,6 +82,12 @@ test('every failure of the backend has a text, and every text a failure', () => 
   );
   const known = Object.keys(de).filter((key) => /^(failure|refusal)\./.test(key));
   expect([...sent].sort()).toEqual(known);
+});
+
+test('figures stand as in the country whose words stand around them', async () => {
+  vi.stubGlobal('document', { documentElement: {} });
+  await loadLanguage('pt');
+  expect(formatNumber(12345.6, {})).toBe('12\u00a0345,6'); // "12.345,6" in Brazil
 });
 
 test('a server may name a time that no calendar has', () => {

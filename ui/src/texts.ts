@@ -47,8 +47,9 @@ export function currentLanguage(): string {
   return language;
 }
 
-// Persian numbers take the digits that the versions, addresses and counts beside them have.
-const locales: Record<string, string> = { en: englishHere(), fa: 'fa-u-nu-latn' };
+// Persian numbers take the digits that the versions, addresses and counts beside them have. Portuguese alone
+// would be that of Brazil.
+const locales: Record<string, string> = { en: englishHere(), fa: 'fa-u-nu-latn', pt: 'pt-PT' };
 
 // English is read in many countries, each with a way of its own to write dates: that of the system holds.
 function englishHere(): string {
