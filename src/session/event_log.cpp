@@ -184,12 +184,16 @@ Words quoted_words(Words words) {
 
 std::string format_duration_short(std::int64_t seconds) {
     std::string text;
-    for (auto [length, letter] : {std::pair(86400, 'd'), {3600, 'h'}, {60, 'm'}, {1, 's'}}) {
-        auto count = std::max<std::int64_t>(seconds, 0) / length;
+    auto add = [&](const char* unit, std::int64_t count) {
+        text += (text.empty() ? "" : " ") + lookup_translation(unit, {{"count", std::to_string(count)}});
+    };
+    for (auto [length, unit] :
+         {std::pair(86400, "log.days"), {3600, "log.hours"}, {60, "log.minutes"}, {1, "log.seconds"}}) {
+        if (seconds >= length) add(unit, seconds / length);
         seconds %= length;
-        if (count > 0) text += (text.empty() ? "" : " ") + std::to_string(count) + letter;
     }
-    return text.empty() ? "0s" : text;
+    if (text.empty()) add("log.seconds", 0);
+    return text;
 }
 
 }  // namespace kq

@@ -26,6 +26,6 @@ void log_channel_change(Tab& tab, std::string_view name, const std::string& chan
 std::string quoted_in_log(std::string_view text);
 Words quoted_words(Words words);
 
-std::string format_duration_short(std::int64_t seconds);  // "1d 2h 3m 4s"
+std::string format_duration_short(std::int64_t seconds);  // "1d 2h 3m 4s", "1 д 2 ч 3 мин 4 с"
 
 }  // namespace kq

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/translations.h"
 #include "session/display_names.h"
 
 namespace kq {
@@ -26,9 +27,13 @@ TEST(EventLog, WhatOthersWriteBeginsNoLink) {
 }
 
 TEST(EventLog, WritesShortDurations) {
+    set_locale("en");
     for (auto [seconds, text] :
          {std::pair(90061, "1d 1h 1m 1s"), {3600, "1h"}, {59, "59s"}, {0, "0s"}, {-90000, "0s"}})
         EXPECT_EQ(format_duration_short(seconds), text);
+    set_locale("ru");
+    EXPECT_EQ(format_duration_short(93600), "1 д 2 ч");
+    set_locale("de");
 }
 
 }  // namespace
