@@ -97,8 +97,10 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     set_tab_state(tab, state, std::move(error));
     if (tab.is_closed()) return;
     restore_mute_after_away(tab, false);
-    // Who was thrown out in the middle of a sentence, or has waited long, is not heard elsewhere unasked.
-    if (!tab.session.connected_once && state == TabState::error) give_microphone_back(tab);
+    // Who was thrown out in the middle of a sentence, or has waited long, is not heard elsewhere unasked:
+    // neither now nor when he closes the tab.
+    bool never_got_there = !tab.session.connected_once && state == TabState::error;
+    never_got_there ? give_microphone_back(tab) : keep_microphone(tab);
     publish_tabs(tab.registry);
 }
 

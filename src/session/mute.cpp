@@ -125,6 +125,11 @@ void give_microphone_back(const Tab& taker) {
     }
 }
 
+void keep_microphone(const Tab& taker) {
+    for (const auto& tab : taker.registry.tabs)
+        if (tab->session.microphone_taken_by == taker.session.id) tab->session.microphone_taken_by.clear();
+}
+
 void mute_for_away(Tab& tab) {
     Session& session = tab.session;
     if (!session.mute_before_away) session.mute_before_away = {session.input_muted, session.output_muted};

@@ -14,9 +14,10 @@ void set_output_muted(TabRegistry& registry, bool deafened);
 // back.
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
+void keep_microphone(const Tab& taker);  // whatever becomes of the tab
 
-// Away mutes both, coming back restores them. At the end of a connection (`force` false) only what was saved
-// is restored, and no other tab loses the microphone for it.
+// Away mutes both, coming back restores them, but for a microphone that another tab has taken meanwhile. At
+// the end of a connection (`force` false) only what was saved is restored.
 void mute_for_away(Tab& tab);
 void restore_mute_after_away(Tab& tab, bool force);
 

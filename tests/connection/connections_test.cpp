@@ -461,7 +461,7 @@ TEST_F(ConnectionsTest, AServerThatIsNeverReachedGivesTheMicrophoneBack) {
     registry.active = "first";
     EXPECT_EQ(shown_microphone(registry), ShownMicrophone{.muted = true});
     close_tab(registry, "third");
-    EXPECT_FALSE(first->session.input_muted);
+    EXPECT_TRUE(first->session.input_muted) << "nor when he closes the dead tab";
 }
 
 TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
