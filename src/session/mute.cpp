@@ -81,8 +81,11 @@ void undeafen(Tab& tab) {
 
 void set_input_muted(TabRegistry& registry, bool muted) {
     auto tab = registry.active_tab();
+    MuteState& preferred = registry.preferred;
+    // The next tab begins with these, and the sound may come back there.
+    if (preferred.output_muted && (muted || !tab)) preferred.mic_muted_before_deafen = muted;
     if (!tab) {
-        registry.preferred.input_muted = muted;
+        preferred.input_muted = muted;
         save_preference(registry);
         return sync_voice_routing(registry);
     }
@@ -100,7 +103,9 @@ void set_input_muted(TabRegistry& registry, bool muted) {
 void set_output_muted(TabRegistry& registry, bool deafened) {
     auto tab = registry.active_tab();
     if (!tab) {
-        registry.preferred.output_muted = deafened;
+        MuteState& preferred = registry.preferred;
+        if (deafened && !preferred.output_muted) preferred.mic_muted_before_deafen = preferred.input_muted;
+        preferred.output_muted = deafened;
         save_preference(registry);
         return sync_voice_routing(registry);
     }

@@ -108,6 +108,40 @@ TEST_F(MuteTest, WhoeverIsMutedIsHeardNowhere) {
     registry.active = "tab-2";
     press('h');
     EXPECT_EQ(std::string({flags(*tab), flags(*second), flags(*third)}), "mmm");
+
+    // Nor does the sound on the next server.
+    press('u');
+    press('d');
+    registry.active = "tab-3";
+    press('m');
+    for (auto id : {"tab-1", "tab-2", "tab-3"}) close_tab(registry, id);
+    auto next = connect("tab-4");
+    press('h');
+    EXPECT_EQ(flags(*next), 'm');
+}
+
+TEST_F(MuteTest, WhoWasMutedBeforeTheSoundWentOffIsMutedWhenItComesBack) {
+    // As above, and c connects to a server, q leaves it.
+    for (auto [keys, result] : {std::pair("mdch", 'm'),
+                                {"dmch", 'm'},
+                                {"mddch", 'm'},
+                                {"cmqdch", 'm'},
+                                {"cdqmch", 'm'},
+                                {"dch", '-'},
+                                {"cdqdch", '-'},
+                                {"dmuch", '-'}}) {
+        close_tab(registry, tab->session.id);
+        registry.preferred = {};
+        for (char key : std::string_view(keys)) {
+            if (key == 'c')
+                tab = connect("tab");
+            else if (key == 'q')
+                close_tab(registry, "tab");
+            else
+                press(key);
+        }
+        EXPECT_EQ(flags(*tab), result) << keys;
+    }
 }
 
 TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
