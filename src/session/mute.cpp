@@ -16,27 +16,30 @@ void save_preference(TabRegistry& registry) {
     registry.runtime.spawn(registry.preference.save(registry.preferred));
 }
 
+// Also one that would open by itself later: when the sound comes back, or the user. False = it was shut.
+bool shut_microphone(Session& session) {
+    if (session.output_muted) session.mic_muted_before_deafen = true;
+    if (session.mute_before_away) session.mute_before_away->input = true;
+    return !std::exchange(session.input_muted, true);
+}
+
 void mute_other_tabs(const Tab& tab, const std::string& taken_by = "") {
     for (const auto& other : tab.registry.tabs) {
         if (other.get() == &tab) continue;
         Session& session = other->session;
         if (taken_by.empty()) session.microphone_taken_by.clear();
-        if (std::exchange(session.input_muted, true)) continue;
+        if (!shut_microphone(session)) continue;
         session.microphone_taken_by = taken_by;
         publish_tab_state(*other);
     }
 }
 
-// Also what would open a microphone by itself later no longer does.
 void mute_all_tabs(TabRegistry& registry) {
     for (const auto& tab : registry.tabs) {
         Session& session = tab->session;
         session.microphone_taken_by.clear();
-        if (session.output_muted) session.mic_muted_before_deafen = true;
-        if (session.mute_before_away) session.mute_before_away->input = true;
         // What happens on the active tab is published at the end of the change.
-        if (!std::exchange(session.input_muted, true) && registry.active != session.id)
-            publish_tab_state(*tab);
+        if (shut_microphone(session) && registry.active != session.id) publish_tab_state(*tab);
     }
 }
 
@@ -150,10 +153,6 @@ void restore_mute_after_away(Tab& tab, bool force) {
     auto flags = saved.value_or(Session::MuteFlags{});
     session.input_muted = flags.input || flags.output;
     session.output_muted = flags.output;
-    bool open_elsewhere = std::ranges::any_of(tab.registry.tabs, [&](const auto& other) {
-        return other.get() != &tab && !other->session.input_muted;
-    });
-    if (!force && open_elsewhere) session.input_muted = true;
     if (!session.input_muted) mute_other_tabs(tab);
     publish_tab_state(tab);
     sync_voice_routing(tab.registry);

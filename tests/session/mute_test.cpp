@@ -120,6 +120,20 @@ TEST_F(MuteTest, WhoeverIsMutedIsHeardNowhere) {
     EXPECT_EQ(flags(*next), 'm');
 }
 
+TEST_F(MuteTest, WhatAnotherTabHasTakenStaysThere) {
+    for (auto [before, after, result] : {std::tuple('d', 'h', 'm'), {'a', 'b', 'm'}}) {
+        press('u');
+        press(before);
+        auto second = connect("tab-2", true);
+        registry.active = "tab-2";
+        press('u');
+        registry.active = "tab-1";
+        press(after);
+        EXPECT_EQ(std::string({flags(*tab), flags(*second)}), std::string({result, '-'})) << before;
+        close_tab(registry, "tab-2");
+    }
+}
+
 TEST_F(MuteTest, WhoWasMutedBeforeTheSoundWentOffIsMutedWhenItComesBack) {
     // As above, and c connects to a server, q leaves it.
     for (auto [keys, result] : {std::pair("mdch", 'm'),
