@@ -1,8 +1,10 @@
 #include "runtime/blocking_tcp.h"
 
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -146,6 +148,15 @@ void BlockingTcp::give_way_reading(std::size_t read) {
 
 void BlockingTcp::finish_writing() {
     ::shutdown(socket, SHUT_WR);
+}
+
+Result<std::size_t> BlockingTcp::unconfirmed() const {
+    int error = 0, waiting = 0;
+    socklen_t size = sizeof error;
+    ::getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size);
+    if (error) return socket_error(error);
+    if (::ioctl(socket, SIOCOUTQ, &waiting) != 0) return socket_error(errno);
+    return std::size_t(waiting);
 }
 
 }  // namespace kq

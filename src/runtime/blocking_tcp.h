@@ -27,6 +27,9 @@ class BlockingTcp {
     Result<std::size_t> read(std::span<char> piece);
     Result<> write(std::string_view bytes);  // all of them
     void finish_writing();                   // the other side sees the end; reading goes on
+    // How many of the bytes written the other side's system has not confirmed yet; its end counts as one. An
+    // error once the connection is broken.
+    Result<std::size_t> unconfirmed() const;
     void set_patience(std::chrono::milliseconds patience);
     // Asked several times a second while nothing moves: once it says no, the step has failed.
     void go_on_while(std::function<bool()> wanted);

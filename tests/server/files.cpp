@@ -315,10 +315,11 @@ Task<> serve_file(TestServer& server, TcpStream stream) {
         return ticket.upload_size ? take_file(carrier, ticket.file, *ticket.upload_size, ticket.seal, limits)
                                   : give_file(carrier, ticket.file, ticket.seal, limits);
     }));
-    server.tell(ticket.client,
-                build_command_text("notifystatusfiletransfer", {{"clientftfid", ticket.number},
-                                                                {"status", std::to_string(outcome.id)},
-                                                                {"msg", outcome.text}}));
+    if (server.files.tells_outcomes)
+        server.tell(ticket.client,
+                    build_command_text("notifystatusfiletransfer", {{"clientftfid", ticket.number},
+                                                                    {"status", std::to_string(outcome.id)},
+                                                                    {"msg", outcome.text}}));
     runtime.post([closing = std::move(carrier)] {});  // behind what was told
     co_return Result<>();
 }

@@ -29,6 +29,7 @@ struct FileStore {
     std::uint64_t disk_space = endless;  // what still fits
     std::uint64_t cut_after = endless;   // connections break off after so many bytes
     bool tells_sizes = true;             // in the tickets of downloads
+    bool tells_outcomes = true;          // of transfers
     PropertyMap false_place;             // "ip" and "port" that tickets name, wherever the files are
     bool seals = true;                   // the files of clients who ask for it
     // What lists say of the files with these names, whatever is true.

@@ -31,7 +31,6 @@ constexpr std::uint16_t usual_port = 30303;
 constexpr std::size_t longest_key = 512;
 constexpr std::size_t most_listed_bytes = 32 << 20;
 constexpr seconds ticket_patience(5);
-constexpr milliseconds verdict_patience(300);
 
 struct Listing {
     Listing(Tab& tab, std::int64_t channel, std::string path)
@@ -218,15 +217,13 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
     co_return std::unexpected(missing);
 }
 
-Task<> hear_verdict(Runtime& runtime, TransferTicket ticket, Result<> moved) {
-    if (!moved && moved.error().kind != failure::transfer)
-        co_return moved;  // it is not to do with the server
-    auto& talk = ticket.talk;
-    auto end = runtime.now() + verdict_patience;
+Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, milliseconds patience) {
+    auto talk = ticket.talk;
+    auto end = runtime.now() + patience;
     while (!talk->refusal && !talk->complete)
         if (!co_await talk->news.wait(end)) break;
     if (talk->refusal) co_return std::unexpected(*talk->refusal);
-    co_return moved;
+    co_return talk->complete;
 }
 
 Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience) {

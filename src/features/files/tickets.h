@@ -23,7 +23,7 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
                                     Parameters more);
 
 // The bytes have passed, or the connection broke off. Whether the server has kept them, and why not, it says
-// beside it; not every server says that all is well.
-Task<> hear_verdict(Runtime& runtime, TransferTicket ticket, Result<> moved);
+// beside it: true = it has them all. Not every server says so; false = it has said nothing so far.
+Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, milliseconds patience);
 
 }  // namespace kq

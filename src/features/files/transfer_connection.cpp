@@ -1,5 +1,6 @@
 #include "features/files/transfer_connection.h"
 
+#include <thread>
 #include <vector>
 
 #include "base/web_address.h"
@@ -14,21 +15,13 @@ namespace {
 
 constexpr std::uint16_t first_free_port = 1024;
 constexpr std::size_t piece_size = 65'536;
-constexpr milliseconds farewell_patience(3000);
+constexpr milliseconds farewell_patience(3000), between_looks(50);
 constexpr const char* stopped = "failure.closed";
 
 std::unexpected<Error> broken(const Error& error) {
     Error timeout{
         .text = "file transfer timeout", .kind = failure::transfer, .key = "refusal.transferTimeout"};
     return std::unexpected(error == tcp_timeout ? timeout : transfer_error(error));
-}
-
-std::unexpected<Error> incomplete(std::uint64_t moved, std::uint64_t size, std::string_view kind = {}) {
-    auto bytes = std::to_string(moved) + "/" + std::to_string(size) + " bytes";
-    return std::unexpected(Error{.text = "file transfer incomplete (" + bytes + ")",
-                                 .kind = kind,
-                                 .key = "refusal.transferIncomplete",
-                                 .values = {{"bytes", bytes}}});
 }
 
 Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
@@ -51,6 +44,35 @@ Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
     return broken(error);
 }
 
+// The server closes once it has everything. One that only forgets to say good-bye is not waited for long, as
+// long as its system has confirmed every byte; a slow one may take its time for that.
+Result<> say_goodbye(BlockingTcp& stream, const TransferRoute& route,
+                     const std::function<bool()>& is_wanted) {
+    stream.finish_writing();
+    stream.set_patience(std::min(between_looks, route.patience));
+    std::vector<char> rest(256);
+    bool has_closed = false;
+    auto last_news = Clock::now();
+    for (std::size_t waiting = SIZE_MAX;;) {
+        auto left = stream.unconfirmed();
+        if (!left) return broken(left.error());
+        if (*left < std::exchange(waiting, *left)) last_news = Clock::now();
+        bool has_all = *left <= 1;  // but perhaps our good-bye
+        if (has_all && has_closed) return {};
+        if (Clock::now() - last_news >=
+            (has_all ? std::min(farewell_patience, route.patience) : route.patience))
+            return has_all ? Result<>() : broken(tcp_timeout);
+        if (!is_wanted()) return fail(stopped);
+        if (has_closed) {
+            std::this_thread::sleep_for(between_looks);
+            continue;
+        }
+        auto got = stream.read(rest);
+        if (!got && got.error() != tcp_timeout) return broken(got.error());
+        has_closed = got == 0u;
+    }
+}
+
 }  // namespace
 
 Error transfer_error(const Error& reason) {
@@ -58,6 +80,14 @@ Error transfer_error(const Error& reason) {
             .kind = failure::transfer,
             .key = "refusal.transfer",
             .values = {{"reason", reason}}};
+}
+
+std::unexpected<Error> incomplete_transfer(std::uint64_t moved, std::uint64_t size, std::string_view kind) {
+    auto bytes = std::to_string(moved) + "/" + std::to_string(size) + " bytes";
+    return std::unexpected(Error{.text = "file transfer incomplete (" + bytes + ")",
+                                 .kind = kind,
+                                 .key = "refusal.transferIncomplete",
+                                 .values = {{"bytes", bytes}}});
 }
 
 Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route) {
@@ -85,7 +115,7 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
     while (sent < size) {
         auto wanted = std::min<std::uint64_t>(size - sent, piece.size());
         auto got = TRY(source(std::span(piece).first(wanted)));
-        if (got == 0) return incomplete(sent, size);
+        if (got == 0) return incomplete_transfer(sent, size);
         std::string_view bytes(piece.data(), got);
         std::string packed;
         if (sealed) bytes = packed = sealed->seal(bytes, sent + got == size);
@@ -94,12 +124,7 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
         stream.give_way_writing();
         if (!count(sent += got)) return fail(stopped);
     }
-    stream.finish_writing();
-    // The server closes once it has everything. Whether it has kept it, it says elsewhere.
-    stream.set_patience(std::min(farewell_patience, route.patience));
-    auto end = Clock::now() + farewell_patience;
-    while (Clock::now() < end && stream.read(piece).value_or(0) > 0) continue;
-    return {};
+    return say_goodbye(stream, route, [&] { return count(sent); });
 }
 
 Result<> receive_file(const TransferRoute& route, std::uint64_t size, const ByteSink& sink,
@@ -113,7 +138,7 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
         auto fill = [&](std::span<char> rest) -> Result<> {
             while (!rest.empty()) {
                 auto got = TRY(stream.read(rest));
-                if (got == 0) return incomplete(received, size, failure::transfer);
+                if (got == 0) return incomplete_transfer(received, size, failure::transfer);
                 stream.give_way_reading(got);
                 rest = rest.subspan(got);
             }
@@ -128,13 +153,13 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
             TRY(sink(*bytes));
             if (!count(received += bytes->size())) return fail(stopped);
         }
-        return received == size ? Result<>() : incomplete(received, size, failure::transfer);
+        return received == size ? Result<>() : incomplete_transfer(received, size, failure::transfer);
     }
     while (received < size) {
         auto wanted = std::min<std::uint64_t>(size - received, piece.size());
         auto got = stream.read(std::span(piece).first(wanted));
         if (!got) return count(received) ? broken(got.error()) : fail(stopped);
-        if (*got == 0) return incomplete(received, size, failure::transfer);
+        if (*got == 0) return incomplete_transfer(received, size, failure::transfer);
         TRY(sink({piece.data(), *got}));
         stream.give_way_reading(*got);
         if (!count(received += *got)) return fail(stopped);

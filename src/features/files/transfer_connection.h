@@ -30,6 +30,8 @@ struct TransferRoute {
 };
 
 Error transfer_error(const Error& reason);
+std::unexpected<Error> incomplete_transfer(std::uint64_t moved, std::uint64_t size,
+                                           std::string_view kind = {});
 
 // Where to connect, in numbers. A server on the internet cannot lead us to machines in the user's own
 // network.
@@ -39,7 +41,8 @@ using ByteSource = std::function<Result<std::size_t>(std::span<char> piece)>;  /
 using ByteSink = std::function<Result<>(std::string_view piece)>;
 using ByteCounter = std::function<bool(std::uint64_t bytes)>;  // so far, after each piece; false = stop
 
-// Exactly `size` bytes, or an error.
+// Exactly `size` bytes, or an error. What was sent has reached the server's system; whether the server has
+// kept it, it says elsewhere.
 Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSource& source,
                    const ByteCounter& count);
 Result<> receive_file(const TransferRoute& route, std::uint64_t size, const ByteSink& sink,

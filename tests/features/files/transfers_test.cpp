@@ -239,17 +239,25 @@ TEST_F(Transfers, TheUserCanStopOneFile) {
     EXPECT_THAT(local_files(), ElementsAre());
 }
 
+// Where a file server of the test's own listens.
+struct Door {
+    int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    std::uint16_t port = 0;
+    Door() {
+        sockaddr_in place{
+            .sin_family = AF_INET, .sin_port = 0, .sin_addr = {::htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+        socklen_t length = sizeof place;
+        EXPECT_EQ(::bind(socket, reinterpret_cast<sockaddr*>(&place), length), 0);
+        EXPECT_EQ(::listen(socket, 5), 0);
+        ::getsockname(socket, reinterpret_cast<sockaddr*>(&place), &length);
+        port = ::ntohs(place.sin_port);
+    }
+    ~Door() { ::close(socket); }
+};
+
 TEST(Transfer, EndsSoonWhenNobodyWantsItAnyMoreThoughTheServerIsSilent) {
-    // It is connected to, and never says or takes anything.
-    int silent = ::socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in place{
-        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {::htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-    socklen_t length = sizeof place;
-    ASSERT_EQ(::bind(silent, reinterpret_cast<sockaddr*>(&place), length), 0);
-    ASSERT_EQ(::listen(silent, 5), 0);
-    ::getsockname(silent, reinterpret_cast<sockaddr*>(&place), &length);
-    TransferRoute route{
-        .server = "127.0.0.1", .announced = "", .port = ::ntohs(place.sin_port), .key = "key"};
+    Door silent;  // is connected to, and never says or takes anything
+    TransferRoute route{.server = "127.0.0.1", .port = silent.port, .key = "key"};
 
     auto start = Clock::now();
     int asked = 0;
@@ -263,7 +271,48 @@ TEST(Transfer, EndsSoonWhenNobodyWantsItAnyMoreThoughTheServerIsSilent) {
     };
     EXPECT_EQ(send_file(route, size, source, stay_until_it_stalls), stopped);
     EXPECT_LT(Clock::now() - start, 10s);
-    ::close(silent);
+}
+
+TEST(Transfer, HasArrivedOnceTheServerHasEveryByteHoweverItSaysGoodbye) {
+    constexpr std::uint64_t size = 1'000'000;
+    auto take = [](int guest, std::uint64_t bytes, Clock::duration rest = {}) {
+        std::vector<char> piece(100'000);
+        for (std::uint64_t taken = 0; taken < bytes; std::this_thread::sleep_for(rest)) {
+            auto got = ::read(guest, piece.data(), std::min(bytes - taken, piece.size()));
+            if (got <= 0) break;
+            taken += std::uint64_t(got);
+        }
+    };
+    const struct {
+        const char* server;
+        std::function<void(int guest)> act;
+        bool has_it;
+    } cases[] = {
+        {"is killed", [&](int guest) { take(guest, size / 4), ::close(guest); }, false},
+        {"says good-bye first and is killed then",
+         [&](int guest) {
+             take(guest, size / 4), ::shutdown(guest, SHUT_WR);
+             std::this_thread::sleep_for(200ms);
+             ::close(guest);
+         },
+         false},
+        {"is no longer there", [&](int guest) { take(guest, size / 4); }, false},
+        {"is slow", [&](int guest) { take(guest, size + 3, 100ms), ::close(guest); }, true},
+        {"forgets to say good-bye", [&](int guest) { take(guest, size + 3); }, true},
+    };
+    for (auto& [server, act, has_it] : cases) {
+        Door door;
+        std::atomic<int> guest = -1;
+        std::jthread file_server([&] { act(guest = ::accept(door.socket, nullptr, nullptr)); });
+        auto sent = send_file(
+            {.server = "127.0.0.1", .port = door.port, .key = "key", .patience = 500ms}, size,
+            [](std::span<char> piece) { return Result<std::size_t>(piece.size()); },
+            [](auto) { return true; });
+        EXPECT_EQ(sent.has_value(), has_it) << server;
+        if (!sent) EXPECT_EQ(sent.error().kind, failure::transfer) << server;
+        file_server.join();
+        ::close(guest);  // perhaps once more
+    }
 }
 
 TEST_F(Transfers, OfAHundredFilesOnlyAFewTravelAtATime) {
@@ -332,30 +381,50 @@ TEST_F(Tickets, AreLookedAtBeforeAnybodyConnects) {
 }
 
 TEST_F(Tickets, SayWhereTheFileIs) {
-    int door = ::socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in place{
-        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {::htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-    socklen_t length = sizeof place;
-    ASSERT_EQ(::bind(door, reinterpret_cast<sockaddr*>(&place), length), 0);
-    ASSERT_EQ(::listen(door, 5), 0);
-    ::getsockname(door, reinterpret_cast<sockaddr*>(&place), &length);
-    std::jthread file_server([door] {
+    Door door;
+    std::jthread file_server([&] {
         for (int i = 0; i < 2; ++i) {
-            int guest = ::accept(door, nullptr, nullptr);
+            int guest = ::accept(door.socket, nullptr, nullptr);
             char key;
             (void)!::read(guest, &key, 1);
             (void)!::write(guest, "x", 1);
             ::close(guest);
         }
     });
-    PropertyMap ticket{{"ftkey", "k"}, {"port", std::to_string(::ntohs(place.sin_port))}, {"size", "1"}};
+    PropertyMap ticket{{"ftkey", "k"}, {"port", std::to_string(door.port)}, {"size", "1"}};
     server = [&](auto&) { return std::vector{ticket}; };
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(download().text, "");
         EXPECT_EQ(read_file(folder.path / "c").value_or("nothing"), "x");
         ticket.erase("port");  // the next one need not say it again
     }
-    ::close(door);
+}
+
+TEST_F(Tickets, ThatNobodySaysAnythingMoreOfAreFollowedByALookAtTheServer) {
+    const Error missing{"file not found", 2051}, forbidden{"not you", 2568}, silence = timeout_error("x");
+    const struct {
+        CommandReply seen;
+        const char* error;
+    } cases[] = {{Rows{{{"ftkey", "k"}, {"size", "5"}}}, ""},
+                 {Rows{{{"ftkey", "k"}, {"size", "4"}}}, "file transfer incomplete (4/5 bytes)"},
+                 {std::unexpected(missing), "file transfer incomplete (0/5 bytes)"},
+                 {std::unexpected(forbidden), ""},
+                 {std::unexpected(silence), "Command timeout: x"}};
+    Door door;
+    for (auto& [seen, error] : cases) {
+        std::jthread file_server([&] {
+            int guest = ::accept(door.socket, nullptr, nullptr);
+            for (char byte; ::read(guest, &byte, 1) > 0;) continue;
+            ::close(guest);
+        });
+        server = [&](auto& request) -> CommandReply {
+            if (request.command == "ftinitdownload") return seen;
+            return Rows{{{"ftkey", "k"}, {"port", std::to_string(door.port)}}};
+        };
+        auto answer = ask("connection:upload-channel-file",
+                          {{"channelId", 7}, {"name", "b"}, {"data", std::vector<int>(5, 1)}});
+        EXPECT_EQ(answer ? "" : answer.error().text, error);
+    }
 }
 
 TEST_F(Tickets, CannotFillTheDisk) {
