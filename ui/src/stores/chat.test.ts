@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { message } from '../../dev/playedBackend';
-import { Chat, logId, privateId } from './chat';
+import { Chat, follows, type Line, logId, privateId } from './chat';
 
 const pm = privateId('a/b+c=', 7);
 const say = (chat: Chat, text: string, where: string, seen = false, own = false) =>
@@ -95,6 +95,34 @@ test('old messages go before new ones, only once, and the oldest lines are dropp
   for (let i = 0; i < 1_000; i++) say(chat, `${i}`, 'ch-1', true);
   expect(texts(chat, 'ch-1')).toHaveLength(500);
   expect(texts(chat, 'ch-1').at(-1)).toBe('999');
+});
+
+test('long lines leave no more than a page can lay out, and always the newest one', () => {
+  const chat = new Chat();
+  const long = 'x'.repeat(16_000);
+  for (let i = 0; i < 100; i++) say(chat, i + long, 'ch-1', true);
+  expect(texts(chat, 'ch-1').map((text) => parseInt(text as string))).toEqual([93, 94, 95, 96, 97, 98, 99]);
+  const kept = Array.from({ length: 100 }, (_, i) => message(i + long, 'ch-2', 'Ana', false, i + 1));
+  chat.addHistory('ch-2', kept, true);
+  expect(texts(chat, 'ch-2')).toHaveLength(7);
+  say(chat, 'x'.repeat(200_000), 'ch-1', true);
+  expect(texts(chat, 'ch-1')).toHaveLength(1);
+});
+
+test('only the same person goes on without a head of his own, whatever others call themselves', () => {
+  const line = (authorUid?: string, authorClid?: number, author = 'Ana'): Line => ({
+    kind: 'message',
+    key: 0,
+    message: { ...message('hello', 'ch-1', author, false, 1_000), authorUid, authorClid },
+  });
+  expect(follows(line('ana', 7), line('ana', 7))).toBe(true);
+  expect(follows(line('ana'), line('ana', 9))).toBe(true); // before it from the history
+  expect(follows(line('', 7), line('', 7))).toBe(true);
+  expect(follows(line('ana', 7), line('mal', 7))).toBe(false);
+  expect(follows(line('ana', 7), line('', 7))).toBe(false);
+  expect(follows(line('', 7), line('', 8))).toBe(false);
+  expect(follows(line(), line())).toBe(false);
+  expect(follows(line('ana', 7), line('ana', 7, 'Annie'))).toBe(false);
 });
 
 test('a conversation without a tab counts as read, and is kept only for a while', () => {

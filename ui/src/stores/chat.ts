@@ -36,6 +36,8 @@ export interface ChatState {
 }
 
 const keptLines = 500;
+// The engine lays out all of them at once: more letters than this hold the page up for seconds.
+const keptLetters = 125_000;
 const strangers = 20; // open private conversations in which the user has not looked yet
 const typingLasts = 8_000; // milliseconds without news
 const keptAside = 10; // conversations without a tab: channels that were left, private ones that were closed
@@ -164,7 +166,7 @@ export class Chat {
     this.put({
       ...known,
       unsent,
-      lines: [...known.lines, ...added].sort((a, b) => timeOf(a) - timeOf(b)).slice(-keptLines),
+      lines: newest([...known.lines, ...added].sort((a, b) => timeOf(a) - timeOf(b))),
       unread: seen ? known.unread : known.unread + missed.length,
       firstUnread: known.unread > 0 ? known.firstUnread : (missed[0]?.key ?? known.firstUnread),
     });
@@ -280,7 +282,7 @@ export class Chat {
   private add(to: Conversation, line: Line, seen: boolean): void {
     this.put({
       ...to,
-      lines: [...to.lines.slice(1 - keptLines), line],
+      lines: newest([...to.lines, line]),
       unread: seen ? to.unread : to.unread + 1,
       // Whoever has answered has read what stands above.
       firstUnread: isOwn(line) ? null : !seen && to.unread === 0 ? line.key : to.firstUnread,
@@ -298,6 +300,33 @@ export class Chat {
 // As the tree calls him: with a mark when somebody else's name looks the same.
 const nameOf = ({ author, authorMark }: ChatMessage): string =>
   authorMark ? `${author} · ${authorMark}` : author;
+
+// The last one always stays, however long it is.
+function newest(lines: Line[]): Line[] {
+  let first = lines.length - 1;
+  let letters = textOf(lines[first]!).length;
+  while (first > 0 && lines.length - first < keptLines) {
+    letters += textOf(lines[first - 1]!).length;
+    if (letters > keptLetters) break;
+    first--;
+  }
+  return lines.slice(first);
+}
+
+// The next message of the same person within a few minutes needs no head of its own. Anybody can take a name; who
+// somebody is says his identity, or his number as long as he is there.
+export function follows(before: Line | undefined, line: Line): boolean {
+  if (before?.kind !== 'message' || line.kind !== 'message') return false;
+  const [one, other] = [before.message, line.message];
+  return (
+    (one.authorUid || other.authorUid
+      ? one.authorUid === other.authorUid
+      : Boolean(one.authorClid) && one.authorClid === other.authorClid) &&
+    one.author === other.author &&
+    one.own === other.own &&
+    other.timestamp - one.timestamp < 5 * 60_000
+  );
+}
 
 // Messages carry the server's time. Their ids are new after each login.
 const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>

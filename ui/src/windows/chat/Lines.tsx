@@ -11,7 +11,7 @@ import {
 import { showNodeMenu } from '../tree/nodeMenu';
 import { askDeleteMessage, sendMessage } from '../../actions/messages';
 import type { ChatMessage } from '../../backend/chat';
-import { type Conversation, type Line, logId, privateId, type Unsent } from '../../stores/chat';
+import { type Conversation, follows, type Line, logId, privateId, type Unsent } from '../../stores/chat';
 import { ChatPicture } from './pictures/ChatPicture';
 import { takePictures } from './pictures/pictureMarks';
 import { AuthorAvatar } from './AuthorAvatar';
@@ -167,17 +167,6 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         </button>
       )}
     </div>
-  );
-}
-
-// The next message of the same person within a few minutes needs no head of its own.
-function follows(before: Line | undefined, line: Line): boolean {
-  return (
-    before?.kind === 'message' &&
-    line.kind === 'message' &&
-    before.message.author === line.message.author &&
-    before.message.own === line.message.own &&
-    line.message.timestamp - before.message.timestamp < 5 * 60_000
   );
 }
 
