@@ -4,9 +4,11 @@
 
 #include <QBuffer>
 #include <QImageReader>
+#include <QtEndian>
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <string_view>
 
 namespace kq {
 namespace {
@@ -19,8 +21,24 @@ void begin(QImageReader& reader, QBuffer& file, const char* kind) {
     reader.setFormat(kind);
 }
 
+// All texts of a PNG would be unpacked before its first pixel: 2 MB can become gigabytes.
+QByteArray without_texts(const std::string& png) {
+    constexpr std::size_t head = 8;  // each part behind it has its length, a name of four letters and a sum
+    QByteArray rest(png.data(), head);
+    for (std::size_t at = head; at + 12 <= png.size();) {
+        auto length = std::size_t(qFromBigEndian<quint32>(&png[at])) + 12;
+        auto part = std::string_view(png).substr(at, length), name = part.substr(4, 4);
+        if (name != "tEXt" && name != "zTXt" && name != "iTXt")
+            rest.append(part.data(), qsizetype(part.size()));
+        at += length;
+    }
+    return rest;
+}
+
 QImage read_picture(const PaintRequest& wanted, const std::string& file) {
-    QByteArray bytes = QByteArray::fromRawData(file.data(), qsizetype(file.size()));
+    QByteArray bytes = std::string_view(wanted.kind) == "png"
+                           ? without_texts(file)
+                           : QByteArray::fromRawData(file.data(), qsizetype(file.size()));
     QBuffer buffer(&bytes);
     QImageReader reader;
     begin(reader, buffer, wanted.kind);
@@ -119,8 +137,8 @@ void load_libraries() {
 }
 
 Painted paint(const PaintRequest& wanted, const std::string& file) {
-    auto painted = std::string(wanted.kind) == "svg" ? paint_drawing(file)
-                                                     : Painted{.image = read_picture(wanted, file)};
+    auto painted = std::string_view(wanted.kind) == "svg" ? paint_drawing(file)
+                                                          : Painted{.image = read_picture(wanted, file)};
     painted.head.width = painted.image.width();
     painted.head.height = painted.image.height();
     painted.head.format = painted.image.format();

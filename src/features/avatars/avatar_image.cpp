@@ -7,7 +7,6 @@
 #include <cmath>
 
 #include "features/pictures/picture_bytes.h"
-#include "features/pictures/picture_copy.h"
 #include "features/pictures/resample.h"
 
 namespace kq {
@@ -15,14 +14,6 @@ namespace {
 
 constexpr int largest_side = 320, smallest_side = 48;
 constexpr int qualities[] = {90, 80, 70, 60, 50, 40};
-
-// In plain colours: what is transparent keeps the colour that lies under it.
-QImage read_colours(const std::string& picture) {
-    QImage image = PictureReader(picture)->read();
-    if (image.hasAlphaChannel()) image.convertTo(QImage::Format_ARGB32);
-    image.convertTo(QImage::Format_RGB32);
-    return image;
-}
 
 std::string jpeg(const QImage& image, int quality) {
     QByteArray bytes;
@@ -32,14 +23,10 @@ std::string jpeg(const QImage& image, int quality) {
     return writer.write(image) ? bytes.toStdString() : "";
 }
 
-}  // namespace
-
-std::string prepare_avatar(const std::string& picture, std::size_t limit) {
-    auto type = picture_type(picture);
-    if (type != "image/png" && type != "image/jpeg") return picture;
-    const QImage image = read_colours(picture);
-    if (image.isNull()) return picture;
-
+// "" when nothing can be made of it.
+std::string as_avatar(QImage image, std::size_t limit) {
+    // In plain colours: what is transparent keeps the colour that lies under it.
+    image.convertTo(QImage::Format_RGB32);
     const int longest = std::max(image.width(), image.height());
     std::string best;
     for (int side = std::min(longest, largest_side); side >= smallest_side; side = side * 3 / 4) {
@@ -54,7 +41,20 @@ std::string prepare_avatar(const std::string& picture, std::size_t limit) {
             if (best.size() <= limit) return best;
         }
     }
-    return best.empty() || picture.size() <= limit ? picture : best;
+    return best;
+}
+
+}  // namespace
+
+Task<std::string> prepare_avatar(Runtime& runtime, Painter& painter, std::string picture, std::size_t limit) {
+    auto type = picture_type(picture);
+    if (type != "image/png" && type != "image/jpeg") co_return picture;
+    // A photograph of a phone is made smaller before it gets here.
+    auto most = pixels_of(picture) > most_drawn_pixels ? QSize(4 * largest_side, 4 * largest_side) : QSize();
+    auto image = co_await painter.pixels(picture, PictureKind::large, most);
+    if (!image) co_return picture;
+    auto best = *co_await runtime.on_pool([&] { return as_avatar(std::move(*image), limit); });
+    co_return best.empty() || (best.size() > limit && picture.size() <= limit) ? picture : best;
 }
 
 std::string avatar_hash(std::string_view bytes) {

@@ -9,7 +9,6 @@
 #include "features/files/transfers.h"
 #include "features/permissions/permissions.h"
 #include "features/pictures/picture_bytes.h"
-#include "features/pictures/picture_copy.h"
 #include "features/pictures/picture_folder.h"
 #include "features/pictures/server_pictures.h"
 #include "features/program.h"
@@ -27,6 +26,7 @@ constexpr std::size_t usual_limit = 200'000, highest_limit = 1 << 20;
 
 struct Avatars {
     TabRegistry& registry;
+    Painter& painter;
     PictureFolder folder{registry.runtime, registry.data_dir / "avatars", folder_budget};
     SharedAnswers<Json> answers;
 };
@@ -41,16 +41,20 @@ std::string size_text(std::size_t bytes) {
     return fmt::format("{:.2f} MiB", double(bytes) / (1 << 20));
 }
 
-Json loaded(const std::string& bytes) {
-    auto pixels = pixels_of(bytes);
-    // Pages draw more kinds of pictures than we can measure.
-    if (pixels > most_small_pixels || (pixels == 0 && picture_type(bytes).empty()))
-        return {{"status", "error"}, {"errorMessage", "Das Bild ist zu groß"}};
+Task<Json> loaded(Avatars& avatars, std::string bytes) {
+    Runtime& runtime = avatars.registry.runtime;
+    const auto pixels = *co_await runtime.on_pool([&] { return pixels_of(bytes); });
+    bool is_for_pages = !picture_type(bytes).empty();
     // Everybody brings one, and a page shows them all at once.
-    if (pixels > 400'000)
-        if (auto copy = still_copy(bytes, {320, 320}); !copy.empty())
-            return {{"status", "loaded"}, {"url", std::move(copy)}};
-    return {{"status", "loaded"}, {"url", avatar_url(bytes)}};
+    if (pixels > 400'000 || !is_for_pages) {
+        Result<std::string> copy = fail("not a picture");
+        if (pixels > 0 && pixels <= most_small_pixels)
+            copy = co_await avatars.painter.copy(bytes, {320, 320}, PictureKind::small, Haste::first);
+        if (!copy) co_return Json{{"status", "error"}, {"errorMessage", "Das Bild ist zu groß"}};
+        bytes = std::move(*copy);
+    }
+    co_return co_await runtime.on_pool(
+        [&] { return Json{{"status", "loaded"}, {"url", avatar_url(bytes)}}; });
 }
 
 Task<std::size_t> largest_avatar(std::shared_ptr<Tab> tab) {
@@ -68,7 +72,7 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
     auto& runtime = avatars.registry.runtime;
     auto picture = CO_TRY(co_await picture_to_upload(runtime, request.payload, "filePath"));
     auto limit = CO_TRY(co_await largest_avatar(tab));
-    auto bytes = CO_TRY(co_await runtime.on_pool([&] { return prepare_avatar(picture, limit); }));
+    auto bytes = CO_TRY(co_await prepare_avatar(runtime, avatars.painter, std::move(picture), limit));
     if (bytes.size() > limit)
         co_return fail("failure.avatarTooLarge",
                        {{"size", size_text(bytes.size())}, {"limit", size_text(limit)}});
@@ -103,7 +107,7 @@ Task<Json> fetch(Avatars& avatars, std::shared_ptr<Tab> tab, std::string path, s
     if (bytes->empty()) co_return Json{{"status", "empty"}};
     // What is kept is shown on every server: none may give a face to people of another.
     if (avatar_hash(*bytes) == ascii_lower(trim(hash))) co_await avatars.folder.keep(name, *bytes);
-    co_return co_await avatars.registry.runtime.on_pool([&] { return loaded(*bytes); });
+    co_return co_await loaded(avatars, std::move(*bytes));
 }
 
 Task<Json> resolve(Avatars& avatars, IpcRequest& request) {
@@ -111,8 +115,7 @@ Task<Json> resolve(Avatars& avatars, IpcRequest& request) {
     auto unique_id = request.text("uniqueId"), hash = request.text("avatarHash");
     if (trim(unique_id).empty() || trim(hash).empty()) co_return empty;
     auto name = file_name(unique_id, hash);
-    if (auto kept = co_await avatars.folder.read(name))
-        co_return co_await avatars.registry.runtime.on_pool([&] { return loaded(*kept); });
+    if (auto kept = co_await avatars.folder.read(name)) co_return co_await loaded(avatars, std::move(*kept));
     auto tab = connected_tab(avatars.registry, request);
     auto key = avatar_key_from_uid(unique_id);
     if (!tab || !key) co_return empty;
@@ -126,7 +129,7 @@ Task<Json> resolve(Avatars& avatars, IpcRequest& request) {
 // Faces: everybody may give one picture of himself to a server, and the others see it.
 void add_avatars(Program& program) {
     Router& router = program.router;
-    auto avatars = std::make_shared<Avatars>(program.tabs);
+    auto avatars = std::make_shared<Avatars>(program.tabs, painter_of(program));
     router.add("connection:upload-avatar",
                [avatars](IpcRequest& request) { return upload(*avatars, request); });
     router.add("connection:delete-avatar",

@@ -282,7 +282,7 @@ void status_arrived(Tab& tab, const Command& entry) {
 void add_chat(Program& program) {
     Router& router = program.router;
     TabRegistry& registry = program.tabs;
-    add_chat_pictures(router, registry);
+    add_chat_pictures(router, registry, painter_of(program));
     registry.follow("notifytextmessage", message_arrived);
     registry.follow("notifyclientchatcomposing", status_arrived);
     registry.follow("notifyclientchatclosed", status_arrived);

@@ -8,7 +8,6 @@
 #include "features/files/channel_paths.h"
 #include "features/files/transfers.h"
 #include "features/pictures/picture_bytes.h"
-#include "features/pictures/picture_copy.h"
 #include "features/pictures/server_pictures.h"
 #include "ipc/payload_bytes.h"
 #include "protocol/password.h"
@@ -19,7 +18,7 @@ namespace kq {
 namespace {
 
 constexpr std::size_t largest = 8 << 20;
-constexpr std::int64_t most_pixels = 64'000'000;  // 256 MiB while a copy is made
+constexpr std::int64_t most_pixels = 64'000'000;  // 256 MiB while it is painted
 constexpr const char* folder = "/chat-images";
 
 // How a page wants a picture: small, between the lines of a conversation, which can hold hundreds; large; or,
@@ -27,16 +26,23 @@ constexpr const char* folder = "/chat-images";
 constexpr QSize in_line{640, 440}, large{4096, 3900};  // pixels, for screens that show two for one
 constexpr std::size_t light_enough = 150'000;          // bytes: a small picture stays as it is
 
-std::string shown_picture(const std::string& bytes, std::string_view view) {
-    auto type = picture_type(bytes);
-    if (type.empty()) return "";
+// In which size it is painted for that; none = it stays as it is.
+Result<std::optional<QSize>> size_for(const std::string& picture, std::string_view view) {
+    if (picture_type(picture).empty()) return fail("not a picture");
     bool is_large = view == "large";
-    if (!is_large && view != "small") return data_url(type, bytes);
-    auto pixels = pixels_of(bytes);
-    if (pixels > most_pixels) return "";
-    auto most = is_large && !may_move(bytes) ? most_drawn_pixels : most_moving_pixels;
-    if (pixels <= most && (is_large || bytes.size() <= light_enough)) return data_url(type, bytes);
-    return still_copy(bytes, is_large ? large : in_line);
+    if (!is_large && view != "small") return std::nullopt;
+    auto pixels = pixels_of(picture);
+    if (pixels > most_pixels) return fail("too large");
+    auto most = is_large && !may_move(picture) ? most_drawn_pixels : most_moving_pixels;
+    if (pixels <= most && (is_large || picture.size() <= light_enough)) return std::nullopt;
+    return is_large ? large : in_line;
+}
+
+Task<std::string> shown_picture(Runtime& runtime, Painter& painter, std::string picture, std::string view) {
+    auto haste = view == "small" ? Haste::none : Haste::first;
+    if (auto size = CO_TRY(co_await runtime.on_pool([&] { return size_for(picture, view); })))
+        picture = CO_TRY(co_await painter.copy(picture, *size, PictureKind::large, haste));
+    co_return co_await runtime.on_pool([&] { return data_url(picture_type(picture), picture); });
 }
 
 Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
@@ -65,7 +71,7 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
     co_return answer;
 }
 
-Task<Json> fetch(TabRegistry& registry, Turns copying, IpcRequest& request) {
+Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(registry, request));
     auto channel = integer_at(request.payload, "cid");
     if (!channel) channel = parse_integer(trimmed_text_at(request.payload, "cid"));
@@ -75,8 +81,8 @@ Task<Json> fetch(TabRegistry& registry, Turns copying, IpcRequest& request) {
     // Anybody can write of any number of pictures: whoever reads it must not look like an attacker.
     // One that the user has clicked at does not queue up with those.
     std::shared_ptr<void> turn;
-    bool is_opened = request.text("view") != "small";
-    if (!is_opened) turn = co_await take_picture_turn(tab, PictureKind::large, Haste::first);
+    if (request.text("view") == "small")
+        turn = co_await take_picture_turn(tab, PictureKind::large, Haste::first);
     auto bytes = co_await download_bytes(tab,
                                          {.channel = *channel,
                                           .password = request.text("password"),
@@ -85,19 +91,15 @@ Task<Json> fetch(TabRegistry& registry, Turns copying, IpcRequest& request) {
     turn.reset();
     if (!bytes && refusal_kind(bytes.error()) == refusal::banned) hold_pictures_back(*tab, seconds(60));
     if (!bytes) co_return nullptr;
-    auto alone = co_await copying.take(registry.runtime, is_opened ? Haste::first : Haste::none);
-    auto url = CO_TRY(co_await registry.runtime.on_pool(
-        [&]() -> Result<std::string> { return shown_picture(*bytes, request.text("view")); }));
-    co_return url.empty() ? Json() : Json(std::move(url));
+    auto url = co_await shown_picture(registry.runtime, painter, std::move(*bytes), request.text("view"));
+    co_return url ? Json(std::move(*url)) : Json();
 }
 
 }  // namespace
 
-void add_chat_pictures(Router& router, TabRegistry& registry) {
+void add_chat_pictures(Router& router, TabRegistry& registry, Painter& painter) {
     router.add("chat:upload-image", [&](IpcRequest& request) { return upload(registry, request); });
-    router.add("chat:fetch-image", [&registry, copying = Turns(1)](IpcRequest& request) {
-        return fetch(registry, copying, request);
-    });
+    router.add("chat:fetch-image", [&](IpcRequest& request) { return fetch(registry, painter, request); });
 }
 
 }  // namespace kq

@@ -8,7 +8,6 @@
 #include "base/moment.h"
 #include "base/text.h"
 #include "features/content/downloads.h"
-#include "features/pictures/drawings.h"
 #include "features/pictures/picture_bytes.h"
 
 namespace kq {
@@ -39,7 +38,7 @@ std::string key_in(std::string_view address) {
 std::string type_of(const std::string& bytes, std::string_view announced) {
     if (auto type = picture_type(bytes); !type.empty())
         return pixels_of(bytes) <= most_small_pixels ? std::string(type) : "";
-    return announced.contains("svg") && is_plain_drawing(bytes) ? "image/svg+xml" : "";
+    return announced.contains("svg") && !bytes.empty() ? "image/svg+xml" : "";
 }
 
 std::string ending_of(std::string_view type) {

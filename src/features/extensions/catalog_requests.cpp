@@ -123,7 +123,7 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
 }  // namespace
 
 void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, std::string service,
-                 SoundPacks packs, const fs::path& data) {
+                 SoundPacks packs, const fs::path& data, Painter& painter) {
     http = no_nearer_than(runtime, std::move(http), service);
     CatalogImages images(runtime, http, data / "cache" / "catalog-images");
     auto door = std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), data,
@@ -131,13 +131,14 @@ void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, st
     router.add("soundpack:list-available",
                [door](IpcRequest& request) { return list_available(*door, request); });
     router.add("soundpack:download", [door](IpcRequest& request) { return download_pack(*door, request); });
-    router.serve("fnm-catalog-img",
-                 [door](FileRequest asked) { return door->images.load(std::move(asked.address)); });
+    router.serve("fnm-catalog-img", [door, &painter](FileRequest asked) -> Task<PageFile> {
+        co_return co_await painter.for_page(CO_TRY(co_await door->images.load(std::move(asked.address))));
+    });
 }
 
 void add_extensions(Program& program) {
     add_catalog(program.router, program.runtime, program.events, program.http, program.services.catalog,
-                sound_packs_of(program), program.data);
+                sound_packs_of(program), program.data, painter_of(program));
 }
 
 }  // namespace kq

@@ -1,13 +1,10 @@
 #include "features/icons/icon.h"
 
-#include <QBuffer>
-#include <QImage>
 #include <boost/crc.hpp>
 #include <set>
 
 #include "features/files/channel_paths.h"
 #include "features/pictures/picture_bytes.h"
-#include "features/pictures/picture_copy.h"
 #include "session/records.h"
 
 namespace kq {
@@ -34,18 +31,14 @@ Icon icon_of_bytes(const std::string& bytes) {
     return {.status = Icon::Status::loaded, .url = data_url(type, bytes)};
 }
 
-std::string icon_from_picture(std::string picture) {
+Task<std::string> icon_from_picture(Painter& painter, std::string picture) {
     constexpr std::size_t largest = 256 << 10;
     constexpr int side = 128;  // sharp where icons are shown largest, on screens with two pixels for one
     auto pixels = pixels_of(picture);
-    if (picture.size() <= largest && pixels <= most_small_pixels) return picture;
-    if (may_move(picture) || pixels == 0) return "";
-    auto image = PictureReader(picture)->read();
-    if (image.isNull()) return "";
-    QByteArray bytes;
-    QBuffer buffer(&bytes);
-    image.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation).save(&buffer, "png");
-    return bytes.toStdString();
+    if (picture.size() <= largest && pixels <= most_small_pixels) co_return picture;
+    if (may_move(picture) || pixels == 0) co_return "";
+    auto icon = co_await painter.copy(picture, {side, side}, PictureKind::large, Haste::first);
+    co_return icon.value_or("");
 }
 
 IconId icon_id_of_bytes(std::string_view bytes) {

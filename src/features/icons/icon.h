@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "features/pictures/painter.h"
 #include "protocol/command.h"
 
 namespace kq {
@@ -38,8 +39,8 @@ inline Icon no_icon(std::string reason) {
 }
 
 // The picture itself, or a small copy when it is too large for an icon. "" for one that would not move any
-// more, and for what cannot be read. For the pool.
-std::string icon_from_picture(std::string picture);
+// more, and for what cannot be read.
+Task<std::string> icon_from_picture(Painter& painter, std::string picture);
 
 IconId icon_id_of_bytes(std::string_view bytes);
 

@@ -23,6 +23,7 @@ constexpr std::uint64_t folder_budget = 128 << 20;
 
 struct Icons {
     TabRegistry& registry;
+    Painter& painter;
     IconMemory memory;
     PictureFolder folder{registry.runtime, registry.data_dir / "icons", folder_budget};
     SharedAnswers<Json> found, lists;
@@ -128,8 +129,7 @@ void tell_change(Icons& icons, Tab& tab, IconId id, const char* action) {
 Task<Json> upload(Icons& icons, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(icons.registry, request));
     auto bytes = CO_TRY(co_await picture_to_upload(icons.registry.runtime, request.payload, "path"));
-    bytes =
-        CO_TRY(co_await icons.registry.runtime.on_pool([&] { return icon_from_picture(std::move(bytes)); }));
+    bytes = CO_TRY(co_await icon_from_picture(icons.painter, std::move(bytes)));
     if (bytes.empty()) co_return fail("failure.iconTooLarge");
     auto id = icon_id_of_bytes(bytes);
     if (id <= last_built_in_icon) co_return fail("failure.iconUnusable");
@@ -204,7 +204,7 @@ void add_icons(Program& program) {
                      opening.connection = connection_of_request(windows, request);
                  }});
 
-    auto icons = std::make_shared<Icons>(registry);
+    auto icons = std::make_shared<Icons>(registry, painter_of(program));
     registry.follow("initserver", [icons](Tab& tab, auto&) {
         icons->memory.forget_failures(tab.session.server_uid, icons->registry.runtime.now() + seconds(2));
         hold_pictures_back(tab, seconds(3));

@@ -8,7 +8,6 @@
 
 #include "base/text.h"
 #include "features/pictures/picture_bytes.h"
-#include "features/pictures/picture_copy.h"
 #include "features/pictures/resample.h"
 #include "runtime/reply.h"
 
@@ -26,28 +25,23 @@ std::string png(const QImage& image) {
     return bytes.toStdString();
 }
 
+bool is_empty(const QImage& image) {
+    for (int y = 0; y < image.height(); ++y)
+        for (int x = 0; x < image.width(); ++x)
+            if (qAlpha(image.pixel(x, y)) != 0) return false;
+    return true;
+}
+
 // The whole drawing, whatever its size.
-std::string draw_svg(const std::string& text) {
+std::string draw_own(const std::string& svg) {
     QSvgRenderer drawing;
-    if (!drawing.load(QByteArray::fromStdString(text))) return "";
+    if (!drawing.load(QByteArray::fromStdString(svg))) return "";
     QImage image(side, side, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
     drawing.render(&painter, QRectF(0, 0, side, side));
     painter.end();
-    bool is_empty = true;
-    for (int y = 0; y < side; ++y)
-        for (int x = 0; x < side; ++x) is_empty = is_empty && qAlpha(image.pixel(x, y)) == 0;
-    return is_empty ? "" : png(image);
-}
-
-std::string draw_picture(const std::string& bytes) {
-    auto pixels = pixels_of(bytes);
-    QImage image = pixels > 0 && pixels <= most_small_pixels ? PictureReader(bytes)->read() : QImage();
-    if (image.isNull()) return "";
-    image.convertTo(QImage::Format_ARGB32_Premultiplied);
-    if (image.width() > side || image.height() > side) image = resample(image, {side, side}, lanczos3);
-    return png(image);
+    return is_empty(image) ? "" : png(image);
 }
 
 std::string bytes_of_escapes(std::string_view text) {
@@ -63,6 +57,15 @@ std::string bytes_of_escapes(std::string_view text) {
     return bytes;
 }
 
+// Of a data URL; "" for all others.
+std::string bytes_of(std::string_view url) {
+    auto comma = url.find(',');
+    if (!url.starts_with("data:") || comma == url.npos) return "";
+    auto payload = url.substr(comma + 1);
+    if (!url.substr(0, comma).ends_with(";base64")) return bytes_of_escapes(payload);
+    return from_base64(trim(payload)).value_or("");
+}
+
 }  // namespace
 
 std::string draw_sprite_icon(std::string_view sprite, std::string_view name) {
@@ -71,18 +74,26 @@ std::string draw_sprite_icon(std::string_view sprite, std::string_view name) {
     auto inner = start == sprite.npos ? start : sprite.find('>', start);
     auto end = inner == sprite.npos ? inner : sprite.find("</svg>", inner);
     if (end == sprite.npos) return "";
-    return draw_svg(
+    return draw_own(
         "<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"16\" height=\"16\" viewBox=\"0 0 16 16\">" +
         std::string(sprite.substr(inner + 1, end - inner - 1)) + "</svg>");
 }
 
-std::string draw_url_icon(std::string_view url) {
-    auto comma = url.find(',');
-    if (!url.starts_with("data:") || comma == url.npos) return "";
-    auto header = url.substr(5, comma - 5), payload = url.substr(comma + 1);
-    auto bytes = header.ends_with(";base64") ? from_base64(trim(payload)) : bytes_of_escapes(payload);
-    if (!bytes) return "";
-    return header.starts_with("image/svg") ? draw_svg(*bytes) : draw_picture(*bytes);
+Task<std::string> draw_url_icon(Runtime& runtime, Painter& painter, std::string url) {
+    bool is_drawing = url.starts_with("data:image/svg");
+    auto file = *co_await runtime.on_pool([&] {
+        auto bytes = bytes_of(url);
+        auto pixels = pixels_of(bytes);
+        return is_drawing || (pixels > 0 && pixels <= most_small_pixels) ? bytes : "";
+    });
+    if (file.empty()) co_return "";
+    auto image = CO_TRY(co_await (is_drawing ? painter.drawing(file) : painter.pixels(file)));
+    co_return co_await runtime.on_pool([&]() -> std::string {
+        image.convertTo(QImage::Format_ARGB32_Premultiplied);
+        if (is_drawing || image.width() > side || image.height() > side)
+            image = resample(image, {side, side}, lanczos3);
+        return is_drawing && is_empty(image) ? "" : png(image);
+    });
 }
 
 boost::asio::awaitable<std::string> MenuIcons::from_sprite(std::string name) {
@@ -94,14 +105,14 @@ boost::asio::awaitable<std::string> MenuIcons::from_sprite(std::string name) {
     co_return *image;
 }
 
-boost::asio::awaitable<std::string> MenuIcons::from_url(std::string url) {
+Task<std::string> MenuIcons::from_url(std::string url) {
     auto hash =
         QCryptographicHash::hash(QByteArrayView(url.data(), qsizetype(url.size())), QCryptographicHash::Sha1);
     auto key = "data:" + hash.toStdString();
     if (auto known = drawn.find(key); known != drawn.end()) co_return known->second;
-    auto image = co_await runtime.on_pool([&] { return draw_url_icon(url); });
-    remember(std::move(key), *image);
-    co_return *image;
+    auto image = CO_TRY(co_await draw_url_icon(runtime, painter, std::move(url)));
+    remember(std::move(key), image);
+    co_return image;
 }
 
 void MenuIcons::remember(std::string key, const std::string& image) {
@@ -109,29 +120,34 @@ void MenuIcons::remember(std::string key, const std::string& image) {
     drawn[std::move(key)] = image;
 }
 
-boost::asio::awaitable<std::string> MenuIcons::from_server(Json wanted, std::string window, Time until) {
-    auto ends = make_reply<Json>(runtime);
-    // Goes on when the menu no longer waits: then the next one has the icon.
-    runtime.spawn([this, wanted = std::move(wanted), window = std::move(window),
-                   sender = std::move(ends.first)]() mutable -> Task<> {
-        sender.send(CO_TRY(co_await router.dispatch("icons:resolve", std::move(wanted), std::move(window))));
-        co_return Result<>();
-    });
-    auto answer = co_await ends.second.wait(until);
-    if (!answer || text_at(*answer, "status") != "loaded") co_return "";
-    if (auto image = co_await from_sprite(text_at(*answer, "spriteId")); !image.empty()) co_return image;
-    auto url = text_at(*answer, "url");
+Task<std::string> MenuIcons::from_server(Json wanted, std::string window) {
+    auto answer = CO_TRY(co_await router.dispatch("icons:resolve", std::move(wanted), std::move(window)));
+    if (text_at(answer, "status") != "loaded") co_return "";
+    if (auto image = co_await from_sprite(text_at(answer, "spriteId")); !image.empty()) co_return image;
+    auto url = text_at(answer, "url");
     co_return url.empty() ? "" : co_await from_url(url);
 }
 
+// It goes on when the menu no longer waits.
+boost::asio::awaitable<std::string> MenuIcons::in_time(Task<std::string> icon, Time until) {
+    auto ends = make_reply<std::string>(runtime);
+    runtime.spawn([icon = std::move(icon), sender = std::move(ends.first)]() mutable -> Task<> {
+        sender.send(CO_TRY(co_await std::move(icon)));
+        co_return Result<>();
+    });
+    co_return (co_await ends.second.wait(until)).value_or("");
+}
+
 boost::asio::awaitable<std::string> MenuIcons::find(const Json& entry, const IpcRequest& menu, Time until) {
-    if (auto url = text_at(entry, "iconDataUrl"); !url.empty()) co_return co_await from_url(url);
+    if (auto url = text_at(entry, "iconDataUrl"); !url.empty())
+        co_return co_await in_time(from_url(url), until);
     auto id = std::uint32_t(std::uint64_t(lenient_integer_at(entry, "iconId").value_or(0)));
     auto server = text_at(entry, "serverUniqueId");
     if (id != 0 && (id <= 1000 || !server.empty())) {
         Json wanted{{"iconId", id}, {"serverUniqueId", server}};
         if (!menu.connection_id.empty()) wanted["connectionId"] = menu.connection_id;
-        if (auto image = co_await from_server(wanted, menu.window, until); !image.empty()) co_return image;
+        if (auto image = co_await in_time(from_server(wanted, menu.window), until); !image.empty())
+            co_return image;
     }
     co_return co_await from_sprite(text_at(entry, "icon"));
 }

@@ -51,8 +51,9 @@ Task<Json> show_menu(MenuIcons& icons, Runtime& runtime, Desktop& desktop, const
 
 }  // namespace
 
-void add_menu_requests(Router& router, Runtime& runtime, Desktop& desktop, std::string sprite) {
-    auto icons = std::make_shared<MenuIcons>(router, runtime, std::move(sprite));
+void add_menu_requests(Router& router, Runtime& runtime, Desktop& desktop, Painter& painter,
+                       std::string sprite) {
+    auto icons = std::make_shared<MenuIcons>(router, runtime, painter, std::move(sprite));
     router.add("context-menu:show", [=, &runtime, &desktop](IpcRequest& request) {
         return show_menu(*icons, runtime, desktop, request);
     });

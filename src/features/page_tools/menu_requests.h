@@ -3,11 +3,13 @@
 #include <string>
 
 #include "desktop/desktop.h"
+#include "features/pictures/painter.h"
 #include "runtime/runtime.h"
 
 namespace kq {
 
 // Menus of the pages that the desktop draws. `sprite` is the text of the pages' file with the built-in icons.
-void add_menu_requests(Router& router, Runtime& runtime, Desktop& desktop, std::string sprite);
+void add_menu_requests(Router& router, Runtime& runtime, Desktop& desktop, Painter& painter,
+                       std::string sprite);
 
 }  // namespace kq

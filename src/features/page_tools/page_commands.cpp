@@ -28,10 +28,11 @@ Json screen_json(const Screen& screen) {
 
 }  // namespace
 
-PageCommands::PageCommands(Windows& windows_, const ConnectLinks& links_)
-    : windows(windows_), links(links_), objects(windows_, [this](auto window, auto event, Json payload) {
-          tell_listeners(event, payload, window);
-      }) {
+PageCommands::PageCommands(Windows& windows_, const ConnectLinks& links_, Painter& painter)
+    : windows(windows_),
+      links(links_),
+      objects(windows_, painter,
+              [this](auto window, auto event, Json payload) { tell_listeners(event, payload, window); }) {
     add_app_commands();
     add_event_commands();
     add_window_commands();

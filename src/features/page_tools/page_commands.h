@@ -14,7 +14,7 @@ namespace kq {
 // arguments)` with a command such as "plugin:window|minimize". Sizes and positions are in logical pixels.
 class PageCommands {
   public:
-    PageCommands(Windows& windows, const ConnectLinks& links);
+    PageCommands(Windows& windows, const ConnectLinks& links, Painter& painter);
 
     // Commands that nobody has added are refused: "Command <name> not allowed by ACL".
     Task<Json> call(std::string window, std::string command, Json arguments);

@@ -4,7 +4,6 @@
 
 #include "base/files.h"
 #include "features/pictures/picture_bytes.h"
-#include "features/pictures/picture_copy.h"
 #include "features/tray/tray_picture.h"
 #include "ipc/payload_bytes.h"
 
@@ -20,13 +19,6 @@ Result<typename Things::iterator> find_own(Things& things, const std::string& wi
     if (found == things.end() || found->second.window != window)
         return fail("The resource id " + std::to_string(number) + " is invalid.");
     return found;
-}
-
-Result<QImage> read_picture(const std::string& bytes) {
-    auto pixels = pixels_of(bytes);
-    auto image = pixels > 0 && pixels <= most_small_pixels ? PictureReader(bytes)->read() : QImage();
-    if (image.isNull()) return fail("not a picture, or too large");
-    return image.convertToFormat(QImage::Format_RGBA8888);
 }
 
 Json numbers(std::string_view bytes) {
@@ -74,16 +66,11 @@ void PageObjects::add_picture_commands(const std::function<void(std::string comm
                                            .copy());
     });
     add("image|from_bytes", [this](const std::string& window, const Json& arguments) -> Task<Json> {
-        auto bytes = payload_bytes(wrapped(arguments, "bytes")).value_or("");
-        co_return keep_picture(window,
-                               CO_TRY(co_await windows.runtime.on_pool([&] { return read_picture(bytes); })));
+        return add_picture(window, payload_bytes(wrapped(arguments, "bytes")).value_or(""));
     });
     add("image|from_path", [this](const std::string& window, const Json& arguments) -> Task<Json> {
-        auto read = [path = text_at(arguments, "path")]() -> Result<QImage> {
-            return read_picture(TRY(read_file(path)));
-        };
-        auto image = CO_TRY(co_await windows.runtime.on_pool(std::move(read)));
-        co_return keep_picture(window, std::move(image));
+        auto read = [path = text_at(arguments, "path")] { return read_file(path); };
+        co_return co_await add_picture(window, CO_TRY(co_await windows.runtime.on_pool(std::move(read))));
     });
     add("image|rgba", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         const QImage& image = CO_TRY(find_own(pictures, window, arguments))->second.image;
@@ -283,6 +270,14 @@ void PageObjects::add_tray_commands(const std::function<void(std::string command
     for (auto command :
          {"set_title", "set_icon_as_template", "set_show_menu_on_left_click", "set_temp_dir_path"})
         change(command, [](auto&, auto&) -> Result<> { return {}; });
+}
+
+Task<Json> PageObjects::add_picture(std::string window, std::string file) {
+    const auto pixels = *co_await windows.runtime.on_pool([&] { return pixels_of(file); });
+    if (pixels == 0 || pixels > most_small_pixels) co_return fail("not a picture, or too large");
+    auto image = CO_TRY(co_await painter.pixels(file));
+    co_return keep_picture(window, CO_TRY(co_await windows.runtime.on_pool(
+                                       [&] { return image.convertToFormat(QImage::Format_RGBA8888); })));
 }
 
 Result<Json> PageObjects::keep_picture(const std::string& window, QImage image) {

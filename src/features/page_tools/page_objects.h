@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "features/pictures/painter.h"
 #include "features/windows/windows.h"
 
 namespace kq {
@@ -19,7 +20,8 @@ class PageObjects {
     using Tell = std::function<void(std::string window, std::string event, Json payload)>;
 
     // `tell` takes news to the pages: "menu:chosen" with the entry's id, and "tray:clicked".
-    PageObjects(Windows& windows, Tell tell) : windows(windows), tell(std::move(tell)) {}
+    PageObjects(Windows& windows, Painter& painter, Tell tell)
+        : windows(windows), painter(painter), tell(std::move(tell)) {}
 
     void add_commands(const std::function<void(std::string command, Work work)>& add);
     void forget_page(const std::string& window);
@@ -52,6 +54,7 @@ class PageObjects {
     void add_menu_commands(const std::function<void(std::string command, Work work)>& add);
     void add_tray_commands(const std::function<void(std::string command, Work work)>& add);
 
+    Task<Json> add_picture(std::string window, std::string file);
     Result<Json> keep_picture(const std::string& window, QImage image);
     Result<std::string> picture_png(const std::string& window, const Json& arguments);
     Result<> put_entries(const std::string& window, const Json& arguments, std::size_t place);
@@ -64,6 +67,7 @@ class PageObjects {
     void show_icons();  // again, since a menu may have changed
 
     Windows& windows;
+    Painter& painter;
     const Tell tell;
     std::map<Number, Picture> pictures;
     std::map<Number, Entry> entries;

@@ -12,7 +12,7 @@ namespace kq {
 
 void add_page_tools(Program& program) {
     add_file_requests(program.router, program.runtime, program.desktop);
-    add_menu_requests(program.router, program.runtime, program.desktop,
+    add_menu_requests(program.router, program.runtime, program.desktop, painter_of(program),
                       program.read_asset("/sprite.svg").value_or(""));
 
     program.router.add("app:open-external", [&program](IpcRequest& request) -> Task<Json> {
@@ -27,7 +27,8 @@ void add_page_tools(Program& program) {
         co_return nullptr;
     });
 
-    auto& commands = program.keep<PageCommands>(program.windows, program.get<ConnectLinks>());
+    auto& commands =
+        program.keep<PageCommands>(program.windows, program.get<ConnectLinks>(), painter_of(program));
     program.windows.door->command = [&](IpcRequest command, auto answer) {
         answer_later(
             program.runtime,

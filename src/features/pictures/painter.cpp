@@ -196,13 +196,13 @@ void Painter::start() {
 
 Task<QImage> Painter::pixels(const std::string& file, PictureKind kind, QSize most) {
     co_return co_await in_turn(kind, Haste::none, [&](Process& program) -> Result<QImage> {
-        return TRY(program.paint(request_for(kind, library_kind(file), most), file)).image;
+        return TRY(program.paint(request_for(kind, picture_kind(file), most), file)).image;
     });
 }
 
 Task<std::string> Painter::copy(const std::string& file, QSize most, PictureKind kind, Haste haste) {
     co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<std::string> {
-        auto image = TRY(program.paint(request_for(kind, library_kind(file), most), file)).image;
+        auto image = TRY(program.paint(request_for(kind, picture_kind(file), most), file)).image;
         bool is_tiny = image.width() * image.height() <= 128 * 128;
         return file_of(image, is_tiny || image.hasAlphaChannel() ? "png" : "jpeg");
     });
@@ -214,10 +214,11 @@ Task<QImage> Painter::drawing(const std::string& svg) {
     });
 }
 
-Task<PageFile> Painter::page_drawing(const std::string& svg) {
+Task<PageFile> Painter::for_page(PageFile file) {
+    if (file.type != "image/svg+xml") co_return file;
     co_return co_await in_turn(PictureKind::small, Haste::none, [&](Process& program) -> Result<PageFile> {
-        return PageFile{framed(TRY(program.paint(request_for(PictureKind::small, "svg"), svg))),
-                        "image/svg+xml"};
+        file.content = framed(TRY(program.paint(request_for(PictureKind::small, "svg"), file.content)));
+        return std::move(file);
     });
 }
 

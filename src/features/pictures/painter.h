@@ -34,8 +34,8 @@ class Painter {
 
     // A drawing (SVG) that does not move.
     Task<QImage> drawing(const std::string& svg);
-    // As pages get it: still a drawing of the same size, but all that is in it are its pixels.
-    Task<PageFile> page_drawing(const std::string& svg);
+    // A file as a page gets it: of a drawing, one of the same size that has nothing in it but its pixels.
+    Task<PageFile> for_page(PageFile file);
 
   private:
     struct Process;

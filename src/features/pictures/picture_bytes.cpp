@@ -23,8 +23,6 @@ std::int64_t big_number_in(std::string_view bytes, std::size_t at, std::size_t l
     return number;
 }
 
-constexpr std::size_t png_head = 8;  // each chunk behind it has its length, a name of four letters and a sum
-
 std::int64_t pixels_of_png(std::string_view png) {
     auto width = big_number_in(png, 16, 4), height = big_number_in(png, 20, 4);
     return std::max(width, height) >> 31 ? 0 : width * height;  // more is not allowed
@@ -113,7 +111,7 @@ std::string_view picture_type(std::string_view bytes) {
     return "";
 }
 
-std::string_view library_kind(std::string_view bytes) {
+std::string_view picture_kind(std::string_view bytes) {
     auto type = picture_type(bytes);
     if (!type.empty()) return type.substr(type.find('/') + 1);
     if (bytes.starts_with("BM")) return "bmp";
@@ -121,24 +119,13 @@ std::string_view library_kind(std::string_view bytes) {
 }
 
 std::int64_t pixels_of(std::string_view bytes) {
-    auto kind = library_kind(bytes);
+    auto kind = picture_kind(bytes);
     if (kind == "png") return pixels_of_png(bytes);
     if (kind == "jpeg") return pixels_of_jpeg(bytes);
     if (kind == "gif") return read_gif(bytes).pixels;
     if (kind == "webp") return pixels_of_webp(bytes);
     if (kind == "bmp") return pixels_of_bmp(bytes, 14);
     return kind == "ico" ? pixels_of_ico(bytes) : 0;
-}
-
-std::string without_texts(std::string_view png) {
-    std::string rest(png.substr(0, png_head));
-    for (std::size_t at = png_head; at < png.size();) {
-        auto part = png.substr(at, std::size_t(big_number_in(png, at, 4)) + 12);
-        auto name = part.substr(std::min<std::size_t>(4, part.size()), 4);
-        if (name != "tEXt" && name != "zTXt" && name != "iTXt") rest += part;
-        at += part.size();
-    }
-    return rest;
 }
 
 bool may_move(std::string_view bytes) {

@@ -9,22 +9,21 @@ namespace kq {
 // What the first bytes say: "image/png", "image/jpeg", "image/gif" or "image/webp", "" for all else.
 std::string_view picture_type(std::string_view bytes);
 
-// "png", "jpeg", "gif", "webp", "bmp" or "ico": what an image library may be given of others. It knows more
-// kinds and would guess, and drawings among them can take all memory. "" for all else.
-std::string_view library_kind(std::string_view bytes);
+// "png", "jpeg", "gif", "webp", "bmp" or "ico", "" for all else.
+std::string_view picture_kind(std::string_view bytes);
 
 // How many pixels somebody would have to draw, by the picture's beginning; 0 when it does not say, or is of
 // another kind.
 std::int64_t pixels_of(std::string_view bytes);
 
-// A PNG without its texts. Image libraries unpack them all before they tell its size: 2 MB can become
-// gigabytes.
-std::string without_texts(std::string_view png);
-
 bool may_move(std::string_view bytes);  // it says that it has several frames
 
 // No picture of a server, a person or a web page has more: then it takes at most 32 MiB when it is drawn.
 inline constexpr std::int64_t most_small_pixels = 8'000'000;
+
+// Pages need four bytes for every pixel that they draw, and for a moving picture the time to draw it again
+// and again, however small its file is. So what others have chosen reaches them as it is only up to these.
+inline constexpr std::int64_t most_moving_pixels = 2'000'000, most_drawn_pixels = 16'000'000;
 
 std::string data_url(std::string_view type, std::string_view bytes);
 

@@ -2,8 +2,8 @@
 
 #include <QUrlQuery>
 
+#include "base/web_address.h"
 #include "features/features.h"
-#include "features/pictures/drawings.h"
 #include "features/pictures/picture_bytes.h"
 #include "features/program.h"
 #include "runtime/endpoint.h"
@@ -14,10 +14,9 @@ namespace {
 constexpr std::size_t most_bytes = 4 << 20;
 constexpr int most_at_once = 40;  // who has a new banner every moment sends his guests to few addresses only
 
-Result<PageFile> read_picture(std::string bytes, std::string_view announced) {
-    if (announced.contains("svg") && is_plain_drawing(bytes))
-        return PageFile{std::move(bytes), "image/svg+xml"};
+Result<PageFile> as_picture(std::string bytes, std::string_view announced) {
     auto type = picture_type(bytes);
+    if (type.empty() && announced.contains("svg")) return PageFile{std::move(bytes), "image/svg+xml"};
     if (type.empty()) return fail("Das ist kein Bild");
     auto pixels = pixels_of(bytes);
     if (pixels == 0 || pixels > most_small_pixels) return fail("Das Bild ist zu groß");
@@ -31,48 +30,50 @@ Reach nearest_for(const TabRegistry& tabs, const std::string& connection) {
     return reach_of(host_of(tab->session.found_at));
 }
 
-}  // namespace
+struct WebPictures {
+    TabRegistry& tabs;
+    const Http http;
+    Painter& painter;
+    int under_way = 0;
+};
 
-Task<PageFile> fetch_picture(Runtime& runtime, const Http& http, std::string address, Reach nearest) {
-    auto answer = CO_TRY(co_await http(
+Task<PageFile> fetch(WebPictures& pictures, std::string address, Reach nearest) {
+    auto answer = CO_TRY(co_await pictures.http(
         {.url = std::move(address),
          .timeout = seconds(20),
          .body_limit = most_bytes,
          .redirects = 3,
          .may_connect = [nearest](const std::string& number) { return reach_of(number) >= nearest; }}));
     if (answer.status != 200) co_return fail("HTTP " + std::to_string(answer.status));
-    co_return co_await runtime.on_pool(
-        [&answer] { return read_picture(std::move(answer.body), answer.header("content-type")); });
+    co_return co_await pictures.painter.for_page(CO_TRY(co_await pictures.tabs.runtime.on_pool(
+        [&] { return as_picture(std::move(answer.body), answer.header("content-type")); })));
 }
 
-namespace {
-
-Task<PageFile> fetch_one_of_few(Runtime& runtime, const Http& http, std::string address, Reach nearest,
-                                std::shared_ptr<int> under_way) {
-    if (*under_way >= most_at_once) co_return fail("Zu viele Bilder auf einmal");
-    ++*under_way;
-    auto picture = co_await fetch_picture(runtime, http, std::move(address), nearest);
-    --*under_way;
+Task<PageFile> fetch_one_of_few(WebPictures& pictures, std::string address, Reach nearest) {
+    if (pictures.under_way >= most_at_once) co_return fail("Zu viele Bilder auf einmal");
+    ++pictures.under_way;
+    auto picture = co_await fetch(pictures, std::move(address), nearest);
+    --pictures.under_way;
     co_return picture;
 }
 
 }  // namespace
 
-void serve_pictures(Router& router, TabRegistry& tabs, Http http) {
-    router.serve("kq-picture",
-                 [&tabs, http = std::move(http),
-                  under_way = std::make_shared<int>()](FileRequest asked) -> Task<PageFile> {
-                     QUrlQuery query(QUrl(QString::fromStdString(asked.address)));
-                     auto value = [&](const char* name) {
-                         return query.queryItemValue(name, QUrl::FullyDecoded).toStdString();
-                     };
-                     return fetch_one_of_few(tabs.runtime, http, value("url"),
-                                             nearest_for(tabs, value("server")), under_way);
-                 });
+void serve_pictures(Router& router, TabRegistry& tabs, Http http, Painter& painter) {
+    auto pictures = std::make_shared<WebPictures>(tabs, std::move(http), painter);
+    router.serve("kq-picture", [pictures](FileRequest asked) -> Task<PageFile> {
+        QUrlQuery query(QUrl(QString::fromStdString(asked.address)));
+        auto value = [&](const char* name) {
+            return query.queryItemValue(name, QUrl::FullyDecoded).toStdString();
+        };
+        return fetch_one_of_few(*pictures, value("url"), nearest_for(pictures->tabs, value("server")));
+    });
 }
 
 void add_pictures(Program& program) {
-    serve_pictures(program.router, program.tabs, program.http);
+    Painter& painter = painter_of(program);
+    painter.start();
+    serve_pictures(program.router, program.tabs, program.http, painter);
 }
 
 }  // namespace kq

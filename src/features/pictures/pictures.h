@@ -1,8 +1,6 @@
 #pragma once
 
-#include <string>
-
-#include "base/web_address.h"
+#include "features/pictures/painter.h"
 #include "ipc/router.h"
 #include "runtime/http.h"
 #include "session/registry.h"
@@ -23,14 +21,7 @@ namespace kq {
 //   internet cannot make the client knock at the router, that of a server in the living room may lie beside
 //   it. `server` names the connection; without it only the internet is open.
 // - It is a PNG, JPEG, GIF or WebP of at most 4 MiB and 8 million pixels, so that none takes more than 32 MiB
-//   when it is drawn; or a plain drawing.
-//
-// For a feature that needs the bytes itself there is fetch_picture.
-
-Task<PageFile> fetch_picture(Runtime& runtime, const Http& http, std::string address,
-                             Reach nearest = Reach::internet);
-
-// Serves the addresses above. `http` is kept.
-void serve_pictures(Router& router, TabRegistry& tabs, Http http);
+//   when it is drawn; or a drawing, of which the page gets the pixels.
+void serve_pictures(Router& router, TabRegistry& tabs, Http http, Painter& painter);
 
 }  // namespace kq

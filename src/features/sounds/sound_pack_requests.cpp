@@ -10,9 +10,7 @@
 #include "features/content/import_source.h"
 #include "features/content/pack_files.h"
 #include "features/features.h"
-#include "features/pictures/drawings.h"
 #include "features/pictures/picture_bytes.h"
-#include "features/pictures/picture_copy.h"
 #include "features/program.h"
 #include "features/voice/voice.h"
 #include "runtime/turns.h"
@@ -46,9 +44,7 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
     PageFile page{TRY(read_file(*folder / *found)), content_type(*found)};
     // Previews are called ".png" also when they are drawings.
     if (page.type == "image/png" && page.content.starts_with('<')) page.type = "image/svg+xml";
-    if (page.type == "image/svg+xml") {
-        if (!is_plain_drawing(page.content)) return fail("Not found");
-    } else if (page.type.starts_with("image/")) {
+    if (page.type.starts_with("image/") && page.type != "image/svg+xml") {
         auto most = may_move(page.content) ? most_moving_pixels : most_drawn_pixels;
         if (pixels_of(page.content) > most) return fail("Not found");
     }
@@ -58,6 +54,7 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
 }  // namespace
 
 void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events& events, SoundPacks packs_,
+                     Painter& painter,
                      std::function<Result<>(const fs::path& file, double volume, SoundTurn)> play) {
     auto packs = std::make_shared<const SoundPacks>(std::move(packs_));
     packs->finish_imports();
@@ -135,9 +132,10 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
         co_return Json{{"ok", true}};
     });
 
-    router.serve("fnm-soundpack", [&runtime, packs](FileRequest asked) -> Task<PageFile> {
+    router.serve("fnm-soundpack", [&runtime, &painter, packs](FileRequest asked) -> Task<PageFile> {
         auto path = QUrl(QString::fromStdString(asked.address)).path(QUrl::FullyEncoded).toStdString();
-        co_return co_await runtime.on_pool([&] { return read_pack_file(*packs, path); });
+        co_return co_await painter.for_page(
+            CO_TRY(co_await runtime.on_pool([&] { return read_pack_file(*packs, path); })));
     });
     runtime.spawn([&runtime, packs]() -> Task<> {
         co_await runtime.on_pool([&] { packs->remove_old_copies(); });
@@ -152,6 +150,7 @@ SoundPacks sound_packs_of(const Program& program) {
 void add_sounds(Program& program) {
     add_sound_packs(
         program.router, program.runtime, program.desktop, program.events, sound_packs_of(program),
+        painter_of(program),
         [&engine = program.get<Voice>().engine](const fs::path& file, double volume, SoundTurn turn) {
             return engine.play_local_sound(file, volume, turn);
         });

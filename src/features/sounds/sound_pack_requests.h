@@ -1,6 +1,7 @@
 #pragma once
 
 #include "desktop/desktop.h"
+#include "features/pictures/painter.h"
 #include "features/sounds/sound_packs.h"
 #include "runtime/runtime.h"
 #include "voice/sound_turn.h"
@@ -14,6 +15,7 @@ SoundPacks sound_packs_of(const Program& program);
 // fnm-soundpack://localhost/imported/ID/FILE. `play` lets the user hear a file, with a volume in percent; it
 // runs on the pool.
 void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events& events, SoundPacks packs,
+                     Painter& painter,
                      std::function<Result<>(const fs::path& file, double volume, SoundTurn)> play);
 
 }  // namespace kq

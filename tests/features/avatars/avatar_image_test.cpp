@@ -4,6 +4,9 @@
 #include <QImage>
 #include <algorithm>
 
+#include "support/result_of.h"
+#include "support/test_program.h"
+
 namespace kq {
 namespace {
 
@@ -28,7 +31,13 @@ QImage noise(int width, int height, QImage::Format format = QImage::Format_RGB32
 
 constexpr std::size_t usual = 200'000;
 
-TEST(AvatarImage, KeepsItsShapeWithinTheSquare) {
+struct AvatarImage : testing::Test, TestProgram {
+    std::string prepared(const std::string& picture, std::size_t limit) {
+        return result_of(runtime, prepare_avatar(runtime, painter_of(program), picture, limit)).value();
+    }
+};
+
+TEST_F(AvatarImage, KeepsItsShapeWithinTheSquare) {
     for (auto [width, height, wanted] : {std::tuple(1000, 500, QSize(320, 160)),
                                          {640, 427, {320, 214}},
                                          {1, 1000, {1, 320}},
@@ -37,7 +46,7 @@ TEST(AvatarImage, KeepsItsShapeWithinTheSquare) {
         QImage image(width, height, QImage::Format_RGB32);
         image.fill(QColor(200, 100, 50));
         for (auto format : {"PNG", "JPEG"}) {
-            auto avatar = prepare_avatar(encoded(image, format), usual);
+            auto avatar = prepared(encoded(image, format), usual);
             EXPECT_TRUE(avatar.starts_with("\xFF\xD8"));
             EXPECT_EQ(decoded(avatar).size(), wanted);
             QColor middle = decoded(avatar).pixelColor(wanted.width() / 2, wanted.height() / 2);
@@ -47,12 +56,12 @@ TEST(AvatarImage, KeepsItsShapeWithinTheSquare) {
     }
 }
 
-TEST(AvatarImage, GivesUpQualityThenSize) {
+TEST_F(AvatarImage, GivesUpQualityThenSize) {
     const auto picture = encoded(noise(400, 300), "PNG");
     std::size_t before = 1 << 30;
     int side = 320;
     for (std::size_t limit : {100'000, 60'000, 30'000, 10'000, 3'000}) {
-        auto avatar = prepare_avatar(picture, limit);
+        auto avatar = prepared(picture, limit);
         EXPECT_LE(avatar.size(), limit);
         EXPECT_LE(avatar.size(), before);
         before = avatar.size();
@@ -61,20 +70,20 @@ TEST(AvatarImage, GivesUpQualityThenSize) {
     }
     EXPECT_LT(side, 320);
     // Nothing fits: the smallest there is, for whoever tells the user.
-    auto smallest = prepare_avatar(picture, 100);
+    auto smallest = prepared(picture, 100);
     EXPECT_GT(smallest.size(), 100u);
     EXPECT_LT(smallest.size(), 3'000u);
 }
 
-TEST(AvatarImage, WhatIsTransparentShowsTheColourBelow) {
+TEST_F(AvatarImage, WhatIsTransparentShowsTheColourBelow) {
     QImage image(64, 64, QImage::Format_ARGB32);
     image.fill(qRgba(250, 120, 10, 0));
-    QColor colour = decoded(prepare_avatar(encoded(image, "PNG"), usual)).pixelColor(30, 30);
+    QColor colour = decoded(prepared(encoded(image, "PNG"), usual)).pixelColor(30, 30);
     EXPECT_NEAR(colour.red(), 250, 3);
     EXPECT_NEAR(colour.green(), 120, 3);
 }
 
-TEST(AvatarImage, LeavesAloneWhatItCannotMakeBetter) {
+TEST_F(AvatarImage, LeavesAloneWhatItCannotMakeBetter) {
     auto photo = encoded(noise(200, 200), "JPEG", 90);
     std::string bomb(
         "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\xea\x60\0\0\xea\x60\x08\x02\0\0\0\x0f\xb0\xe2\x15\0\0\x01\0IDAT",
@@ -83,10 +92,10 @@ TEST(AvatarImage, LeavesAloneWhatItCannotMakeBetter) {
          {std::string(), std::string("\xFF\xD8"), std::string("GIF89a..."), std::string("RIFF1234WEBP..."),
           encoded(noise(40, 40), "PNG"), encoded(noise(200, 200), "PNG").substr(0, 40), photo.substr(0, 100),
           bomb})
-        EXPECT_EQ(prepare_avatar(picture, usual), picture);
+        EXPECT_EQ(prepared(picture, usual), picture);
 }
 
-TEST(AvatarImage, IsNamedByItsBytes) {
+TEST_F(AvatarImage, IsNamedByItsBytes) {
     EXPECT_EQ(avatar_hash("abc"), "900150983cd24fb0d6963f7d28e17f72");
     EXPECT_EQ(avatar_url("\xFF\xD8"), "data:image/jpeg;base64,/9g=");
     EXPECT_EQ(avatar_url("\xFF"), "data:image/png;base64,/w==");

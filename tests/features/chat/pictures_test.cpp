@@ -4,7 +4,6 @@
 #include "base/translations.h"
 #include "features/pictures/person_on_server.h"
 #include "features/pictures/picture_bytes.h"
-#include "features/pictures/picture_copy.h"
 
 namespace kq {
 namespace {
@@ -15,7 +14,7 @@ using testing::MatchesRegex;
 struct ChatPicturesTest : testing::Test, PersonOnServer {
     ChatPicturesTest() {
         set_locale("de");
-        add_chat_pictures(router, registry);
+        add_chat_pictures(router, registry, painter_of(program));
         log_in();
     }
     Result<Json> upload(std::string bytes, Json channel = "ch-1") {

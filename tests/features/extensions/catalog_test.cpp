@@ -11,6 +11,7 @@ namespace kq {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 TEST(Catalog, ReadsWhatIsComplete) {
     auto items = read_catalog(R"({"items": [
@@ -50,7 +51,8 @@ struct CatalogTest : testing::Test, TestProgram {
     const SoundPacks packs{folder.path, folder.path / "program", [](auto&) { return std::nullopt; }};
 
     CatalogTest() {
-        add_catalog(router, runtime, events, web.client(), "https://catalog.example", packs, folder.path);
+        add_catalog(router, runtime, events, web.client(), "https://catalog.example", packs, folder.path,
+                    painter_of(program));
         web.pages["https://catalog.example/api/packs.php?type=soundpack"] = {
             .status = 200,
             .body = R"({"items": [{"id": 5, "name": "Bells", "download_url": "https://a.example/5",
@@ -88,22 +90,23 @@ TEST_F(CatalogTest, PicturesComeThroughTheProgramAndStay) {
         auto picture = load("fnm-catalog-img://localhost/cache/" + key);
         ASSERT_TRUE(picture);
         EXPECT_EQ(picture->type, "image/svg+xml");
-        EXPECT_EQ(picture->content, svg);
+        EXPECT_THAT(picture->content, HasSubstr("data:image/png;base64,"));
     }
     EXPECT_EQ(web.asked.size(), 2u) << "the list and one picture";
+    EXPECT_EQ(read_file(folder.path / "cache/catalog-images" / (key + ".svg")), svg) << "as it was sent";
 
     // After a week it is asked about, and an old one is better than none.
     auto record = read_json_file(folder.path / "cache/catalog-images", key + ".meta.json");
     record["fetchedAt"] = 1;
     write_json_file(folder.path / "cache/catalog-images", key + ".meta.json", record).value();
     web.pages["https://a.example/5.svg"] = {.status = 500};
-    EXPECT_EQ(load("fnm-catalog-img://localhost/" + key)->content, svg);
+    EXPECT_TRUE(load("fnm-catalog-img://localhost/" + key));
     EXPECT_THAT(web.asked.back().headers, testing::Contains(std::pair("If-None-Match", "one")));
     EXPECT_FALSE(load("fnm-catalog-img://localhost/cache/https://a.example/5.svg"));
 }
 
 TEST_F(CatalogTest, PicturesThatCannotBeShownAreNotAskedForAgainAndLeadNowhereElse) {
-    web.pages["https://a.example/5.svg"].body = "<svg><g id='g'/><use href='#g'/></svg>";
+    web.pages["https://a.example/5.svg"].body = "<html>";
     auto items = ask("soundpack:list-available", {{"type", "soundpack"}}).value();
     auto key =
         text_at(items.at(0), "imageUrl").substr(std::string("http://fnm-catalog-img.localhost").size());

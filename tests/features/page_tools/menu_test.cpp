@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "features/page_tools/menu_icons.h"
 #include "features/page_tools/menu_requests.h"
+#include "support/result_of.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -31,7 +32,8 @@ struct MenuTest : testing::Test, TestProgram {
     milliseconds server_takes{0};
 
     MenuTest() {
-        add_menu_requests(router, runtime, desktop, read_file("ui/public/sprite.svg").value());
+        add_menu_requests(router, runtime, desktop, painter_of(program),
+                          read_file("ui/public/sprite.svg").value());
         router.add("icons:resolve", [this](IpcRequest&) -> Task<Json> {
             ++asked;
             if (server_takes > milliseconds(0)) co_await runtime.sleep_for(server_takes);
@@ -118,10 +120,16 @@ TEST(MenuIcons, AllOfTheSpriteCanBeDrawnAlone) {
         EXPECT_EQ(draw_sprite_icon(broken, "a"), "") << broken;
 }
 
-TEST(MenuIcons, ADataUrlBecomesASmallPicture) {
+struct MenuIconsTest : testing::Test, TestProgram {
+    std::string draw(std::string url) {
+        return result_of(runtime, draw_url_icon(runtime, painter_of(program), std::move(url))).value_or("");
+    }
+};
+
+TEST_F(MenuIconsTest, ADataUrlBecomesASmallPicture) {
     for (auto [width, height, wanted] :
          {std::tuple(32, 32, QSize(16, 16)), {12, 12, {12, 12}}, {40, 10, {16, 16}}, {16, 16, {16, 16}}}) {
-        auto icon = draw_url_icon(url_of(width, height));
+        auto icon = draw(url_of(width, height));
         EXPECT_EQ(image_of(icon).size(), wanted);
         EXPECT_EQ(middle(icon), QColor(200, 100, 0));
     }
@@ -130,13 +138,12 @@ TEST(MenuIcons, ADataUrlBecomesASmallPicture) {
         return "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='64' height='32'>" +
                content + "%3c/svg>";
     };
-    EXPECT_EQ(middle(draw_url_icon(drawing("<rect width='64' height='32' fill='%2300ff00'/>"))),
-              QColor(0, 255, 0));
-    EXPECT_EQ(draw_url_icon(drawing("")), "");
+    EXPECT_EQ(middle(draw(drawing("<rect width='64' height='32' fill='%2300ff00'/>"))), QColor(0, 255, 0));
+    EXPECT_EQ(draw(drawing("")), "");
     auto good = url_of(4, 4);
     for (auto bad : {std::string("DATA") + good.substr(4), good.substr(0, good.find(',')), url_of(4000, 4000),
                      std::string("data:,100%"), std::string()})
-        EXPECT_EQ(draw_url_icon(bad), "") << bad.substr(0, 100);
+        EXPECT_EQ(draw(bad), "") << bad.substr(0, 100);
 }
 
 }  // namespace

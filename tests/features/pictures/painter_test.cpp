@@ -1,7 +1,9 @@
 #include "features/pictures/painter.h"
 
-#include <QBuffer>
+#include <boost/crc.hpp>
 
+#include "support/picture_file.h"
+#include "support/result_of.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -20,13 +22,16 @@ std::string drawing(const std::string& content, const std::string& attributes = 
     return "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink' " +
            attributes + ">" + content + "</svg>";
 }
-std::string picture(const char* format, QSize size) {
-    QImage image(size, QImage::Format_RGB32);
-    image.fill(Qt::red);
-    QBuffer buffer;
-    buffer.open(QIODevice::WriteOnly);
-    EXPECT_TRUE(image.save(&buffer, format));
-    return buffer.data().toStdString();
+std::string big_number(std::size_t number) {
+    return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
+}
+std::string with_texts(std::string png, int count, const std::string& packed) {
+    const std::string text = "zTXta" + std::string(2, '\0') + packed;
+    boost::crc_32_type sum;
+    sum.process_bytes(text.data(), text.size());
+    const std::string part = big_number(text.size() - 4) + text + big_number(sum.checksum());
+    constexpr std::size_t behind_the_size = 33;
+    return png.insert(behind_the_size, repeated(part, count));
 }
 
 struct PainterTest : testing::Test, TestProgram {
@@ -34,19 +39,13 @@ struct PainterTest : testing::Test, TestProgram {
 
     template <class T>
     Result<T> result(Task<T> task) {
-        Result<T> answer = fail("no answer");
-        runtime.spawn([&]() -> Task<> {
-            answer = co_await std::move(task);
-            co_return Result<>();
-        });
-        runtime.run_until_idle();
-        return answer;
+        return result_of(runtime, std::move(task));
     }
 };
 
 TEST_F(PainterTest, PaintsEachKindUprightAndSmallEnough) {
     for (auto format : {"PNG", "JPEG", "WEBP", "BMP", "ICO"}) {
-        auto file = picture(format, {200, 100});
+        auto file = picture_file(format, {200, 100});
         auto whole = result(painter.pixels(file)).value(),
              small = result(painter.pixels(file, PictureKind::large, {50, 50})).value();
         EXPECT_EQ(whole.size(), QSize(200, 100)) << format;
@@ -55,7 +54,7 @@ TEST_F(PainterTest, PaintsEachKindUprightAndSmallEnough) {
         EXPECT_LT(small.pixelColor(25, 12).green(), 5) << format;
     }
     // As a phone writes it that was held upright: turned by 90 degrees.
-    auto photo = picture("JPEG", {200, 100});
+    auto photo = picture_file("JPEG", {200, 100});
     photo.insert(2, std::string("\xFF\xE1\0\x22"
                                 "Exif\0\0MM\0*\0\0\0\x08\0\1\x01\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0",
                                 36));
@@ -69,7 +68,7 @@ TEST_F(PainterTest, PagesGetADrawingAsItsPixels) {
           {"viewBox='0 0 10 30'", R"(width="100%" height="100%" viewBox="0 0 10 30")"},
           {"width='1in' viewBox='0 0 10 30'", R"(width="1in" height="100%" viewBox="0 0 96 288")"},
           {"", R"(width="100%" height="100%" viewBox="0 0 300 150")"}}) {
-        auto page = result(painter.page_drawing(drawing(box, attributes))).value();
+        auto page = result(painter.for_page({drawing(box, attributes), "image/svg+xml"})).value();
         EXPECT_EQ(page.type, "image/svg+xml");
         EXPECT_THAT(page.content,
                     AllOf(HasSubstr(size), HasSubstr("data:image/png;base64,"), Not(HasSubstr("rect"))))
@@ -96,16 +95,18 @@ TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
                 "width='900' height='900'");
     for (const std::string& svg : {deep, drawing(copies), noise})
         EXPECT_FALSE(result(painter.drawing(svg))) << svg.substr(0, 200);
-    EXPECT_FALSE(result(painter.pixels(picture("PNG", {200, 100}).substr(0, 90))));
+    EXPECT_FALSE(result(painter.pixels(picture_file("PNG", {200, 100}).substr(0, 90))));
     EXPECT_EQ(result(painter.drawing(deep)).error().text, "it has failed before");
-    EXPECT_TRUE(result(painter.pixels(picture("PNG", {20, 10}))));
+    auto packed = qCompress(QByteArray(7 << 20, 'a')).mid(4).toStdString();  // behind Qt's own four bytes
+    EXPECT_TRUE(result(painter.pixels(with_texts(picture_file("PNG"), 60, packed)))) << "nobody reads them";
+    EXPECT_TRUE(result(painter.pixels(picture_file("PNG", {20, 10}))));
 }
 
 TEST_F(PainterTest, WithoutItsProgramNothingIsPainted) {
     Painter none(runtime, folder.path / "nothing"), silent(runtime, "/bin/true");
     for (auto* each : {&none, &silent}) {
-        EXPECT_FALSE(result(each->pixels(picture("PNG", {20, 10}))));
-        EXPECT_FALSE(result(each->page_drawing(drawing(""))));
+        EXPECT_FALSE(result(each->pixels(picture_file("PNG", {20, 10}))));
+        EXPECT_FALSE(result(each->for_page({drawing(""), "image/svg+xml"})));
     }
 }
 

@@ -1,9 +1,7 @@
 #include "features/pictures/pictures.h"
 
-#include <QBuffer>
-#include <QImage>
-
 #include "features/pictures/server_pictures.h"
+#include "support/picture_file.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -12,24 +10,18 @@ namespace {
 using testing::ElementsAre;
 using testing::Pair;
 
-std::string picture(int width, int height, const char* format) {
-    QImage image(width, height, QImage::Format_Mono);
-    image.fill(0);
-    QBuffer buffer;
-    buffer.open(QIODevice::WriteOnly);
-    EXPECT_TRUE(image.save(&buffer, format));
-    return buffer.data().toStdString();
-}
-
 struct PicturesTest : testing::Test, TestProgram {
-    HttpAnswer web{.status = 200, .body = picture(300, 100, "PNG")};
+    HttpAnswer web{.status = 200, .body = picture_file("PNG", {300, 100})};
     std::vector<HttpRequest> asked;
 
     PicturesTest() {
-        serve_pictures(router, registry, [this](HttpRequest request) -> Task<HttpAnswer> {
-            asked.push_back(std::move(request));
-            co_return web;
-        });
+        serve_pictures(
+            router, registry,
+            [this](HttpRequest request) -> Task<HttpAnswer> {
+                asked.push_back(std::move(request));
+                co_return web;
+            },
+            painter_of(program));
     }
     Result<std::string> load(std::string address) {
         Result<std::string> type = fail("no answer");
@@ -52,21 +44,23 @@ TEST_F(PicturesTest, AreWhatTheyClaimAndNotTooLarge) {
     struct {
         int status;
         std::string body;
-    } refused[] = {{200, picture(20'000, 20'000, "PNG")},  // 50 kB, and 1.6 GB when it is drawn
+    } refused[] = {{200, picture_file("PNG", {3'000, 3'000})},  // few bytes, and 36 MB when it is drawn
                    {200, "<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>"},
-                   {200, picture(10, 10, "BMP")},
+                   {200, picture_file("BMP", {10, 10})},
                    {200, ""},
-                   {404, picture(10, 10, "PNG")}};
+                   {404, picture_file("PNG", {10, 10})}};
     for (auto& [status, body] : refused) {
         web = {.status = status, .body = body};
         EXPECT_FALSE(load("kq-picture://web/?url=x")) << body.substr(0, 20);
     }
 }
 
-TEST_F(PicturesTest, MayBePlainDrawings) {
-    web = {.status = 200, .headers = {{"content-type", "image/svg+xml"}}, .body = "<svg><rect/></svg>"};
+TEST_F(PicturesTest, MayBeDrawings) {
+    web = {.status = 200,
+           .headers = {{"content-type", "image/svg+xml"}},
+           .body = "<svg xmlns='http://www.w3.org/2000/svg'><g id='a'/><use href='#a'/></svg>"};
     EXPECT_EQ(load("kq-picture://web/?url=x"), "image/svg+xml");
-    web.body = "<svg><use href='#a'/></svg>";
+    web.body = "<html>";
     EXPECT_FALSE(load("kq-picture://web/?url=x"));
 }
 

@@ -30,7 +30,7 @@ struct SoundPackTest : testing::Test, TestProgram {
     bool is_one_by_one = true;
 
     SoundPackTest() {
-        add_sound_packs(router, runtime, desktop, events, packs,
+        add_sound_packs(router, runtime, desktop, events, packs, painter_of(TestProgram::program),
                         [this](auto& file, double volume, SoundTurn) {
                             is_one_by_one &= ++reading == 1;
                             std::this_thread::sleep_for(milliseconds(10));
