@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <span>
@@ -20,6 +21,8 @@ struct AudioDevices {
     std::string default_output;
     std::set<std::string> muted_inputs;                         // in the system's mixer
     std::set<std::string> unplugged_inputs, unplugged_outputs;  // the device is there, its plug is out
+    // Of an input with several microphones: those that are there, the one that hears first.
+    std::map<std::string, std::vector<std::string>> microphones;
     bool operator==(const AudioDevices&) const = default;
 };
 

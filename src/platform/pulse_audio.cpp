@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
 
 #include "platform/audio.h"
 #include "platform/sound_thread.h"
@@ -42,6 +43,7 @@ struct Device {
     std::uint32_t index;  // no other device ever gets it
     bool is_plugged_in = true;
     bool is_muted = false;
+    std::vector<std::string> plugs = {};  // of several those that are in, the one in use first
 };
 
 struct DeviceList {
@@ -65,6 +67,12 @@ void add_device(std::vector<Device>& devices, const Info& info) {
         unique = name + " (" + std::to_string(number) + ")";
     bool is_plugged_in = !info.active_port || info.active_port->available != PA_PORT_AVAILABLE_NO;
     devices.push_back({info.name, unique, info.channel_map, info.index, is_plugged_in, info.mute != 0});
+    if (info.n_ports < 2 || !info.active_port || !is_plugged_in) return;
+    auto& plugs = devices.back().plugs;
+    plugs.push_back(info.active_port->description);
+    for (auto port : std::span(info.ports, info.n_ports))
+        if (port != info.active_port && port->available != PA_PORT_AVAILABLE_NO)
+            plugs.push_back(port->description);
 }
 
 // All of libpulse's objects are touched only while this is held, or on the loop's own thread.
@@ -387,6 +395,7 @@ class PulseAudio : public AudioSystem {
             result.inputs.push_back(device.name);
             if (device.is_muted) result.muted_inputs.insert(device.name);
             if (!device.is_plugged_in) result.unplugged_inputs.insert(device.name);
+            if (!device.plugs.empty()) result.microphones[device.name] = device.plugs;
         }
         for (const Device& device : known->outputs) {
             result.outputs.push_back(device.name);

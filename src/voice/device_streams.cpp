@@ -112,6 +112,23 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     if (output) output->allow_sleep(!microphone_wanted);
 }
 
+// Which microphone hears the user may change without him, when he pulls one out.
+void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device) {
+    if (device.empty() || devices.unplugged_inputs.contains(device)) return;
+    auto is_there = [&](const std::string& microphone) {
+        bool is_device = std::ranges::count(devices.inputs, microphone) > 0;
+        return (is_device && !devices.unplugged_inputs.contains(microphone)) ||
+               std::ranges::any_of(devices.microphones,
+                                   [&](auto& each) { return std::ranges::count(each.second, microphone); });
+    };
+    if (input) spoken_into = hearing;
+    auto several = devices.microphones.find(device);
+    auto before =
+        std::exchange(hearing, several == devices.microphones.end() ? device : several->second.front());
+    if (before != hearing) missing = before == spoken_into ? before : "";
+    if (is_there(missing)) missing.clear();
+}
+
 DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {
     AudioDevices devices = audio.devices();
     Choice choice{choose_device(devices.inputs, devices.default_input, settings.input_device_id,
@@ -124,22 +141,24 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {
         !devices.unplugged_outputs.contains(devices.default_output))
         choice.output = devices.default_output;
     notice = {};
-    auto replaced = [&](std::string device) {
+    auto replaced = [&](std::string device, std::string other) {
         return make_error("failure.microphoneReplaced",
-                          {{"device", std::move(device)}, {"other", choice.input}}, "replaced");
+                          {{"device", std::move(device)}, {"other", std::move(other)}}, "replaced");
     };
     // Another microphone may hear more than the user thinks.
     const std::string &name = settings.input_device_name, wanted(chosen_name(settings.input_device_id));
     if (!wanted.empty() && choice.input != wanted && choice.input != name)
-        notice = replaced(name.empty() ? wanted : name);
+        notice = replaced(name.empty() ? wanted : name, choice.input);
     if (devices.unplugged_inputs.contains(choice.input)) {
         bool has_other =
             !devices.default_input.empty() && !devices.unplugged_inputs.contains(devices.default_input);
         auto unplugged = has_other ? std::exchange(choice.input, devices.default_input) : choice.input;
-        notice = has_other ? replaced(unplugged)
+        notice = has_other ? replaced(unplugged, choice.input)
                            : make_error("failure.microphoneUnplugged", {{"device", unplugged}},
                                         failure::microphone);
     }
+    follow_microphone(devices, choice.input);
+    if (!missing.empty() && notice.text.empty()) notice = replaced(missing, hearing);
     if (devices.muted_inputs.contains(choice.input))
         notice = make_error("failure.microphoneMuted", {{"device", choice.input}}, failure::microphone);
     return choice;

@@ -55,7 +55,8 @@ class DeviceStreams {
         if (output) output->wake();
     }
     bool microphone_runs() const { return input && input->runs(); }
-    Error error() const;  // for the user; without text: all is well
+    Error error() const;                         // for the user; without text: all is well
+    void user_has_looked() { missing.clear(); }  // he knows which microphone hears him
 
   private:
     struct Choice {
@@ -66,6 +67,7 @@ class DeviceStreams {
     };
 
     Choice choose(const VoiceSettings& settings);
+    void follow_microphone(const AudioDevices& devices, const std::string& device);
     void open_output();
     void open_input(bool wanted);
     StreamLost on_lost(const char* which);
@@ -87,6 +89,9 @@ class DeviceStreams {
     std::optional<Time> reopen_at;
     Time looked_at{};
     Error input_trouble, output_trouble;  // why they are not open
+    // Microphones as the user knows them: a device may have several.
+    std::string hearing, spoken_into;  // now, and the last one that was open
+    std::string missing;               // he has pulled it out, and may not know that another one hears him
     Error notice;  // about the microphone as the system has it: it may be open, and nobody hears anything
 };
 

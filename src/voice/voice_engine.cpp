@@ -259,8 +259,12 @@ void VoiceEngine::run_devices() {
             return mix(left, right, true);
         });
     Clock::time_point warned{};
+    bool was_testing = false;
     while (!stopping) {
-        bool wanted = microphone_test || recorder.is_running() || connected;
+        // Whoever tries his microphone sees which one it is.
+        bool is_testing = microphone_test;
+        if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
+        bool wanted = is_testing || recorder.is_running() || connected;
         streams.keep(*current_settings(), device_generation, wanted, Clock::now());
         microphone_runs = streams.microphone_runs();
         set_device_error(streams.error());

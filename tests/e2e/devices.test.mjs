@@ -89,6 +89,28 @@ test('the settings know which devices are there, and which microphone works', as
   await shows(settings, page, 'Webcam (not plugged in)');
 });
 
+test('whoever pulls out his headset reads which microphone hears him now', async (t) => {
+  const sound = ownSoundServer(t);
+  await sound.start();
+  const server = await startServer(t);
+  plugIn('module-null-sink', 'sink_name=wire');
+  plugIn('module-remap-source', 'master=wire.monitor', 'source_name=l', 'source_properties=device.description=Laptop');
+  const [headset] = plugInHeadset();
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  assert.equal(await ipc(main, 'connection:connect', { address: server.address }), 'connected');
+  hum(t);
+  await until('his voice', async () => (await ipc(main, 'voice:get-state')).talking);
+  pullOut(headset);
+  const notes = '.voice-dock-notes';
+  await shows(main, notes, 'is not plugged in: “Laptop” takes its place');
+  await main.locator(`${notes} .link-btn`).click();
+  const settings = await program.page('settings');
+  await shows(settings, '.settings-page', '“Laptop” takes its place');
+  await ipc(settings, 'voice:stop-mic-level-test');
+  await until('no note', () => main.evaluate((notes) => !document.querySelector(notes)?.innerText.includes('Laptop'), notes));
+});
+
 test('sound comes back by itself', async (t) => {
   const sound = ownSoundServer(t);
   const server = await startServer(t, '--talkers', '1');

@@ -127,6 +127,54 @@ TEST(DeviceStreams, SaysSoWhenTheSystemKeepsTheMicrophoneSilent) {
     EXPECT_EQ(after({}, {}).key, gone.key) << "that no loudspeaker is left hides nothing of it";
 }
 
+TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
+    AudioDevices other_default = with_headset, one_device{{"card"}, {"speaker"}, "card", "speaker"}, plug_out,
+                 other_plug;
+    other_default.default_input = "mic";
+    other_plug = plug_out = one_device;
+    one_device.microphones["card"] = {"headset", "built in"};
+    plug_out.microphones["card"] = {"built in"};
+    other_plug.microphones["card"] = {"built in", "headset"};
+    const auto hint = [](std::string device, std::string other) {
+        return "„" + device + "“ ist nicht eingesteckt: „" + other + "“ springt ein";
+    };
+    const std::string pulled_out = hint("headset mic", "mic");
+    using Devices = std::vector<std::pair<AudioDevices, std::string>>;
+    for (auto& [what, course] : std::vector<std::pair<std::string, Devices>>{
+             {"until it is back", {{with_headset, ""}, {built_in, pulled_out}, {other_default, ""}}},
+             {"his own choice", {{with_headset, ""}, {other_default, ""}, {built_in, ""}}},
+             {"plugged in", {{built_in, ""}, {with_headset, ""}}},
+             {"a device with two",
+              {{one_device, ""}, {plug_out, hint("headset", "built in")}, {one_device, ""}}},
+             {"his own choice of two", {{one_device, ""}, {other_plug, ""}}}}) {
+        Room room;
+        for (auto& [devices, text] : course) {
+            room.audio.plug(devices);
+            room.live(5s);
+            EXPECT_EQ(room.streams.error().text, text) << what;
+        }
+    }
+
+    Room room;
+    auto after = [&](const AudioDevices& devices) {
+        room.audio.plug(devices);
+        room.live(3s);
+        return room.streams.error().text;
+    };
+    after(with_headset);
+    room.microphone_wanted = false;  // he leaves, pulls it out, and comes back
+    EXPECT_EQ(after(built_in), "");
+    room.microphone_wanted = true;
+    EXPECT_EQ(after(built_in), pulled_out);
+    room.streams.user_has_looked();
+    EXPECT_EQ(after(built_in), "");
+    room.microphone_wanted = false;  // he only hears music with it
+    after(with_headset);
+    after(built_in);
+    room.microphone_wanted = true;
+    EXPECT_EQ(after(built_in), "");
+}
+
 TEST(DeviceStreams, ABurstOfErrorsIsOneNewStart) {
     Room room;
     room.audio.plug(built_in);
