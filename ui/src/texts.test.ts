@@ -39,6 +39,9 @@ test('names and figures keep their direction among words from right to left', as
   expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('\u20684.9 MB\u2069 از \u20687\u2069');
   await loadLanguage('en');
   expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('4.9 MB of 7');
+  // A sign that begins a word of another script moves to its end, unless a mark (U+200E) stands before it.
+  for (const [key, text] of Object.entries(locales['../../locales/fa.json']!))
+    expect(text, key).not.toMatch(/(^|[\s«(])[-.^~$@#+/][a-z\d]/i);
 });
 
 test('what the backend says stands in the language of the user, a failure within a failure, too', async () => {

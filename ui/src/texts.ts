@@ -67,7 +67,8 @@ export function fillPlaceholders(text: string, values: Record<string, string | n
 }
 
 // Names, addresses and figures run in their own direction among words from right to left.
-const isolated = (value: string | number): string => (isRightToLeft ? `\u2068${value}\u2069` : String(value));
+export const isolated = (value: string | number): string =>
+  isRightToLeft ? `\u2068${value}\u2069` : String(value);
 
 export function t(key: TextKey, values: Record<string, Words | number> = {}): string {
   const shown = Object.entries(values).map(([name, value]) => [

@@ -1,4 +1,4 @@
-import { t } from '../../texts';
+import { isolated, t } from '../../texts';
 import type { Ban, BanForm, BanKind } from './channels';
 
 // In the order in which they were banned once; by now the identity comes first.
@@ -55,7 +55,7 @@ export const banFacts = ({ bans }: { bans: BanForm[] }): [string, string][] =>
 
 export const banText = (banning: { bans: BanForm[] }): string =>
   banFacts(banning)
-    .map(([label, value]) => `${label} ${value}`)
+    .map(([label, value]) => `${label} ${isolated(value)}`)
     .join(' · ');
 
 // 0 = never.
