@@ -32,7 +32,7 @@ export function TemporaryPasswords({ server }: ToolProps) {
       { title: t('client.description'), width: 'minmax(110px, 2fr)', text: (row) => row.description },
       { title: t('ban.until'), width: '120px', text: (row) => momentText(row.end), order: (row) => row.end },
       {
-        title: t('password.channel'),
+        title: t('connect.channel'),
         width: 'minmax(80px, 1fr)',
         text: ({ channelId }) => (channelId ? (server.tree.channel(`ch-${channelId}`)?.name ?? '') : ''),
       },

@@ -167,6 +167,7 @@ function PluginPlane({ server, scene }: { server: Server; scene: PluginScene }) 
             <span
               key={clientId}
               className={pose.alive === false ? 'speaker silent' : 'speaker'}
+              title={names.get(clientId)}
               dir="auto"
               style={{ left: `${50 + 45 * right}%`, top: `${50 - 45 * ahead}%` }}
             >
