@@ -28,20 +28,23 @@ std::int64_t pixels_of_png(std::string_view png) {
     return std::max(width, height) >> 31 ? 0 : width * height;  // more is not allowed
 }
 
-// The size stands in the first part that begins a frame.
+// It gets sharper from scan to scan, some ten times. Each draws all of it again.
 std::int64_t pixels_of_jpeg(std::string_view jpeg) {
+    constexpr int usual_scans = 32;
+    std::int64_t pixels = 0, scans = 0;
     for (std::size_t at = 2; at < jpeg.size();) {
         at = jpeg.find('\xFF', at);
         at = jpeg.find_first_not_of('\xFF', at);
-        if (at == jpeg.npos) return 0;
+        if (at == jpeg.npos) break;
         auto part = byte_in(jpeg, at++);
         if (part <= 0x01 || (part >= 0xD0 && part <= 0xD8)) continue;  // it has no content
-        if (part == 0xD9 || part == 0xDA) return 0;
-        if (part >= 0xC0 && part <= 0xCF && part != 0xC4 && part != 0xC8 && part != 0xCC)
-            return big_number_in(jpeg, at + 3, 2) * big_number_in(jpeg, at + 5, 2);
+        if (part == 0xD9) break;
+        if (part == 0xDA) ++scans;
+        bool has_size = part >= 0xC0 && part <= 0xCF && part != 0xC4 && part != 0xC8 && part != 0xCC;
+        if (has_size) pixels = big_number_in(jpeg, at + 3, 2) * big_number_in(jpeg, at + 5, 2);
         at += std::size_t(big_number_in(jpeg, at, 2));
     }
-    return 0;
+    return pixels * (1 + scans / usual_scans);
 }
 
 // `at` is where its head begins. The height is below zero where the first line is the upper one.
