@@ -1,7 +1,7 @@
 import { request } from '../backend/backend';
 import type { ClientNode } from '../backend/tree';
 import { oneByOne } from './oneByOne';
-import { numberOf } from './people';
+import { numberOf, whoIsThere } from './people';
 import { openDialog, run } from '../stores/dialogs';
 import { connections, onServer, type Server } from '../stores/servers';
 import { t } from '../texts';
@@ -53,19 +53,20 @@ export const takeBackRequest = (server: Server): void =>
 export const wantsVoice = ({ flags, meta }: ClientNode): boolean =>
   !meta.canTalk || flags.includes('talk-request');
 
-export const letTalk = (server: Server, people: ClientNode[], enabled: boolean): void =>
-  run(
-    oneByOne(
-      people,
-      ({ meta }) => meta.nickname,
-      async (person) =>
-        request('connection:set-client-talker', {
-          ...onServer(server),
-          clientId: numberOf(server, person),
-          enabled,
-        }),
-    )(),
+export function letTalk(server: Server, people: ClientNode[], enabled: boolean): void {
+  const before = whoIsThere(server);
+  const letAll = oneByOne(
+    people,
+    ({ meta }) => meta.nickname,
+    async (person) =>
+      request('connection:set-client-talker', {
+        ...onServer(server),
+        clientId: numberOf(server, person, before),
+        enabled,
+      }),
   );
+  run(letAll());
+}
 
 export function ownEntries(server: Server | null): MenuEntries {
   const self = server?.tree.self.get();

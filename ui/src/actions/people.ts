@@ -88,22 +88,32 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
 }
 
 // With each login people get new numbers: whoever a dialog speaks of may have another one by now, and somebody else his.
-function inSight(server: Server, { id, meta }: ClientNode): ClientNode | undefined {
-  const same = server.tree.client(id);
-  return same?.meta.uid === meta.uid ? same : server.tree.clientByUid(meta.uid ?? '');
+// `before` = who was there when it came up: another login of his identity is no return then, and may be the user's own.
+function inSight(
+  { tree }: Server,
+  { id, meta: { uid } }: ClientNode,
+  before?: ReadonlySet<string>,
+): ClientNode | undefined {
+  const same = tree.client(id);
+  if (same?.meta.uid === uid) return same;
+  return tree.clients().find((each) => uid && each.meta.uid === uid && !before?.has(loginOf(each)));
 }
 
-export function numberOf(server: Server, person: ClientNode): number {
-  const client = inSight(server, person);
+const loginOf = ({ id, meta }: ClientNode): string => `${id} ${meta.uid}`;
+
+export const whoIsThere = ({ tree }: Server): ReadonlySet<string> => new Set(tree.clients().map(loginOf));
+
+export function numberOf(server: Server, person: ClientNode, before?: ReadonlySet<string>): number {
+  const client = inSight(server, person, before);
   if (!client) throw new Error(t('failure.partnerOffline'));
   return client.meta.clid;
 }
 
 // Nobody escapes into a channel that the user does not see into: the backend looks whether he still has his number.
-export function whoExactly(server: Server, person: ClientNode): WhoExactly {
+export function whoExactly(server: Server, person: ClientNode, before: ReadonlySet<string>): WhoExactly {
   const { uid, clid } = person.meta;
   return {
-    clientId: uid ? (inSight(server, person)?.meta.clid ?? clid) : numberOf(server, person),
+    clientId: uid ? (inSight(server, person, before)?.meta.clid ?? clid) : numberOf(server, person),
     uniqueId: uid,
   };
 }
@@ -114,13 +124,14 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
       ? t(`kick.${from}Title`, { name: clients[0]!.meta.nickname })
       : t(`kick.${from}ManyTitle`, { count: clients.length });
   let reason = '';
+  const before = whoIsThere(server);
   const kick = oneByOne(
     clients,
     ({ meta }) => meta.nickname,
     (client) =>
       request('connection:kick-client', {
         ...onServer(server),
-        ...whoExactly(server, client),
+        ...whoExactly(server, client, before),
         reasonId: from === 'channel' ? 4 : 5,
         reason,
       }),
@@ -148,6 +159,7 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
   if (elsewhere.length === 0) return;
   let password: string | undefined;
   let isPasswordWrong = false;
+  const before = whoIsThere(server);
   const moveAll = oneByOne(
     elsewhere,
     ({ meta }) => meta.nickname,
@@ -157,7 +169,7 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
           ? request('connection:join-channel', { ...onServer(server), channelId, password })
           : request('connection:move-clients', {
               ...onServer(server),
-              clientIds: [numberOf(server, client)],
+              clientIds: [numberOf(server, client, before)],
               channelId,
               password,
             }));

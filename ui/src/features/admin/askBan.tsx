@@ -1,8 +1,9 @@
 import './admin.css';
 import { useEffect, useState } from 'react';
-import { whoExactly } from '../../actions/people';
+import { whoExactly, whoIsThere } from '../../actions/people';
 import { oneByOne } from '../../actions/oneByOne';
 import { errorKind, quietly, request } from '../../backend/backend';
+import type { WhoExactly } from '../../backend/connection';
 import type { ClientNode } from '../../backend/tree';
 import { Field } from '../../components/Fields';
 import { openDialog, showNotice } from '../../stores/dialogs';
@@ -36,7 +37,9 @@ const switches: [keyof Wish & `ban${string}`, BanKind][] = [
 
 export function askBan(server: Server, people: ClientNode[]): void {
   const twins = thoseOfThisProgram(people).map(({ meta }) => meta.nickname);
-  const wish = new Store({ ...firstWish, banHwid: twins.length === 0 });
+  const self = server.tree.self.get()?.meta.uid;
+  const isOwn = people.some(({ meta }) => self && meta.uid === self); // a login of his that a dead line has left there
+  const wish = new Store({ ...firstWish, banUid: !isOwn, banHwid: twins.length === 0 });
   const neighbours = new Store<string[]>([]); // who has the user's own address
   const looking = thoseWithOwnAddress(server, people).then((found) => {
     if (found.length === 0) return;
@@ -45,11 +48,15 @@ export function askBan(server: Server, people: ClientNode[]): void {
   });
   quietly(looking);
   const results: [string, BanResult][] = [];
+  const before = whoIsThere(server);
   const ban = oneByOne(
     people,
     ({ meta }) => meta.nickname,
     async (person) => {
-      results.push([person.meta.nickname, await banPerson(server, person, wish.get())]);
+      results.push([
+        person.meta.nickname,
+        await banPerson(server, whoExactly(server, person, before), wish.get()),
+      ]);
     },
   );
   const names = people.map(({ meta }) => meta.nickname);
@@ -60,7 +67,13 @@ export function askBan(server: Server, people: ClientNode[]): void {
         : t('ban.peopleTitle', { count: names.length }),
     text: names.length > 1 ? namesText(names) : undefined,
     content: (
-      <BanPeopleFields isOne={people.length === 1} wish={wish} neighbours={neighbours} twins={twins} />
+      <BanPeopleFields
+        isOne={people.length === 1}
+        wish={wish}
+        neighbours={neighbours}
+        twins={twins}
+        isOwn={isOwn}
+      />
     ),
     buttons: [
       { label: t('common.cancel') },
@@ -81,12 +94,12 @@ export function askBan(server: Server, people: ClientNode[]): void {
 }
 
 // Who does harm may leave while somebody still writes why he is banned: his identity is known all the same.
-async function banPerson(server: Server, person: ClientNode, wish: Wish): Promise<BanResult> {
-  const { uid } = person.meta;
+async function banPerson(server: Server, who: WhoExactly, wish: Wish): Promise<BanResult> {
+  const { uniqueId: uid } = who;
   try {
     return await request('connection:ban-client', {
       ...onServer(server),
-      ...whoExactly(server, person),
+      ...who,
       ...wish,
     });
   } catch (error) {
@@ -123,9 +136,10 @@ interface BanPeopleFieldsProps {
   wish: Store<Wish>;
   neighbours: Store<string[]>;
   twins: string[];
+  isOwn: boolean;
 }
 
-function BanPeopleFields({ isOne, wish, neighbours, twins }: BanPeopleFieldsProps) {
+function BanPeopleFields({ isOne, wish, neighbours, twins, isOwn }: BanPeopleFieldsProps) {
   const now = useStore(wish);
   const names = useStore(neighbours);
   const alsoOwn: Partial<Record<BanKind, string[]>> = { ip: names, hwid: twins };
@@ -150,6 +164,11 @@ function BanPeopleFields({ isOne, wish, neighbours, twins }: BanPeopleFieldsProp
             </span>
           </label>
         ))}
+        {now.banUid && isOwn && (
+          <p className="failure" role="alert">
+            {t('ban.ownIdentity')}
+          </p>
+        )}
         {now.banIp && names.length > 0 && (
           <p className="failure" role="alert">
             {t('ban.ownAddress', { names: namesText(names) })}

@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest';
+import { playBackend } from '../../dev/playedBackend';
+import * as world from '../../dev/world';
+import type { ClientNode } from '../backend/tree';
+
+test('an answer hits who the question was about: also by a new login, never by another that was there', async () => {
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });
+  vi.stubGlobal('BroadcastChannel', class {});
+  const { askKick, moveClients } = await import('./people');
+  const { dialogs } = await import('../stores/dialogs');
+  const { serverById, startServers } = await import('../stores/servers');
+  startServers();
+  await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded).toBe(true));
+  const server = serverById('c1')!;
+
+  const ana = (clid: number) => world.client(clid, 1, 'Ana', [], { uid: 'ana=' });
+  const vault = { ...world.channel(2, 'Vault', []), flags: ['password' as const] };
+  const show = (...logins: number[]) =>
+    server.tree.replace([world.server('S', [world.channel(1, 'Lobby', logins.map(ana)), vault])]);
+  const answered = async (ask: (people: ClientNode[]) => void, ...then: number[]) => {
+    show(2, 3); // a dead line has left the first
+    ask([server.tree.client('u-2')!]);
+    show(...then);
+    backend.calls.length = 0;
+    await Promise.resolve(dialogs.get().at(-1)!.buttons.at(-1)!.run!('')).catch(() => {});
+    return backend.calls.flatMap(({ channel, payload }) => (/kick|move/.test(channel) ? payload : []));
+  };
+  const kick = (people: ClientNode[]) => askKick(server, people, 'server');
+  const move = (people: ClientNode[]) => moveClients(server, people, 'ch-2');
+
+  expect(await answered(kick, 3)).toMatchObject([{ clientId: 2 }]); // whom the server no longer knows
+  expect(await answered(kick, 3, 9)).toMatchObject([{ clientId: 9 }]);
+  expect(await answered(move, 3)).toEqual([]);
+  expect(await answered(move, 3, 9)).toMatchObject([{ clientIds: [9] }]);
+});
