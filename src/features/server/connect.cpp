@@ -33,23 +33,21 @@ std::string choose_label(const Json& payload, const Json& bookmarks, const std::
 }
 
 // A tab at the same server is connected anew rather than joined by a second one.
-void activate_tab_at(TabRegistry& registry, const std::string& address) {
-    for (const auto& tab : registry.tabs) {
-        if (tab->session.is_live() && is_same_server(tab->session.address, address)) {
-            registry.active = tab->session.id;
-            return;
-        }
-    }
+std::shared_ptr<Tab> live_tab_at(const TabRegistry& registry, const std::string& address) {
+    for (const auto& tab : registry.tabs)
+        if (tab->session.is_live() && is_same_server(tab->session.address, address)) return tab;
+    return nullptr;
 }
 
+// In the place of `old`, or beside the others when that is none or closed by now.
 std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
-                              bool new_tab) {
+                              const std::shared_ptr<Tab>& old) {
     bool beside_others = !registry.tabs.empty();
     auto id = random_uuid();
     auto place = std::ssize(registry.tabs);
-    if (!new_tab && registry.active) {
-        id = *registry.active;
-        place = std::ranges::find(registry.tabs, registry.active_tab()) - registry.tabs.begin();
+    if (auto found = std::ranges::find(registry.tabs, old); found != registry.tabs.end()) {
+        id = old->session.id;
+        place = found - registry.tabs.begin();
         beside_others = false;
         close_tab(registry, id);
     }
@@ -141,6 +139,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
     });
     router.add("connection:connect", [&connections, client_version, past](IpcRequest& request) -> Task<Json> {
         auto& registry = connections.registry;
+        auto in_front = registry.active_tab();  // another may come there while this one waits
         auto lost = request.text("reconnect");
         bool new_tab = flag_at(request.payload, "newTab", !lost.empty());
         auto known_by = past->complete(request, lost);
@@ -176,13 +175,16 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         options.quit_message = text_at(stored.settings, "quitMessage");
 
         auto label = choose_label(request.payload, stored.bookmarks, options.address);
-        if (auto old = registry.find(lost); old && is_same_server(old->session.address, options.address)) {
+        auto old = new_tab ? nullptr : in_front;
+        if (auto known = registry.find(lost);
+            known && is_same_server(known->session.address, options.address)) {
             registry.active = lost;
-            new_tab = false;
-        } else {
-            activate_tab_at(registry, options.address);
+            old = known;
+        } else if (auto live = live_tab_at(registry, options.address)) {
+            registry.active = live->session.id;
+            if (!new_tab) old = live;
         }
-        auto tab = open_tab(registry, options, std::move(label), new_tab);
+        auto tab = open_tab(registry, options, std::move(label), old);
         past->remember(registry, tab->session.id, request.payload, options.identity_id);
         start_connection(connections, tab, std::move(options));
         turn.reset();

@@ -67,6 +67,21 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(registry.tabs.size(), 2u);
     EXPECT_EQ(server_of(second), "one");
     EXPECT_EQ(servers["two:9987"]->world.clients.size(), 1u);
+
+    // It is the one that was in front when the user asked, whichever is there by then.
+    registry.find(first)->session.state = TabState::error;
+    runtime.spawn([&]() -> Task<> {
+        CO_TRY(co_await router.dispatch("connection:connect", {{"address", "two"}}, "main"));
+        co_return Result<>();
+    });
+    runtime.spawn([&]() -> Task<> {
+        registry.active = second;
+        co_return Result<>();
+    });
+    runtime.run_for(1min);
+    EXPECT_EQ(registry.active, first);
+    EXPECT_EQ(server_of(first), "two");
+    EXPECT_EQ(server_of(second), "one");
 }
 
 TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
