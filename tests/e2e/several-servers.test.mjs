@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -76,5 +77,17 @@ test('several servers at once', async (t) => {
     await ipc(page, 'connection:edit-server', { connectionId, virtualserver_name: 'Harbour' });
     await ipc(page, 'app:open-dialog-window', { view: 'ban-list', params: { connectionId } });
     await shows(await program.page('dialog-ban-list'), 'h1', `Ban list: Harbour · ${servers[1].address}`);
+  });
+
+  await t.test('one press leaves one server, though the next stands in its place at once', async () => {
+    const plug = await page.waitForSelector('::-p-aria([name="Disconnect"][role="button"])');
+    await plug.click({ count: 2 });
+    await until('its end', async () => (await list()).connections.length < names.length);
+    await page.focus('.chat-input-row textarea');
+    await page.keyboard.down('Control');
+    for (let i = 0; i < 10; i++, await sleep(50)) await page.keyboard.down('w');
+    await page.keyboard.up('w');
+    await page.keyboard.up('Control');
+    assert.equal((await list()).connections.length, names.length - 2);
   });
 });

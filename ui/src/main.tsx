@@ -10,6 +10,7 @@ import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
 import { startComplaints } from './components/complaints';
 import { keepFocus } from './components/keepFocus';
+import { startOnePress } from './components/onePress';
 import { startReadingOut } from './components/readOut';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
@@ -182,6 +183,7 @@ async function start(): Promise<void> {
   await loadLanguage(await language);
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
   document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
+  startOnePress();
   startTips();
   startComplaints();
   startSelectAll();

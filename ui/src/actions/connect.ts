@@ -172,5 +172,8 @@ export function askAddress({ id, address: before }: { id: string; address: strin
   });
 }
 
-export const disconnect = (connectionId: string): void =>
-  run(request('connection:disconnect', { connectionId }));
+// `click` is what asks for it: the next server stands in the place of this one at once, and is not meant by the second
+// half of a double click.
+export function disconnect(connectionId: string, click?: { detail: number }): void {
+  if (!click || click.detail < 2) run(request('connection:disconnect', { connectionId }));
+}

@@ -9,6 +9,7 @@ export interface MenuEntry {
   icon?: RemoteIcon; // only where the right mouse button opens the menu
   checked?: boolean; // present: the line is a switch
   keys?: string; // in the menu bar: the keys that do the same, as a binding
+  repeats?: boolean; // as long as its keys are held
   disabled?: boolean;
   needs?: string[]; // only for who has one of these permissions on the server
   run?: () => void;

@@ -172,7 +172,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
           </label>
         )}
         {tab && (
-          <button type="button" className="kq-btn" onClick={() => disconnect(tab.id)}>
+          <button type="button" className="kq-btn" onClick={(event) => disconnect(tab.id, event)}>
             {t(isBusy ? 'common.cancel' : 'common.close')}
           </button>
         )}

@@ -81,12 +81,14 @@ export function MenuBar() {
         {
           label: t('menu.nextServer'),
           keys: 'ctrl+tab',
+          repeats: true,
           disabled: list.length < 2,
           run: () => goToServer(1),
         },
         {
           label: t('menu.previousServer'),
           keys: 'ctrl+shift+tab',
+          repeats: true,
           disabled: list.length < 2,
           run: () => goToServer(-1),
         },

@@ -119,7 +119,7 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
         tabIndex={-1}
         aria-hidden
         title={t('serverTabs.close', { name: label })}
-        onClick={() => disconnect(id)}
+        onClick={(event) => disconnect(id, event)}
       >
         <X size={13} />
       </button>

@@ -10,7 +10,7 @@ import {
   UserRoundPen,
   Volume2,
 } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
 import { Toolbar as AriaToolbar } from 'react-aria-components';
 import { disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
@@ -33,7 +33,12 @@ export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
   useOnFocus(refreshBookmarks); // they are changed in another window
   const isNew = active !== null && !isAmong(saved, active.address);
   const { showMasterVolume, channelTreePoppedOut } = useStore(view);
-  const button = (label: string, Icon: typeof Plug, onClick: () => void, disabled = false) => (
+  const button = (
+    label: string,
+    Icon: typeof Plug,
+    onClick: (event: MouseEvent) => void,
+    disabled = false,
+  ) => (
     <button className="icon-btn" aria-label={label} title={label} disabled={disabled} onClick={onClick}>
       <Icon size={17} />
     </button>
@@ -47,7 +52,7 @@ export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
             {t('toolbar.connect')}
           </button>
         )}
-        {button(t('toolbar.disconnect'), Unplug, () => disconnect(active!.id), !active)}
+        {button(t('toolbar.disconnect'), Unplug, (event) => disconnect(active!.id, event), !active)}
         <span className="toolbar-line" />
         {isNew
           ? button(t('menu.addFavorite'), Star, () => run(addFavorite(active)))

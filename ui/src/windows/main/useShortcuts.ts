@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { keyBinding, letterOf } from '../../actions/hotkeys';
+import { isHeld } from '../../components/onePress';
 import type { MenuEntries } from '../../stores/menuLines';
 import { settings } from '../../stores/settings';
 
@@ -28,7 +29,7 @@ export function useShortcuts(
       if (!(entry && leaveMenu) && isBusy()) return; // looking for it in the page takes longest
       if (entry && entry !== '-') {
         event.preventDefault();
-        if (entry.disabled) return;
+        if (entry.disabled || (isHeld(event) && !entry.repeats)) return;
         leaveMenu?.();
         entry.run?.();
       } else if (keys === 'f10') {

@@ -32,7 +32,7 @@ export function TreePane({ server }: { server: Server }) {
                 </button>
               </>
             )}
-            <button className="kq-btn" onClick={() => disconnect(server.id)}>
+            <button className="kq-btn" onClick={(event) => disconnect(server.id, event)}>
               {t(hasEnded ? 'common.close' : 'common.cancel')}
             </button>
           </div>
