@@ -53,6 +53,11 @@ std::optional<std::int64_t> whole_number(const PropertyMap& row, const char* key
     return saturate<std::int64_t>(*number);
 }
 
+// The page has seen that nothing is there, or has asked the user.
+Existing existing_file(const IpcRequest& request) {
+    return request.flag("isNew") ? Existing::kept : Existing::replaced;
+}
+
 // What pages see of a transfer while it runs.
 class TransferProgress {
   public:
@@ -84,7 +89,7 @@ class TransferProgress {
 
     Result<Json> conclude(Result<> outcome) {
         if (!outcome) {
-            if (stopped) outcome.error() = make_error("failure.stopped");
+            if (stopped) outcome.error() = make_error("failure.stopped", "stopped");
             if (id) tell("error", outcome.error());
             return std::unexpected(outcome.error());
         }
@@ -218,8 +223,8 @@ Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto listed = integer_at(request.payload, "size").value_or(0);
     auto limit = listed > 0 ? std::uint64_t(listed) / 10 * 11 + (1 << 20) : UINT64_MAX;
     TransferProgress progress(tab, "download", name, file.path);
-    co_return progress.conclude(
-        co_await download_file(tab, std::move(file), destination, progress.observer(), limit));
+    co_return progress.conclude(co_await download_file(tab, std::move(file), destination, progress.observer(),
+                                                       limit, existing_file(request)));
 }
 
 }  // namespace
@@ -235,8 +240,10 @@ Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request) {
     if (name.empty()) co_return fail("failure.fileName");
     auto file = CO_TRY(named_file(request, name));
     TransferProgress progress(tab, "upload", name, file.path);
-    auto moved = bytes ? co_await upload_bytes(tab, std::move(file), std::move(*bytes), progress.observer())
-                       : co_await upload_file(tab, std::move(file), std::move(source), progress.observer());
+    auto existing = existing_file(request);
+    auto moved =
+        bytes ? co_await upload_bytes(tab, std::move(file), std::move(*bytes), progress.observer(), existing)
+              : co_await upload_file(tab, std::move(file), std::move(source), progress.observer(), existing);
     co_return progress.conclude(std::move(moved));
 }
 

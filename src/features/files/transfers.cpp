@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <set>
 #include <system_error>
 
 #include "base/new_file.h"
@@ -27,6 +28,10 @@ const Parameters download_parameters{{"seekpos", "0"}, {"proto", "1"}};
 // follow in their order.
 struct Travellers {
     Turns turns{4};
+    // What lay in a folder a moment ago: a hundred small files do not ask for it a hundred times.
+    std::string folder;
+    std::set<std::string> names;
+    Time seen;
 };
 
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file) {
@@ -97,9 +102,29 @@ Task<> look_for_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, R
     }
 }
 
+std::unexpected<Error> is_in_the_way() {
+    return fail("refusal.fileExists", failure::file_exists);
+}
+
+// Some servers take "Plan" for "plan".
+Task<bool> is_taken(std::shared_ptr<Tab> tab, const RemoteFile& file) {
+    auto path = resolve_channel_file_path(file.channel, "", file.path);
+    auto& seen = tab->of<Travellers>();
+    auto folder = std::to_string(file.channel) + path.dir;
+    if (seen.folder != folder || tab->registry.runtime.now() - seen.seen >= seconds(1)) {
+        auto rows = CO_TRY(co_await list_files(tab, {file.channel, file.password, path.dir}));
+        seen.names.clear();
+        for (auto& row : rows) seen.names.insert(ascii_lower(prop_text(row, "name")));
+        seen.folder = folder;
+        seen.seen = tab->registry.runtime.now();
+    }
+    co_return seen.names.contains(ascii_lower(path.name));
+}
+
 Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
-              TransferObserver observer) {
+              TransferObserver observer, Existing existing) {
     if (!size) co_return fail("failure.fileEmpty");
+    if (existing == Existing::kept && CO_TRY(co_await is_taken(tab, file))) co_return is_in_the_way();
     Runtime& runtime = tab->registry.runtime;
     auto ticket = CO_TRY(co_await ask_for_ticket(
         tab, "ftinitupload", file,
@@ -134,13 +159,14 @@ Result<std::shared_ptr<OpenFile>> open_source(const fs::path& path) {
 }
 
 Result<> save(const TransferRoute& route, std::uint64_t size, const fs::path& destination,
-              const ByteCounter& count) {
+              const ByteCounter& count, Existing existing) {
     auto file = TRY(NewFile::create_document(destination, "." + random_hex(8) + ".part"));
     std::error_code error;
     auto space = fs::space(file.beside().parent_path(), error);
     if (!error && (space.available < left_free || space.available - left_free < size))
         return system_error(ENOSPC);
     TRY(receive_file(route, size, [&](std::string_view piece) { return file.write(piece); }, count));
+    if (existing == Existing::kept && file.replaces()) return is_in_the_way();
     return file.finish(file.replaces());
 }
 
@@ -164,17 +190,19 @@ Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std:
     co_return bytes;
 }
 
-Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes, TransferObserver observer) {
+Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes, TransferObserver observer,
+                    Existing existing) {
     auto size = bytes.size();
     auto source = [bytes = std::move(bytes), at = std::size_t(0)](std::span<char> piece) mutable {
         auto count = bytes.copy(piece.data(), piece.size(), at);
         at += count;
         return Result<std::size_t>(count);
     };
-    return upload(std::move(tab), std::move(file), size, std::move(source), std::move(observer));
+    return upload(std::move(tab), std::move(file), size, std::move(source), std::move(observer), existing);
 }
 
-Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, TransferObserver observer) {
+Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, TransferObserver observer,
+                   Existing existing) {
     auto turn = co_await tab->of<Travellers>().turns.take(tab->registry.runtime);
     auto local = CO_TRY(co_await tab->registry.runtime.on_pool([&] { return open_source(path); }));
     auto source = [local](std::span<char> piece) -> Result<std::size_t> {
@@ -185,19 +213,24 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
         }
     };
     co_return co_await upload(std::move(tab), std::move(file), local->size, std::move(source),
-                              std::move(observer));
+                              std::move(observer), existing);
 }
 
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
-                     TransferObserver observer, std::uint64_t limit) {
+                     TransferObserver observer, std::uint64_t limit, Existing existing) {
     auto turn = co_await tab->of<Travellers>().turns.take(tab->registry.runtime);
+    Runtime& runtime = tab->registry.runtime;
+    auto is_there = CO_TRY(co_await runtime.on_pool([&] {
+        std::error_code unknown;
+        return fs::exists(destination, unknown);
+    }));
+    if (existing == Existing::kept && is_there) co_return is_in_the_way();
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
     if (*ticket.size > limit) co_return fail("failure.fileGrown");
-    Runtime& runtime = tab->registry.runtime;
     Journey journey{tab, std::move(observer), *ticket.size};
     journey.observer.started(journey.size);
     auto saved = co_await runtime.on_thread(tab->scope, [&](auto tab_closes) {
-        return save(ticket.route, journey.size, destination, journey.counter(tab_closes));
+        return save(ticket.route, journey.size, destination, journey.counter(tab_closes), existing);
     });
     if (!saved) CO_TRY(co_await explain(runtime, ticket, saved.error()));
     co_return Result<>();

@@ -16,6 +16,10 @@ namespace kq {
 // runtime thread only hears how it goes. What failed with the kind failure::transfer may succeed another
 // time.
 
+namespace failure {
+constexpr std::string_view file_exists = "file-exists";  // and nobody has agreed to replace it
+}
+
 struct RemoteFile {
     std::int64_t channel = 0;  // 0 holds icons and avatars
     std::string password;      // of the channel, as the user has entered it
@@ -31,18 +35,22 @@ struct TransferObserver {
     std::function<bool()> is_wanted = [] { return true; };
 };
 
+// A transfer may wait for its turn, and somebody else may have taken its place until then.
+enum class Existing { replaced, kept };
+
 // For small files. A ticket above the limit is refused before anything is fetched.
 Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::size_t limit);
 Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes,
-                    TransferObserver observer = {});
+                    TransferObserver observer = {}, Existing existing = Existing::replaced);
 
 // From disk to disk, of any size. A local file that is there already is replaced once the new one is whole.
 // The server says how large a file is, and may lie: one above the limit is refused, and so is one that would
 // leave no room on the disk for anything else.
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
-                     TransferObserver observer = {}, std::uint64_t limit = UINT64_MAX);
-Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path source,
-                   TransferObserver observer = {});
+                     TransferObserver observer = {}, std::uint64_t limit = UINT64_MAX,
+                     Existing existing = Existing::replaced);
+Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path source, TransferObserver observer = {},
+                   Existing existing = Existing::replaced);
 
 // What lies in a folder, as the server tells it: "name", "size", "datetime", "type". Nothing for an empty
 // one.

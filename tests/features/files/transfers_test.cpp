@@ -192,6 +192,24 @@ TEST_F(Transfers, ABlankAtTheEndBelongsToTheName) {
     EXPECT_EQ(host->files.read(1, "/song"), "/song");
 }
 
+TEST_F(Transfers, WhatWasPutThereWhileAFileWaitedStaysUntilTheUserAgrees) {
+    host->files.put(1, "/Plan", "theirs");
+    write_file(home.path / "plan", "mine").value();
+    Json up{{"sourcePath", home.path / "plan"}, {"isNew", true}},
+        down{{"name", "Plan"}, {"destinationPath", home.path / "plan"}, {"isNew", true}};
+    for (auto [channel, request] :
+         {std::pair("connection:upload-channel-file", &up), {"connection:download-channel-file", &down}}) {
+        auto answer = ask_for(channel, *request);
+        ASSERT_FALSE(answer) << channel;
+        EXPECT_EQ(answer.error().kind, failure::file_exists) << channel;
+    }
+    EXPECT_EQ(host->files.read(1, "/Plan"), "theirs");
+    EXPECT_EQ(text_of_file("plan"), "mine");
+    (*up.find("isNew")) = false;
+    EXPECT_EQ(ask_for("connection:upload-channel-file", up), nullptr);
+    EXPECT_EQ(host->files.read(1, "/plan"), "mine");
+}
+
 TEST_F(Transfers, AFileThatShrinksOnItsWayIsNotTakenForWhole) {
     write_file(home.path / "log", content).value();
     auto shrink = [&](auto) { fs::resize_file(home.path / "log", 1000); };

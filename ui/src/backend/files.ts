@@ -25,6 +25,11 @@ export interface TransferProgress {
 // Where files lie: a folder of a channel, which may have a password.
 type InFolder<T = object> = OnServer<{ channelId: string; path?: string; password?: string } & T>;
 
+// Nothing of that name was there. It fails with the kind 'file-exists' when that has changed until its turn comes.
+interface OfNewFile {
+  isNew?: boolean;
+}
+
 declare module './channels' {
   interface Requests {
     'connection:list-channel-files': [InFolder, FileEntry[]];
@@ -33,11 +38,11 @@ declare module './channels' {
     'connection:rename-channel-file': [InFolder<{ name: string; newName: string }>, null];
     // These two answer when the file has arrived.
     'connection:upload-channel-file': [
-      InFolder<{ sourcePath: string } | { name: string; data: Uint8Array }>,
+      InFolder<({ sourcePath: string } | { name: string; data: Uint8Array }) & OfNewFile>,
       null,
     ];
     'connection:download-channel-file': [
-      InFolder<{ name: string; destinationPath: string; size: number }>, // as it was listed
+      InFolder<{ name: string; destinationPath: string; size: number } & OfNewFile>, // as it was listed
       null,
     ];
     'connection:stop-file-transfer': [{ id: number }, null];

@@ -1,5 +1,5 @@
 import '../backend/files';
-import { errorText, onEvent } from '../backend/backend';
+import { errorKind, errorText, onEvent } from '../backend/backend';
 import { paced } from './paced';
 import { Store } from './store';
 import { say } from '../texts';
@@ -66,7 +66,8 @@ export class Transfers {
 
   // The backend lets a few travel at a time and tells nothing of the others: they are shown as waiting until it does.
   // What fails before the server has granted it is known from nowhere else.
-  async carryOut(wish: Wish, run: () => Promise<unknown>): Promise<void> {
+  // Gives the failure.
+  async carryOut(wish: Wish, run: () => Promise<unknown>): Promise<unknown> {
     const began = this.now();
     const entry: Transfer = {
       ...wish,
@@ -84,9 +85,13 @@ export class Transfers {
     try {
       await run();
       this.remove(isOwn);
+      return null;
     } catch (error) {
       const isTold = !this.list.get().some(isOwn);
-      if (!isTold) this.put({ ...entry, status: 'error', error: errorText(error), ended: this.now() });
+      if (errorKind(error) === 'file-exists')
+        this.remove(isOwn); // the user is asked
+      else if (!isTold) this.put({ ...entry, status: 'error', error: errorText(error), ended: this.now() });
+      return error;
     }
   }
 

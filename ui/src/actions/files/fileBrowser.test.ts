@@ -46,3 +46,25 @@ test('what is deleted is what the question was about, whatever folder is open by
   await remove('');
   expect(deleted).toEqual(['/plans a.txt', '/plans b.txt', '/plans c.txt', '/plans b.txt']);
 });
+
+test('what has come there while a file waited is replaced only if the user agrees', async () => {
+  const sent: unknown[] = [];
+  backend.answers['connection:list-channel-files'] = () => [];
+  backend.answers['connection:upload-channel-file'] = (file) => {
+    const { sourcePath, isNew } = file as { sourcePath: string; isNew?: boolean };
+    sent.push([sourcePath, isNew]);
+    if (isNew && sourcePath === '/a/b.txt') throw Object.assign(new Error(), { kind: 'file-exists' });
+    return null;
+  };
+  const before = dialogs.get().length;
+  await new FileBrowser('c1', 'ch-2', 'Lobby').uploadPaths(['/a/a.txt', '/a/b.txt']);
+  await vi.waitFor(() => expect(dialogs.get()).toHaveLength(before + 1));
+  const question = dialogs.get().at(-1)!;
+  question.buttons.at(-1)!.run!('');
+  const expected = [
+    ['/a/a.txt', true],
+    ['/a/b.txt', true],
+    ['/a/b.txt', false],
+  ];
+  await vi.waitFor(() => expect(sent).toEqual(expected));
+});

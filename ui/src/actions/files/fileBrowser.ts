@@ -1,6 +1,6 @@
 import '../../backend/files';
-import { errorText, onEvent, request } from '../../backend/backend';
-import { openDialog } from '../../stores/dialogs';
+import { errorKind, errorText, onEvent, request } from '../../backend/backend';
+import { openDialog, showFailure } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { t } from '../../texts';
@@ -31,6 +31,7 @@ export class FileBrowser {
     private readonly channelId: string,
     private readonly channelName: string,
     private readonly expectServer: () => unknown = () => {}, // fails when its tab has been given to another one
+    private readonly tellFailure: (text: string) => void = () => {}, // where nobody sees the list of transfers
   ) {}
 
   read = () => this.open(this.state.get().folder);
@@ -175,42 +176,52 @@ export class FileBrowser {
       const known = present.size;
       return present.add(name.toLowerCase()).size === known;
     });
-    const send = (chosen: typeof files) => {
+    const send = ({ name, source }: (typeof files)[0], isNew: boolean) => {
       const where = this.in(folder); // the question may have stood open for long
-      chosen.forEach(
-        ({ name, source }) =>
-          void transfers.carryOut({ direction: 'upload', name, path: inFolder(folder, name) }, async () =>
-            request('connection:upload-channel-file', { ...where, ...(await source()) }),
-          ),
+      const wish = { direction: 'upload', name, path: inFolder(folder, name) } as const;
+      const sent = transfers.carryOut(wish, async () =>
+        request('connection:upload-channel-file', { ...where, ...(await source()), isNew }),
       );
+      return sent.then((failure) => {
+        const isKnown = ['file-exists', 'stopped'].includes(errorKind(failure)); // the user is asked, or has done it
+        if (failure && !isKnown) this.tellFailure(`${name}: ${errorText(failure)}`);
+        return failure;
+      });
     };
-    askToOverwrite(files, taken, send, t('files.onlyNew'));
+    moveAll(files, taken, send, t('files.onlyNew'));
   }
 
   async download(files: FileEntry[]): Promise<void> {
     const { folder } = this.state.get();
-    const fetch = ({ name, size }: FileEntry, destinationPath: string) => {
+    const fetch = (
+      { file, destinationPath }: { file: FileEntry; destinationPath: string },
+      isNew: boolean,
+    ) => {
+      const { name, size } = file;
       const where = this.in(folder);
-      void transfers.carryOut({ direction: 'download', name, path: inFolder(folder, name) }, () =>
-        request('connection:download-channel-file', { ...where, name, size, destinationPath }),
+      return transfers.carryOut({ direction: 'download', name, path: inFolder(folder, name) }, () =>
+        request('connection:download-channel-file', { ...where, name, size, destinationPath, isNew }),
       );
     };
     const names = localNames(files.map(({ name }) => name));
     const [first] = files;
     if (first && files.length === 1) {
-      const path = await request('app:show-save-dialog', {
+      const destinationPath = await request('app:show-save-dialog', {
         title: t('files.download'),
         defaultPath: names[0],
       });
-      if (path) fetch(first, path);
+      if (destinationPath) void fetch({ file: first, destinationPath }, false); // the dialog has asked
       return;
     }
     const chosen =
       names.length > 0 && (await request('app:choose-folder', { title: t('files.download'), names }));
     if (!chosen) return;
-    const fetchAll = (wanted: string[]) =>
-      wanted.forEach((name) => fetch(files[names.indexOf(name)]!, `${chosen.folder}/${name}`));
-    askToOverwrite(names, chosen.taken, fetchAll, t('files.onlyNewDown'));
+    const wanted = files.map((file, i) => {
+      const name = names[i]!;
+      return { file, name, destinationPath: `${chosen.folder}/${name}` };
+    });
+    const taken = wanted.filter(({ name }) => chosen.taken.includes(name));
+    moveAll(wanted, taken, fetch, t('files.onlyNewDown'));
   }
 
   private in(path: string) {
@@ -228,23 +239,34 @@ export class FileBrowser {
   }
 }
 
-const nameOf = (file: string | { name: string }) => (typeof file === 'string' ? file : file.name);
-
-// Goes on at once when nothing is in the way.
-function askToOverwrite<T extends string | { name: string }>(
+// Begins at once when nothing is in the way. What waits for its turn may find its place taken by then: the user is asked
+// about it, too.
+function moveAll<T extends { name: string }>(
   files: T[],
   taken: T[],
-  goOn: (files: T[]) => void,
+  move: (file: T, isNew: boolean) => Promise<unknown>, // gives the failure
   onlyNew: string,
+  isUnasked = false,
 ): void {
+  const goOn = (chosen: T[]) => {
+    const replaced = new Set(
+      chosen.filter((file) => taken.includes(file)).map(({ name }) => name.toLowerCase()),
+    );
+    const moved = chosen.map((file) => move(file, !replaced.has(file.name.toLowerCase())));
+    void Promise.all(moved).then((failures) => {
+      const late = chosen.filter((_, i) => errorKind(failures[i]) === 'file-exists');
+      if (late.length > 0) moveAll(late, late, move, onlyNew, true);
+    });
+  };
   const [first] = taken;
   if (!first) return goOn(files);
   const others = files.filter((file) => !taken.includes(file));
   openDialog({
     title:
       taken.length === 1
-        ? t('files.overwriteOne', { name: nameOf(first) })
+        ? t('files.overwriteOne', { name: first.name })
         : t('files.overwriteSeveral', { count: taken.length }),
+    isUnasked,
     buttons: [
       { label: t('common.cancel') },
       ...(others.length > 0 ? [{ label: onlyNew, run: () => goOn(others) }] : []),
@@ -257,6 +279,10 @@ type Source = { sourcePath: string } | { name: string; data: Uint8Array };
 
 // Into the channel itself, from wherever the files were dropped on it.
 export const dropInto = (server: Server, channelId: string, files: File[]): Promise<void> =>
-  new FileBrowser(server.id, channelId, server.tree.get(channelId)?.name ?? '', () =>
-    onServer(server),
+  new FileBrowser(
+    server.id,
+    channelId,
+    server.tree.get(channelId)?.name ?? '',
+    () => onServer(server),
+    showFailure,
   ).uploadDropped(files);
