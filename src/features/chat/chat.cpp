@@ -23,7 +23,7 @@ namespace {
 constexpr std::size_t kept_messages = 10'000;
 constexpr std::size_t kept_bytes = 32 << 20;
 constexpr std::size_t most_history = 80;
-constexpr std::size_t most_drafts = 50, longest_draft = 64 << 10;
+constexpr std::size_t most_drafts = 50, longest_draft = 1 << 20;  // letters
 constexpr std::size_t most_open = 20;  // more than anybody reads; strangers can begin any number
 
 // Conversations are named "pm-uid-<unique id>", "pm-<client id>", "server-root" (pages also say "server") or
@@ -314,10 +314,10 @@ void add_chat(Program& program) {
         if (!tab) co_return nullptr;
         auto& drafts = tab->of<ChatState>().drafts;
         auto conversation = request.text("channelId"), text = request.text("text");
-        if (text.empty() || text.size() > longest_draft)
+        if (text.empty())
             drafts.erase(conversation);
         else if (drafts.size() < most_drafts || drafts.contains(conversation))
-            drafts[conversation] = std::move(text);
+            drafts[conversation] = first_characters(text, longest_draft);
         co_return nullptr;
     });
     router.add("chat:get-drafts", [&](IpcRequest& request) -> Task<Json> {
