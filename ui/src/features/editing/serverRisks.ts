@@ -1,4 +1,4 @@
-import { request } from '../../backend/backend';
+import { errorKind, request } from '../../backend/backend';
 import type { ServerForm } from '../../backend/info';
 import type { GroupTarget } from '../../backend/permissions';
 import { openDialog } from '../../stores/dialogs';
@@ -12,8 +12,10 @@ import { readGroups } from '../permissions/groups';
 async function groupRisk(server: Server, target: GroupTarget, groupId?: number): Promise<string[]> {
   if (!groupId) return [];
   const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
-  // Whoever may not see what a group can do is not asked about it.
-  const values = await request('permissions:list-values', of).catch(() => []);
+  const values = await request('permissions:list-values', of).catch((error: unknown) => {
+    if (errorKind(error) === 'not-allowed') return []; // whoever may not see what it can do is not asked about it
+    throw error;
+  });
   const isPowerful = values.some(({ name, value }) => value !== 0 && needed.changePermissions.includes(name));
   if (!isPowerful) return [];
   const group = (await readGroups(server.id, target)).find(({ id }) => id === groupId);
