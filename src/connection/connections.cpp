@@ -27,6 +27,19 @@ constexpr seconds first_delay(1);     // before the first new attempt; doubles u
 constexpr seconds longest_delay(30);  // exponential backoff
 constexpr int most_attempts = 60;     // half an hour without the server
 
+// The key that came with the wish to connect. What it gives, or that it gives nothing, the user hears.
+Task<> use_privilege_key(std::shared_ptr<Tab> tab, std::string key) {
+    auto used = co_await send_request(tab, "tokenuse", {{"token", key}});
+    Json failure;
+    if (used)
+        log_event(*tab, lookup_translation("log.privilegeKeyUsed"), "info");
+    else
+        failure = {{"kind", used.error().kind}, {"words", words_json(used.error())}};
+    emit_tab_event(*tab, "connection:on-privilege-key-used",
+                   {{"serverName", tab->session.server_name}, {"failure", std::move(failure)}});
+    co_return Result<>();
+}
+
 // One tab's way from its address to a living wire and back to a new one.
 class Connection : public std::enable_shared_from_this<Connection> {
   public:
@@ -46,6 +59,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Task<> look_up_server_key();
     boost::asio::awaitable<void> remember_server();
     boost::asio::awaitable<void> remember_server_id();
+    void warn_of_strangers(const Error& reason);
     Task<> log_in();
     Task<std::vector<PropertyMap>> answer(ReplyReceiver<CommandReply> receiver, std::string_view command);
     Task<> read_server();
@@ -228,7 +242,7 @@ boost::asio::awaitable<void> Connection::remember_server() {
     auto stored =
         co_await runtime.on_pool([folder = connections.registry.data_dir, address = options.address,
                                   key = server_key] { return remember_server_key(folder, address, key); });
-    if (!stored) log_warning("the key of the server is not stored: " + stored.error().text);
+    if (!stored) warn_of_strangers(stored.error());
 }
 
 boost::asio::awaitable<void> Connection::remember_server_id() {
@@ -237,7 +251,15 @@ boost::asio::awaitable<void> Connection::remember_server_id() {
     auto stored = co_await runtime.on_pool([folder = connections.registry.data_dir, id, key = server_key] {
         return kq::remember_server_id(folder, id, key);
     });
-    if (!stored) log_warning("the id of the server is not stored: " + stored.error().text);
+    if (!stored) warn_of_strangers(stored.error());
+}
+
+// What could not be stored would have told the server from somebody who answers in its place later.
+void Connection::warn_of_strangers(const Error& reason) {
+    auto warning =
+        make_error("failure.serverKeyNotStored", {{"server", options.address}, {"reason", reason}});
+    log_event(*tab, warning, "warn");
+    emit_event(connections.registry.events, "app:on-data-unsaved", {{"words", words_json(warning)}});
 }
 
 void Connection::remember_place() {
@@ -314,7 +336,7 @@ Task<> Connection::log_in() {
                      {"client_server_password", server_proof},
                      {"client_default_channel", channel},
                      {"client_default_channel_password", channel_proof},
-                     {"client_default_token", options.privilege_key},
+                     {"client_default_token", ""},  // servers say nothing of one that they refuse
                      {"client_forum_data", forum_identity.data}};
     wire->forum_proof = forum_identity.proof;
     auto reply = co_await answer(wire->begin_request("clientinit", std::move(login)), "clientinit");
@@ -365,7 +387,6 @@ void Connection::greet() {
     session.connected_once = true;
     session.sounds_from = runtime.now() + seconds(5);
     set_tab_state(*tab, TabState::connected);
-    options.privilege_key.clear();  // it works once
     name_at_login = own_name();
     find_namesake();
     tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),
@@ -382,6 +403,9 @@ void Connection::greet() {
                      {{"client_away", "1"}, {"client_away_message", session.away_message}});
     publish_tabs(connections.registry);
     for (auto& hook : connections.login_hooks) hook(tab);
+    // It works once.
+    if (auto key = std::exchange(options.privilege_key, ""); !trim(key).empty())
+        runtime.spawn(use_privilege_key(tab, std::string(trim(key))));
 }
 
 Task<> Connection::reach_security_level(int level) {

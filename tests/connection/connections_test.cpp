@@ -208,6 +208,25 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
               "Tea");
 }
 
+TEST_F(ConnectionsTest, TheUserHearsWhatBecameOfThePrivilegeKeyThatCameWithHisWish) {
+    server->records.lists["privilege keys"] = {{{"token", "good"}, {"token_type", "0"}, {"token_id1", "6"}}};
+    connect({.privilege_key = " good "}, "a");
+    connect({.privilege_key = "good"}, "b");  // it works once
+    auto told = events_named("connection:on-privilege-key-used");
+    ASSERT_EQ(told.size(), 2u);
+    EXPECT_EQ(told[0]["failure"], nullptr);
+    EXPECT_EQ(told[1]["failure"]["kind"], refusal::privilege_key);
+    EXPECT_THAT(log_lines(), Contains("Privilege key used"));
+}
+
+TEST_F(ConnectionsTest, WhoseKeyCannotBeStoredIsNotTrustedInSilence) {
+    fs::create_directory(folder.path / "known-servers.json");
+    connect();
+    auto told = events_named("app:on-data-unsaved");
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_EQ(told[0]["words"]["key"], "failure.serverKeyNotStored");
+}
+
 TEST_F(ConnectionsTest, WhoGivesAChannelItsPasswordComesBackIntoIt) {
     const auto secret = hash_password("secret");
     struct Case {

@@ -1,3 +1,4 @@
+import type { Failure } from '../../backend/backend';
 import type { WhoExactly } from '../../backend/connection';
 
 // All times are seconds since 1970, all durations seconds; 0 = for ever.
@@ -201,5 +202,11 @@ declare module '../../backend/channels' {
   interface Events {
     // The server has a key waiting for whoever set it up.
     'connection:on-privilege-key-requested': { connectionId: string; serverName: string };
+    // The one with which the tab was opened.
+    'connection:on-privilege-key-used': {
+      connectionId: string;
+      serverName: string;
+      failure: Pick<Failure, 'kind' | 'words'> | null;
+    };
   }
 }

@@ -1,5 +1,5 @@
 import { Tag } from 'lucide-react';
-import { onEvent, quietly, request } from '../../backend/backend';
+import { onEvent, outcomeText, quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { showNotice } from '../../stores/dialogs';
 import { onServer, type Server, serverById } from '../../stores/servers';
@@ -118,6 +118,20 @@ export const admin: Feature = {
       const server = serverById(connectionId);
       if (!server) return;
       showNotice(t('privilegeKey.requested', { name: serverName || server.address }), false, {
+        label: t('privilegeKey.enter'),
+        run: () => openAdmin(server, 'privilege-key-use'),
+      });
+    });
+    onEvent('connection:on-privilege-key-used', ({ connectionId, serverName, failure }) => {
+      const server = serverById(connectionId);
+      if (!server) return;
+      const name = serverName || server.address;
+      if (!failure) return showNotice(`${name}: ${t('log.privilegeKeyUsed')}`);
+      const reason =
+        failure.kind === 'privilege-key'
+          ? t('privilegeKey.invalid')
+          : outcomeText(Object.assign(new Error(), failure));
+      showNotice(`${name}: ${reason}`, true, {
         label: t('privilegeKey.enter'),
         run: () => openAdmin(server, 'privilege-key-use'),
       });
