@@ -160,6 +160,11 @@ Json list_identities(const fs::path& data_dir) {
     return records && records->is_array() ? without_keys(*records) : Json::array();
 }
 
+bool has_identity(const fs::path& data_dir, std::string_view id) {
+    return std::ranges::any_of(list_identities(data_dir),
+                               [&](const Json& record) { return text_at(record, "id") == id; });
+}
+
 Result<Json> active_identity(const fs::path& data_dir) {
     Json active;
     TRY(change_identities(data_dir, [&](Json& document) { active = without_key(active_record(document)); }));

@@ -17,6 +17,7 @@ namespace kq {
 // key, with "hasPrivateKey" in its place.
 
 Json list_identities(const fs::path& data_dir);  // [] when the file cannot be read
+bool has_identity(const fs::path& data_dir, std::string_view id);
 Result<Json> active_identity(const fs::path& data_dir);
 Result<Json> set_active_identity(const fs::path& data_dir, std::string_view id);
 Result<Json> create_identity(const fs::path& data_dir, std::string_view name);

@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "features/profiles/bookmarks.h"
+#include "features/profiles/identities.h"
 #include "features/program.h"
 #include "features/server/server_requests.h"
 #include "features/windows/view_preferences.h"
@@ -12,7 +13,14 @@ Task<> connect_favourite(Windows& windows, Json favourite) {
     Json request = favourite;
     request["newTab"] = true;
     request["keepsTrying"] = true;  // the network may come later than the program
-    auto outcome = co_await windows.router.dispatch("connection:connect", std::move(request), "main");
+    // The server would know him by the active one instead.
+    bool is_known = CO_TRY(
+        co_await windows.runtime.on_pool([dir = windows.data_dir, id = text_at(favourite, "identityId")] {
+            return id.empty() || has_identity(dir, id);
+        }));
+    Result<Json> outcome = fail("failure.identityGone", "identity-gone");
+    if (is_known)
+        outcome = co_await windows.router.dispatch("connection:connect", std::move(request), "main");
     Json failure;
     if (!outcome) failure = {{"kind", outcome.error().kind}, {"words", words_json(outcome.error())}};
     send_to_window(windows, "main", "connection:on-favorite-tried",

@@ -239,6 +239,23 @@ TEST_F(ConnectRequest, TheWayBackTakesNothingFromAnotherConnection) {
     EXPECT_FALSE(alive->is_closed());
 }
 
+TEST_F(ConnectRequest, AFavouriteWhoseIdentityIsGoneDoesNotConnectByItselfAsSomebodyElse) {
+    auto known = text_at(*active_identity(folder.path), "id");
+    Json favourites = Json::array();
+    for (auto [address, identity] : {std::pair("one", std::string("gone")), {"two", known}})
+        favourites.push_back(
+            {{"id", address}, {"address", address}, {"identityId", identity}, {"autoConnect", true}});
+    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
+    runtime.spawn(connect_favourites(windows));
+    runtime.run_for(1min);
+    ASSERT_EQ(registry.tabs.size(), 1u);
+    EXPECT_EQ(registry.tabs[0]->session.server_name, "two");
+    std::map<std::string, Json> kinds;
+    for (auto& tried : events_named("connection:on-favorite-tried"))
+        kinds[tried["favorite"]["address"]] = tried["failure"].is_null() ? "" : tried["failure"]["kind"];
+    EXPECT_EQ(kinds, (std::map<std::string, Json>{{"one", "identity-gone"}, {"two", ""}}));
+}
+
 TEST_F(ConnectRequest, UsesWhatIsStored) {
     auto first = *active_identity(folder.path), second = *create_identity(folder.path, "Second");
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", {{{"address", "One"}, {"label", " Home "}}}));

@@ -24,8 +24,17 @@ export async function closeFailed(address: string): Promise<void> {
   if (failed) await request('connection:disconnect', { connectionId: failed.id });
 }
 
+// The server would know him by the active one instead.
+async function expectIdentity(wanted?: string): Promise<void> {
+  if (!wanted) return;
+  const identities = await request('identity:list');
+  if (identities.every(({ id }) => id !== wanted))
+    throw Object.assign(new Error(t('failure.identityGone')), { kind: 'identity-gone' });
+}
+
 // One try. An earlier one at the same address may have left its tab: this one takes its place.
 export async function attempt(payload: ConnectPayload): Promise<void> {
+  await expectIdentity(payload.identityId);
   const failed = await failedAt(payload.address);
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
   await request('connection:connect', failed ? { ...payload, newTab: false } : payload);
@@ -77,9 +86,10 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
   await attempt(named).catch((error: unknown) => askForMore(named, error));
 }
 
-function askForMore(payload: ConnectPayload, error: unknown): void {
+async function askForMore(payload: ConnectPayload, error: unknown, isUnasked = false): Promise<void> {
   // The user knows: see askAboutServerKey, or he has closed the tab himself.
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
+  if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);
   if (errorKind(error) !== 'password') throw error;
   openDialog({
     title: t('serverPassword.title', { name: payload.label || payload.address }),
@@ -96,6 +106,19 @@ function askForMore(payload: ConnectPayload, error: unknown): void {
           await attempt({ reconnect, ...payload, password });
         },
       },
+    ],
+  });
+}
+
+async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean): Promise<void> {
+  const { id: identityId, name: identity } = await request('identity:get-active');
+  openDialog({
+    title: t('connect.identityGone', { name: payload.label || payload.address, identity }),
+    isUnasked,
+    buttons: [
+      // Without a kind, so that the return key does not choose it.
+      { label: t('connect.connect'), run: () => attempt({ ...payload, identityId }) },
+      { label: t('common.cancel'), kind: 'primary' },
     ],
   });
 }
@@ -122,7 +145,7 @@ export async function followFavorite({ favorite, failure }: FavoriteTried): Prom
   if (!failure) return rememberAddress(favorite);
   const error = Object.assign(new Error(), failure);
   try {
-    askForMore({ newTab: true, ...favorite }, error);
+    await askForMore({ newTab: true, ...favorite }, error, true);
   } catch {
     // There may be several.
     showNotice(`${favorite.label || favorite.address}: ${errorText(error)}`, true, wayOut(error));

@@ -2,7 +2,7 @@ import './connect.css';
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { disconnect } from '../../actions/connect';
-import { errorText, errorWords, quietly, request } from '../../backend/backend';
+import { errorKind, errorText, errorWords, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { wayOut } from '../../stores/dialogs';
 import { isSameServer } from '../../stores/serverAddress';
@@ -51,6 +51,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const { busy, error, work } = useWork((reason) => {
     setFailed(errorWords(reason));
     setHelp(wayOut(reason));
+    if (errorKind(reason) === 'identity-gone') setShowMore(true); // where he chooses another
     return errorText(reason);
   });
   const status = useStore<ServerStatus | null>(tab?.status ?? noStatus);

@@ -13,6 +13,7 @@ interface IdentityFieldProps {
 export function IdentityField({ value, onChange }: IdentityFieldProps) {
   const [identities, setIdentities] = useState<Identity[]>([]);
   useEffect(() => run(request('identity:list').then(setIdentities)), []);
+  const isGone = value && identities.length > 0 && identities.every(({ id }) => id !== value);
   return (
     <div className="field">
       <span>{t('connect.identity')}</span>
@@ -22,6 +23,7 @@ export function IdentityField({ value, onChange }: IdentityFieldProps) {
         options={[
           { value: '', label: t('connect.activeIdentity') },
           ...identities.map(({ id, name }) => ({ value: id, label: name })),
+          ...(isGone ? [{ value, label: t('failure.identityGone') }] : []),
         ]}
         onChange={(id) => onChange(id || undefined)}
       />

@@ -8,7 +8,7 @@ import { useUnsaved } from '../../components/unsaved';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
-import { t } from '../../texts';
+import { namesText, t } from '../../texts';
 
 // The user's identities: keys by which servers know him again.
 export default function ProfilesWindow() {
@@ -109,10 +109,14 @@ function Details({ identity, isActive, isLast, refresh }: DetailsProps) {
   const [name, setName] = useState(identity.name);
   useUnsaved(name !== identity.name);
 
-  function askDelete(): void {
+  async function askDelete(): Promise<void> {
+    const favorites = (await request('bookmarks:list')).filter(({ identityId }) => identityId === id);
+    const names = favorites.length > 0 && namesText(favorites.map(({ label, address }) => label || address));
     openDialog({
       title: t('profiles.deleteTitle', { name: identity.name }),
-      text: t('profiles.deleteText'),
+      text: [t('profiles.deleteText'), names && t('profiles.deleteFavorites', { names })]
+        .filter(Boolean)
+        .join('\n'),
       buttons: [
         { label: t('common.cancel') },
         {
@@ -175,7 +179,7 @@ function Details({ identity, isActive, isLast, refresh }: DetailsProps) {
         <p className="hint">{t('profiles.backup')}</p>
       </div>
       <div className="editor-buttons">
-        <button className="kq-btn" disabled={isLast} onClick={askDelete}>
+        <button className="kq-btn" disabled={isLast} onClick={() => run(askDelete())}>
           {t('common.delete')}
         </button>
         <button className="kq-btn" onClick={() => run(request('identity:export-file', { id }))}>

@@ -1,0 +1,17 @@
+import { expect, test, vi } from 'vitest';
+import { playBackend } from '../../dev/playedBackend';
+
+test('nobody is known by another identity than his favorite says, unless he agrees', async () => {
+  const backend = playBackend({ connected: false });
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  const { connectFavorite } = await import('./connect');
+  const { dialogs } = await import('../stores/dialogs');
+  const connects = () => backend.calls.filter(({ channel }) => channel === 'connection:connect');
+
+  const favorite = { id: 'f', label: 'Harbour', address: 'harbour.example', nickname: 'Ann' };
+  await connectFavorite({ ...favorite, identityId: 'deleted' });
+  expect(connects()).toEqual([]);
+  const [question] = dialogs.get();
+  await question!.buttons.find(({ kind }) => !kind)!.run!('');
+  expect(connects().map(({ payload }) => payload)).toMatchObject([{ identityId: 'i1' }]);
+});
