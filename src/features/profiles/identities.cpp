@@ -235,7 +235,7 @@ Result<ChosenIdentity> choose_identity(const fs::path& data_dir, std::string_vie
 Result<ChosenIdentity> same_identity(const fs::path& data_dir, std::string_view id) {
     Json document = read_json_file(data_dir, file_name);
     auto record = document.is_object() ? find_record(document, id) : nullptr;
-    if (!record) return fail("failure.identityMissing", failure::identity);
+    if (!record) return fail("failure.identityMissing", failure::identity_gone);
     return usable(*record);
 }
 

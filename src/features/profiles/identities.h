@@ -30,8 +30,9 @@ Result<Json> import_identity_file(const fs::path& data_dir, const fs::path& file
 Result<> export_identity_file(const fs::path& data_dir, std::string_view id, const fs::path& file);
 
 namespace failure {
-constexpr std::string_view identity = "identity";  // the stored one has no usable key
-}
+constexpr std::string_view identity = "identity";            // the stored one has no usable key
+constexpr std::string_view identity_gone = "identity-gone";  // pages ask whether another one will do
+}  // namespace failure
 
 // The identity for a connection: the one with this id, which becomes the active one, or else the active one.
 // Nothing takes the place of one without a usable key: that is for the user to decide.

@@ -18,7 +18,7 @@ Task<> connect_favourite(Windows& windows, Json favourite) {
         co_await windows.runtime.on_pool([dir = windows.data_dir, id = text_at(favourite, "identityId")] {
             return id.empty() || has_identity(dir, id);
         }));
-    Result<Json> outcome = fail("failure.identityGone", "identity-gone");
+    Result<Json> outcome = fail("failure.identityMissing", failure::identity_gone);
     if (is_known)
         outcome = co_await windows.router.dispatch("connection:connect", std::move(request), "main");
     Json failure;

@@ -198,7 +198,7 @@ TEST_F(ConnectRequest, ComesBackAsWhoeverHeWasThere) {
     ASSERT_TRUE(delete_identity(folder.path, text_at(first, "id")));
     auto refused = comes_back();
     ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().kind, failure::identity);
+    EXPECT_EQ(refused.error().kind, failure::identity_gone);
 }
 
 TEST_F(ConnectRequest, ForgetsThePasswordsOfTabsThatWereClosedLongAgo) {
@@ -253,7 +253,7 @@ TEST_F(ConnectRequest, AFavouriteWhoseIdentityIsGoneDoesNotConnectByItselfAsSome
     std::map<std::string, Json> kinds;
     for (auto& tried : events_named("connection:on-favorite-tried"))
         kinds[tried["favorite"]["address"]] = tried["failure"].is_null() ? "" : tried["failure"]["kind"];
-    EXPECT_EQ(kinds, (std::map<std::string, Json>{{"one", "identity-gone"}, {"two", ""}}));
+    EXPECT_EQ(kinds, (std::map<std::string, Json>{{"one", failure::identity_gone}, {"two", ""}}));
 }
 
 TEST_F(ConnectRequest, UsesWhatIsStored) {

@@ -29,7 +29,7 @@ async function expectIdentity(wanted?: string): Promise<void> {
   if (!wanted) return;
   const identities = await request('identity:list');
   if (identities.every(({ id }) => id !== wanted))
-    throw Object.assign(new Error(t('failure.identityGone')), { kind: 'identity-gone' });
+    throw Object.assign(new Error(t('failure.identityMissing')), { kind: 'identity-gone' });
 }
 
 // One try. An earlier one at the same address may have left its tab: this one takes its place.

@@ -23,7 +23,7 @@ export function IdentityField({ value, onChange }: IdentityFieldProps) {
         options={[
           { value: '', label: t('connect.activeIdentity') },
           ...identities.map(({ id, name }) => ({ value: id, label: name })),
-          ...(isGone ? [{ value, label: t('failure.identityGone') }] : []),
+          ...(isGone ? [{ value, label: t('failure.identityMissing') }] : []),
         ]}
         onChange={(id) => onChange(id || undefined)}
       />
