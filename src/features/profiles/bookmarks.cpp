@@ -128,10 +128,9 @@ Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file
                 ++skipped;
                 continue;
             }
-            if (auto id = optional_text_at(bookmark, "identityId")) {
-                bookmark.erase("identityId");
-                if (auto ours = member(identity_ids, *id)) bookmark["identityId"] = *ours;
-            }
+            // One that is not here stays named: he is asked, instead of being known by another.
+            if (auto ours = member(identity_ids, text_at(bookmark, "identityId")))
+                bookmark["identityId"] = *ours;
             list.push_back(std::move(bookmark));
             ++imported;
         }

@@ -88,7 +88,7 @@ TEST(Bookmarks, OldOnesKeepTheirIdentity) {
     Json list = list_bookmarks(data);
     EXPECT_EQ(list[0]["label"], "Mine");
     EXPECT_EQ(list[0]["identityId"], "new");
-    EXPECT_FALSE(list[1].contains("identityId"));
+    EXPECT_EQ(list[1]["identityId"], "lost");
     EXPECT_EQ(import_old_bookmarks(data, "/none", {}),
               fail("Keine Favoriten von Talvori 2 gefunden (/none)"));
 }

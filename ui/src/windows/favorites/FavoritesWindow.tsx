@@ -27,7 +27,7 @@ export default function FavoritesWindow() {
     if (imported) bookmarks.set(imported);
   }
   async function importOld(): Promise<void> {
-    // First those with whom he goes there: a favorite keeps only an identity that is here.
+    // First those with whom he goes there: favorites take over their new ids.
     await request('identity:import-legacy').catch(() => {});
     const { imported, skipped } = await request('bookmarks:import-legacy');
     showNotice(t('profiles.importedOld', { imported, skipped }));
