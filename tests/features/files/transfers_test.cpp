@@ -154,6 +154,14 @@ TEST_F(Transfers, AServerThatCannotSealGetsAndGivesFilesAsTheyAre) {
     EXPECT_EQ(wait_for(download_bytes(tab, {1, "", "/plain"}, content.size())), content);
 }
 
+TEST_F(Transfers, AServerThatDoesNotSayThatItHasAFileIsBelievedOnceItIsThere) {
+    host->files.tells_outcomes = false;
+    for (RemoteFile file : {RemoteFile{1, "", "/plain"}, {.path = "/avatar"}, {.path = "/icon_7"}}) {
+        auto sent = wait_for(upload_bytes(tab, file, content));
+        EXPECT_TRUE(sent) << file.path << ": " << sent.error().text;
+    }
+}
+
 TEST_F(Transfers, SmallFilesTravelAsBytesAndTheOwnAvatarIsFiledUnderItsOwner) {
     EXPECT_TRUE(wait_for(upload_bytes(tab, {.path = "/avatar"}, "face")));
     auto self = tab->session.clients.find(tab->session.own_clid);
