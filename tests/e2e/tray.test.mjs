@@ -158,6 +158,20 @@ test('a desktop without a panel tells what happened while the window was out of 
   await notice.evaluate(({ hasGone }) => hasGone);
 });
 
+test('whoever is heard before he has seen a window is told so', async (t) => {
+  const { home, env, hears } = await startDesktop(t);
+  const server = await startServer(t);
+  mkdirSync(join(home, 'kq'));
+  const write = (name, value) => writeFileSync(join(home, 'kq', `${name}.json`), JSON.stringify(value));
+  write('settings', { view: { firstStartDone: true, eventSounds: false } });
+  write('autostart', { startHidden: true });
+  write('bookmarks', [{ id: 'a', address: server.address, autoConnect: true }]);
+  const main = await (await startProgram(t, { env, home, args: ['--autostart'] })).page('main');
+  assert.equal(await hears(), 'icon');
+  assert.equal(await hears(), 'Microphone open: Your microphone is open on “Talvori test server”.');
+  assert.equal(await shell(main, 'window|is_visible'), false);
+});
+
 test('a message to a window out of sight is told once for each person, until he was read', async (t) => {
   const { home, env, panel, hears } = await startDesktop(t, 'news');
   const server = await startServer(t);

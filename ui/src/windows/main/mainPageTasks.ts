@@ -1,5 +1,6 @@
 import { watchQuitQuestion } from './closing';
 import { tellCompany } from './company';
+import { tellOpenMicrophone } from './openMicrophone';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
@@ -22,6 +23,7 @@ import { say, t } from '../../texts';
 export function startMainPageTasks(): void {
   tellMessages();
   tellCompany();
+  tellOpenMicrophone();
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
     const message = say(notice.words);
