@@ -2,6 +2,8 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openMenu } from './menu.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { hum } from './hum.mjs';
@@ -52,6 +54,64 @@ test('keys decide when others hear us', async (t) => {
     key('up', 'F9');
     await heard(false, false);
   });
+});
+
+test('the key that mutes works once wherever the focus is', async (t) => {
+  const program = await startProgram(t);
+  const main = await program.page('main');
+  await main.waitForSelector('.voice-dock');
+  const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
+  const works = async (where, name = 'm') => {
+    const before = await isMuted();
+    execFileSync('xdotool', ['key', name]);
+    await until(`the key, ${where}`, async () => (await isMuted()) !== before);
+    await sleep(500);
+    assert.notEqual(await isMuted(), before, where);
+  };
+  const hotkeys = [{ action: 'microphone-toggle', binding: 'm' }];
+  await ipc(main, 'app:patch-view-preferences', { hotkeys });
+  await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'm' }] });
+  await until('the focus', () => main.evaluate(() => document.hasFocus()));
+
+  await main.evaluate(() => {
+    const slider = document.body.appendChild(document.createElement('input'));
+    slider.type = 'range';
+    slider.focus();
+  });
+  await works('on a slider');
+  void ipc(main, 'context-menu:show', { items: [{ id: 'a', label: 'Alpha' }], x: 300, y: 300 });
+  await until('the menu', () => openMenu(program));
+  await works('in a menu');
+  execFileSync('xdotool', ['key', 'Escape']);
+  await until('the closed menu', async () => !(await openMenu(program)));
+  await works('after it');
+
+  // As a video that is watched together.
+  const frame = await main.evaluateHandle(() => {
+    const frame = document.createElement('iframe');
+    frame.srcdoc = 'A video';
+    frame.style = 'position: fixed; inset: 100px; z-index: 9999';
+    return document.body.appendChild(frame);
+  });
+  await until('the focus in the frame', async () => {
+    await frame.click();
+    return main.evaluate(() => document.activeElement.tagName === 'IFRAME');
+  });
+  await works('in a frame');
+  await frame.evaluate((each) => each.remove());
+  await sleep(1000);
+  await works('when the frame has gone');
+
+  await ipc(main, 'app:open-settings-window', { page: 'hotkeys' });
+  const settings = await program.page('settings');
+  await until('the focus', () => settings.evaluate(() => document.hasFocus()));
+  const choice = (await settings.$$('.key-capture button:first-child'))[1];
+  await choice.click();
+  const before = await isMuted();
+  execFileSync('xdotool', ['key', 'F7']);
+  await until('the chosen key', () => choice.evaluate((each) => each.innerText === 'F7'));
+  assert.equal(await isMuted(), before);
+  await works('right after it was chosen', 'F7');
 });
 
 test('every key can be chosen, also one for accents and one that types no English letter', async (t) => {

@@ -82,7 +82,8 @@ void PageWatch::look() {
 }
 
 void PageWatch::expect_answer() {
-    if (state != State::there) return;
+    // Whoever asks again and again does not wait longer for it.
+    if (state != State::there || silence >= patience - patience_of_user) return;
     silence = patience - patience_of_user;
     look();
 }

@@ -392,6 +392,7 @@ WindowState Window::state() const {
 void Window::run_script(const std::string& script, const std::string& origin,
                         std::function<void(Json)> answer) {
     if (!is_from(url(), origin)) return answer(nullptr);
+    if (is_ours(wanted.world)) page_watch->expect_answer();
     auto guarded = fmt::format(
         "try {{ location.origin === {} ? JSON.stringify((0, eval)({})) : null }} "
         "catch (error) {{ console.error(String(error)) }}",
@@ -417,6 +418,13 @@ void Window::ask(QDialog* dialog) {
 
 // Who opens it by a key finds the first line ready to be chosen, and screen readers read it out.
 void Window::open_menu(QMenu& menu, QPoint place) {
+    // It takes the keys from the page. Pages from outside may close when they lose the focus.
+    if (is_ours(wanted.world)) {
+        tell(WindowEvent::Kind::lost_focus);
+        connect(&menu, &QMenu::aboutToHide, this, [this] {
+            if (isActiveWindow()) tell(WindowEvent::Kind::focused);
+        });
+    }
     menu.popup(place);
     if (!std::exchange(opens_by_key, false)) return;
     const auto lines = menu.actions();

@@ -1,7 +1,26 @@
 #include "base/json.h"
+#include "base/moment.h"
 #include "features/voice/voice.h"
+#include "session/mute.h"
+#include "session/voice_routing.h"
 
 namespace kq {
+namespace {
+
+// The main page does what a key is for. It may hang in the panel, where nobody sees that, so silence does not
+// wait for it; and it can tell by the time when somebody has waited in vain for the opposite.
+void pass_on(Voice& voice, const std::string& action) {
+    const ShownMicrophone now = shown_microphone(voice.tabs);
+    const bool mutes = action == "microphone-mute" || (action == "microphone-toggle" && !now.muted),
+               deafens = action == "sound-toggle" && !now.deafened;
+    if (mutes) set_input_muted(voice.tabs, true);
+    if (deafens) set_output_muted(voice.tabs, true);
+    emit_event(voice.tabs.events, "voice:on-hotkey-action",
+               {{"action", action}, {"isDone", mutes || deafens}, {"time", unix_milliseconds()}});
+    voice.expect_page();
+}
+
+}  // namespace
 
 void add_talk_key_requests(Router& router, Voice& voice) {
     TalkKeys& keys = voice.keys;
@@ -35,9 +54,8 @@ void add_talk_key_requests(Router& router, Voice& voice) {
         return Json{{"backgroundCapable", keys.sees_all_keys()}};
     });
     add("voice:configure-hotkey-actions", [&, list_at](const Json& payload) {
-        keys.configure_actions(whispers.user, list_at(payload, "actions"), [&](const std::string& id) {
-            emit_event(voice.tabs.events, "voice:on-hotkey-action", {{"action", id}});
-        });
+        keys.configure_actions(whispers.user, list_at(payload, "actions"),
+                               [&](const std::string& id) { pass_on(voice, id); });
         return Json{{"globalCapable", keys.sees_all_keys()}};
     });
     add("voice:start-whisper", [&](const Json& payload) {
@@ -54,6 +72,10 @@ void add_talk_key_requests(Router& router, Voice& voice) {
     });
     router.add("voice:set-whisper-list", [&](IpcRequest& request) -> Task<Json> {
         CO_TRY(whispers.set_list(request.payload));
+        co_return nullptr;
+    });
+    router.add("voice:set-keys-in-frame", [&](IpcRequest& request) -> Task<Json> {
+        keys.set_keys_in_frame(request.page, request.window, request.payload == true);
         co_return nullptr;
     });
     router.add("voice:set-held-keys", [&](IpcRequest& request) -> Task<Json> {

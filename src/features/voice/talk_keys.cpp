@@ -76,6 +76,15 @@ void TalkKeys::set_held_in_page(const std::string& window, Scope page, std::set<
     follow_keys();
 }
 
+void TalkKeys::set_keys_in_frame(const Scope& page, const std::string& window, bool are_there) {
+    are_there ? frames.set(page, window) : frames.drop(page);
+}
+
+bool TalkKeys::is_own_page_in_front() const {
+    return !page_in_front.empty() &&
+           std::ranges::none_of(frames.all(), [&](auto& frame) { return frame.value == page_in_front; });
+}
+
 void TalkKeys::watch() {
     std::set<KeyCode> codes;
     auto add = [&](const Hotkey& hotkey) {
@@ -181,7 +190,8 @@ void TalkKeys::follow_keys() {
             // In our own windows the pages see the user's keys themselves, but for those that the desktop
             // takes.
             bool is_for_page = owner.token() == whispers.user.token() && pressed.own_window_in_front &&
-                               is_own_page_in_front && !binding.hotkey.ends_with_mouse && !is_held_on_desktop;
+                               is_own_page_in_front() && !binding.hotkey.ends_with_mouse &&
+                               !is_held_on_desktop;
             bool is_part = is_part_of_any(binding, whisper_keys) || is_part_of_any(binding, wish.keys);
             if (!before.contains(binding.id) && !is_for_page && (is_held_on_desktop || !is_part))
                 done.push_back([act = wish.pressed, id = binding.id] { act(id); });

@@ -29,8 +29,11 @@ class TalkKeys {
     void configure_actions(const Scope& owner, const Json& actions,
                            std::function<void(const std::string& id)> pressed);
 
-    // Then the page hears the user's keys itself: not in a dialog, nor where a window shows somebody else's.
-    bool is_own_page_in_front = false;
+    // The window whose page hears the user's keys itself: none during a menu or dialog, nor where somebody
+    // else's page is in front.
+    std::string page_in_front;
+    // Somebody else's page in a frame of ours hears them instead, until ours says otherwise or has gone.
+    void set_keys_in_frame(const Scope& page, const std::string& window, bool are_there);
 
     // Keys that a page sees itself, where this keyboard cannot: ids of whispers, and the one for
     // push-to-talk. Held until it says otherwise, or has gone; and while one is held it says so again and
@@ -66,7 +69,8 @@ class TalkKeys {
     void offer_shortcuts();
     void follow_keys();
     void pass_over(const std::set<KeyCode>& keys);  // for actions, as long as they are held
-    bool is_down(const Binding& binding) const;     // as this keyboard or a page says
+    bool is_own_page_in_front() const;
+    bool is_down(const Binding& binding) const;  // as this keyboard or a page says
     bool is_down_on_desktop(const Binding& binding) const;
     bool is_part_of_any(const Binding& binding, const std::vector<Binding>& chords) const;
     bool means_someone(const Binding& binding);
@@ -79,6 +83,7 @@ class TalkKeys {
     std::optional<Binding> push_to_talk;
     std::vector<Binding> whisper_keys;
     Wishes<Actions> actions{[this] { watch(); }};
+    Wishes<std::string> frames;  // that have the keys, by window
 
     PressedKeys pressed;
     std::set<KeyCode> watched, fresh;  // the fresh ones until the keyboard has told of them

@@ -192,13 +192,21 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
 
 void add_voice(Program& program) {
     auto& voice = program.keep<Voice>(program.router, program.tabs, program.audio, program.keyboard);
+    // A page that is asked and does not answer is taken for dead, also out of sight.
+    voice.expect_page = [&windows = program.windows] {
+        windows.runtime.spawn([&]() -> Task<> {
+            co_await windows.desktop.run_script("main", "0", windows.pages().origin);
+            co_return Result<>();
+        });
+    };
     program.windows.follow(
         [&voice, &windows = program.windows, front = std::string()](const WindowEvent& event) mutable {
-            if (event.kind == WindowEvent::Kind::focused)
+            using Kind = WindowEvent::Kind;
+            if (event.kind == Kind::focused)
                 front = event.window;
-            else if (event.kind == WindowEvent::Kind::lost_focus && event.window == front)
+            else if (event.kind == Kind::lost_focus && event.window == front)
                 front.clear();
-            voice.keys.is_own_page_in_front = windows.has_own_page(front);
+            voice.keys.page_in_front = windows.has_own_page(front) ? front : "";
         });
     program.last_tasks.push_back([&voice] { return voice.recording.finish(); });
 }

@@ -29,6 +29,8 @@ class Voice {
 
     void close_microphone();  // on every server
 
+    std::function<void()> expect_page = [] {};  // to react soon: the user has pressed a key for it
+
     // How the user wants to hear a person, whatever number he has now.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
     // For a client, as long as he is there. Holds until the owner ends, or the user himself decides about

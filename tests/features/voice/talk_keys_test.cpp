@@ -47,7 +47,9 @@ struct TalkKeysTest : testing::Test, VoiceProgram {
     std::vector<std::string> news() {
         std::vector<std::string> lines;
         for (const IpcEvent& event : emitted)
-            if (event.channel.starts_with("voice:on-hotkey") || event.channel.starts_with("voice:on-whisper"))
+            if (event.channel == "voice:on-hotkey-action")
+                lines.push_back(text_at(event.args.at(0), "action"));
+            else if (event.channel.starts_with("voice:on-whisper"))
                 lines.push_back(event.channel + json_text(event.args.at(0)));
         return lines;
     }
@@ -246,7 +248,8 @@ TEST_F(TalkKeysTest, WhatAGuestHasChosenGoesWithHim) {
     const Json mute{{{"id", "mute"}, {"binding", "f8"}}}, jump{{{"id", "jump"}, {"binding", "f9"}}};
     ask("configure-hotkey-actions", {{"actions", mute}});
     voice.keys.configure_actions(guest, jump, [&](auto& id) { pressed.push_back(id); });
-    keyboard.own_window_in_front = voice.keys.is_own_page_in_front = true;
+    keyboard.own_window_in_front = true;
+    voice.keys.page_in_front = "main";
     press(f9);
     press(f8);
     EXPECT_THAT(pressed, ElementsAre("jump"));
@@ -366,7 +369,8 @@ TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
 
 TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
     keyboard.sees_all = false;
-    keyboard.own_window_in_front = voice.keys.is_own_page_in_front = true;
+    keyboard.own_window_in_front = true;
+    voice.keys.page_in_front = "main";
     auto tell = [&](std::optional<DesktopShortcuts> now) {
         keyboard.tell_shortcuts(std::move(now));
         runtime.run_for(milliseconds(0));
@@ -392,7 +396,7 @@ TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
 
     tell(DesktopShortcuts{.keys = keys, .pressed = {"push-to-talk", "next-server"}});
     EXPECT_TRUE(state("pttHeld"));
-    EXPECT_THAT(news(), ElementsAre(R"(voice:on-hotkey-action{"action":"next-server"})"));
+    EXPECT_THAT(news(), ElementsAre("next-server"));
     tell({});
     EXPECT_FALSE(state("pttHeld"));
 }
@@ -405,17 +409,34 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     press(f8);
     press('A');
     release(f8);
-    EXPECT_THAT(news(), ElementsAre(R"(voice:on-hotkey-action{"action":"mute"})"));
-    keyboard.own_window_in_front = voice.keys.is_own_page_in_front = true;
+    EXPECT_THAT(news(), ElementsAre("mute"));
+    keyboard.own_window_in_front = true;
+    voice.keys.page_in_front = "main";
     press(f8);
     EXPECT_EQ(news().size(), 1u);
     press(0x05);
-    EXPECT_EQ(news().back(), R"(voice:on-hotkey-action{"action":"away"})");
+    EXPECT_EQ(news().back(), "away");
     release(f8);
-    voice.keys.is_own_page_in_front = false;  // but a plugin's, or a dialog
-    press(f8);
-    EXPECT_EQ(news().back(), R"(voice:on-hotkey-action{"action":"mute"})");
-    release(f8);
+    Scope page;
+    router.set_page_scope([&](auto&) { return page; });
+    auto fires = [&] {
+        emitted.clear();
+        press(f8);
+        release(f8);
+        return !news().empty();
+    };
+    EXPECT_FALSE(fires());
+    ask("set-keys-in-frame", true, "settings");
+    EXPECT_FALSE(fires());
+    ask("set-keys-in-frame", true, "main");
+    EXPECT_TRUE(fires()) << "the video in its frame hears them";
+    ask("set-keys-in-frame", false, "main");
+    EXPECT_FALSE(fires());
+    ask("set-keys-in-frame", true, "main");
+    page.end();
+    EXPECT_FALSE(fires());
+    voice.keys.page_in_front = "";  // but a plugin's, or a dialog
+    EXPECT_TRUE(fires());
 
     // Whoever turns off the sound does not open his microphone.
     ask("configure-hotkey-actions",
@@ -425,7 +446,30 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     press(0xa2);
     press(f8);
     release(0xa2);
-    EXPECT_THAT(news(), ElementsAre(R"(voice:on-hotkey-action{"action":"sound"})"));
+    EXPECT_THAT(news(), ElementsAre("sound"));
+}
+
+TEST_F(TalkKeysTest, WhoWantsSilenceDoesNotWaitForThePage) {
+    Json actions = Json::array();
+    for (auto [id, binding] :
+         {std::pair("microphone-mute", "f7"), {"microphone-toggle", "f8"}, {"sound-toggle", "f9"}})
+        actions.push_back({{"id", id}, {"binding", binding}});
+    ask("configure-hotkey-actions", {{"actions", actions}});
+    int expected = 0;
+    voice.expect_page = [&] { ++expected; };
+    for (KeyCode key : {KeyCode(0x76), f8, f9}) {
+        ask("set-deafened", false);
+        ask("set-muted", false);
+        press(key);
+        release(key);
+        EXPECT_TRUE(state("muted")) << key;
+        EXPECT_EQ(state("deafened"), key == f9);
+        EXPECT_EQ(next_event("voice:on-hotkey-action")["isDone"], true);
+    }
+    press(f9);
+    EXPECT_TRUE(state("deafened")) << "the rest is the page's";
+    EXPECT_EQ(next_event("voice:on-hotkey-action")["isDone"], false);
+    EXPECT_EQ(expected, 4);
 }
 
 }  // namespace

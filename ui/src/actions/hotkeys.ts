@@ -1,4 +1,4 @@
-import { onEvent, request } from '../backend/backend';
+import { onEvent, request, send } from '../backend/backend';
 import { run } from '../stores/dialogs';
 import { settings } from '../stores/settings';
 import { voice } from '../stores/voice';
@@ -93,14 +93,19 @@ const types = (binding: string): boolean => /^(shift\+)?(.|space|vk187)$/u.test(
 export const isUsedToWrite = (binding: string): boolean =>
   types(binding) || /^(shiftleft|shiftright|enter|backspace)$/.test(binding);
 
+// Sliders and boxes to tick take no text. The space bar ticks a box.
+const takes = (element: Element, binding: string): boolean =>
+  element.matches('textarea, input:not([type=range], [type=checkbox], [type=radio])')
+    ? types(binding)
+    : binding === 'space' && element.matches('[type=checkbox], [type=radio]');
+
 // The bindings of a key that was pressed to bring something about; none where it is only written or chosen. It stays the
 // key of its Latin letter while it types another, as for the backend.
 export function commandKeys(event: KeyboardEvent): (string | null)[] {
   const target = event.target as Element;
   if (event.repeat || target.closest('[data-captures-keys]')) return [];
   const pressed = keyBinding(event);
-  const isWritten = target.matches('input, textarea') && types(pressed ?? '');
-  return isWritten ? [] : [pressed, keyBinding(event, letterOf(event))];
+  return takes(target, pressed ?? '') ? [] : [pressed, keyBinding(event, letterOf(event))];
 }
 
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
@@ -115,9 +120,22 @@ export function startHotkeys(isMainWindow: boolean): void {
     event.preventDefault();
     act(match.action);
   };
+  // While a frame has the focus, its page hears the keys, and ours are the backend's business. A frame may go without a
+  // word.
+  let watch: ReturnType<typeof setInterval> | undefined;
+  const lookForFrame = () => {
+    const isInFrame = document.activeElement instanceof HTMLIFrameElement;
+    if (isInFrame === (watch !== undefined)) return;
+    clearInterval(watch);
+    watch = isInFrame ? setInterval(lookForFrame, 200) : undefined;
+    send('voice:set-keys-in-frame', isInFrame);
+  };
+  window.addEventListener('blur', lookForFrame);
+  window.addEventListener('focus', lookForFrame);
   window.addEventListener('keydown', (event) => press(event, ...commandKeys(event)));
   window.addEventListener('keyup', (event) => {
-    if ((event.target as Element).closest('input, textarea, [data-captures-keys]')) return;
+    const target = event.target as Element;
+    if (takes(target, '^') || target.closest('[data-captures-keys]')) return;
     void accentBinding(event).then((pressed) => press(event, pressed));
   });
   window.addEventListener('mousedown', (event) => {
@@ -125,7 +143,11 @@ export function startHotkeys(isMainWindow: boolean): void {
     if (voice.get()?.keysEverywhere === false && !isChosen) press(event, mouseBinding(event.button));
   });
   if (!isMainWindow) return;
-  onEvent('voice:on-hotkey-action', ({ action }) => act(action));
+  // Whoever has waited in vain for an open microphone does not expect it any more when this page comes back.
+  onEvent('voice:on-hotkey-action', ({ action, isDone, time }) => {
+    const isTooLate = /^(microphone|sound)-/.test(action) && Date.now() - time > 3000;
+    if (!isDone && !isTooLate) act(action);
+  });
 }
 
 // The backend knows the keys only for as long as it runs.

@@ -124,6 +124,7 @@ declare module './channels' {
     'voice:use-desktop-shortcuts': [{ enabled: boolean }, null];
     'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
     'voice:set-held-keys': [{ held: string[] }, null];
+    'voice:set-keys-in-frame': [boolean, null]; // somebody else's page within this one hears them
     'voice:start-recording': [null, RecordingState];
     'voice:finish-recording': [null, RecordingState];
     'voice:store-recording': [{ path: string }, null];
@@ -133,7 +134,7 @@ declare module './channels' {
   interface Events {
     'voice:on-state-changed': VoiceState;
     'voice:on-mic-level': { level: number };
-    'voice:on-hotkey-action': { action: string };
+    'voice:on-hotkey-action': { action: string; isDone: boolean; time: number }; // ms, by the wall clock
     'voice:on-recording-changed': RecordingState;
     'voice:on-whisper-error': { code: string; words: Words; targetCount: number };
   }

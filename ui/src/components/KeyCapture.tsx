@@ -23,6 +23,7 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
   function onKeyDown(event: KeyboardEvent): void {
     if (!isWaiting) return;
     event.preventDefault();
+    event.stopPropagation(); // what it does from now on is not wanted yet
     if (event.key === 'Escape') setWaiting(false);
     else if (!isModifier(event.key)) take(keyBinding(event.nativeEvent));
   }
@@ -35,6 +36,7 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     const button = isWaiting ? mouseBinding(event.button) : null;
     if (!button) return;
     event.preventDefault();
+    event.stopPropagation();
     take(button);
   }
 
@@ -43,7 +45,7 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     <span className="key-capture">
       <button
         className={`kq-btn ${isWaiting ? 'waiting' : ''}`}
-        data-captures-keys
+        data-captures-keys={isWaiting || undefined}
         aria-label={`${label}: ${shown}`}
         onClick={() => setWaiting(true)}
         onBlur={() => setWaiting(false)}
