@@ -58,12 +58,25 @@ bool is_this_computer(std::string host) {
 }
 
 QUrl parse(std::string_view text) {
-    text = trim(text);
-    QUrl address(QString::fromUtf8(text.data(), qsizetype(text.size())));
+    QUrl address = read_address(trim(text));
     return address.isRelative() ? QUrl() : address;
 }
 
 }  // namespace
+
+QUrl read_address(std::string_view text) {
+    constexpr std::size_t longest = 8 << 10;
+    if (text.size() > longest || has_endless_host(text)) return {};
+    return QUrl(QString::fromUtf8(text.data(), qsizetype(text.size())));
+}
+
+bool has_endless_host(std::string_view address) {
+    constexpr std::size_t longest = 1 << 10;  // letters may be written as "%CC%81"; 253 are the most of any
+    auto scheme = address.find_first_of(":/?#");
+    if (scheme != address.npos && address[scheme] == ':') address.remove_prefix(scheme + 1);
+    return address.starts_with("//") && address.substr(2, longest + 1).find_first_of("/?#") == address.npos &&
+           address.size() > 2 + longest;
+}
 
 Reach reach_of(std::string_view number) {
     return reach_of_number(std::string(number)).value_or(Reach::this_computer);

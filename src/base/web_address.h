@@ -4,7 +4,14 @@
 #include <string>
 #include <string_view>
 
+class QUrl;
+
 namespace kq {
+
+// An address, or what leads on from one, in the words of others; empty when it is longer than any honest one.
+// Every text from outside is read here: Qt sorts the accents of a host one by one, which can take minutes.
+QUrl read_address(std::string_view text);
+bool has_endless_host(std::string_view address);
 
 // The scheme of an absolute address in lower case ("https"); "" when the text is no address. The only part of
 // a foreign address that may go into the log.

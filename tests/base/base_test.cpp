@@ -110,6 +110,17 @@ TEST(WebAddress, TellsWhatReachesAProgramOnThisComputer) {
         EXPECT_FALSE(reaches_this_computer(outside)) << outside;
 }
 
+TEST(WebAddress, EndlessOnesAreNone) {
+    std::string accents;
+    for (int i = 0; i < 100'000; ++i) accents += i % 2 ? "\u0323" : "\u0301";  // minutes for Qt
+    EXPECT_EQ(outside_web_address("https://a" + accents), std::nullopt);
+    EXPECT_EQ(outside_web_address("https://a" + accents.substr(0, 6000)), std::nullopt);
+    EXPECT_EQ(local_page_address("http://" + accents + "@localhost/"), std::nullopt);
+    EXPECT_TRUE(outside_web_address("https://example.org/" + accents.substr(0, 2000)));
+    EXPECT_TRUE(has_endless_host("//" + accents) && has_endless_host("foo://" + accents + "/x"));
+    EXPECT_FALSE(has_endless_host("data:text/plain,//" + accents));
+}
+
 TEST(Numbers, IntegersAreWholeTextsAndConversionsSaturate) {
     EXPECT_EQ(parse_integer("+7"), 7);
     EXPECT_EQ(parse_integer("-9223372036854775808"), INT64_MIN);

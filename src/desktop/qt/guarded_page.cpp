@@ -13,6 +13,7 @@
 
 #include "base/log.h"
 #include "base/translations.h"
+#include "base/web_address.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/page_bridge.h"
 #include "desktop/qt/schemes.h"
@@ -39,6 +40,12 @@ bool may(const PageGrants& grants, QWebEnginePermission::PermissionType type) {
     if (type == ClipboardReadWrite) return grants.clipboard;
     return type == MediaVideoCapture && grants.camera;
 }
+#endif
+
+#if QT_VERSION < QT_VERSION_CHECK(6, 7, 0)
+using EncodedAddress = const QByteArray&;
+#else
+using EncodedAddress = QByteArrayView;
 #endif
 
 }  // namespace
@@ -207,3 +214,11 @@ void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, 
 }
 
 }  // namespace kq
+
+// The engine calls this for every address in a page, be it that of a picture or of a link below the mouse,
+// before it asks anybody: a host of accents would hold up all windows for minutes. The program's own
+// functions go before those of its libraries, so this one stands in for Qt's.
+QUrl QUrl::fromEncoded(kq::EncodedAddress address, ParsingMode mode) {
+    if (kq::has_endless_host({address.data(), std::size_t(address.size())})) return {};
+    return QUrl(QString::fromUtf8(address), mode);
+}

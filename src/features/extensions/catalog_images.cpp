@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/text.h"
+#include "base/web_address.h"
 #include "features/content/downloads.h"
 #include "features/pictures/picture_bytes.h"
 
@@ -17,8 +18,7 @@ constexpr std::int64_t a_week = 7 * 24 * 3600 * 1000;
 
 // In its normal form without a fragment; "" for what is no address on the web.
 std::string web_source(std::string_view text) {
-    text = trim(text);
-    QUrl address(QString::fromUtf8(text.data(), qsizetype(text.size())));
+    QUrl address = read_address(trim(text));
     bool is_web = address.scheme() == "http" || address.scheme() == "https";
     if (!is_web || address.host().isEmpty() || address.host() == "fnm-catalog-img.localhost") return "";
     if (address.path().isEmpty()) address.setPath("/");

@@ -33,7 +33,7 @@ bool is_web(const QUrl& address) {
 
 // Redirects are followed here, since each may lead from https to http and back, as in a browser.
 Task<Json> read_page(const Http& http, std::string link) {
-    QUrl address(QString::fromStdString(link));
+    QUrl address = read_address(link);
     for (int i = 0; i < most_requests; ++i) {
         auto answer = CO_TRY(co_await http(
             {.url = address.toEncoded(QUrl::RemoveFragment).toStdString(),
@@ -45,8 +45,8 @@ Task<Json> read_page(const Http& http, std::string link) {
              .beginning_will_do = true,
              .may_connect = [](const std::string& number) { return reach_of(number) == Reach::internet; }}));
         if (answer.status >= 300 && answer.status < 400) {
-            auto next = answer.header("location");
-            address = next.empty() ? QUrl() : address.resolved(QUrl(QString::fromStdString(next)));
+            QUrl next = read_address(answer.header("location"));
+            address = next.isEmpty() ? QUrl() : address.resolved(next);
             if (!is_web(address)) co_return nullptr;
             continue;
         }

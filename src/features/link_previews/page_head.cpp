@@ -6,6 +6,7 @@
 #include <map>
 
 #include "base/text.h"
+#include "base/web_address.h"
 
 namespace kq {
 namespace {
@@ -88,8 +89,9 @@ std::string first_of(const Texts& texts, std::initializer_list<const char*> keys
 }
 
 std::string picture_address(const QUrl& page, const std::string& reference) {
-    if (reference.empty()) return "";
-    QUrl address = page.resolved(QUrl(QString::fromStdString(reference)));
+    QUrl address = read_address(reference);
+    if (address.isEmpty()) return "";
+    address = page.resolved(address);
     bool is_web = address.isValid() && (address.scheme() == "http" || address.scheme() == "https");
     return is_web ? address.toEncoded().toStdString() : "";
 }
@@ -142,7 +144,7 @@ std::string clean_preview_text(std::string_view text, std::size_t limit) {
 Json scan_link_preview(std::string_view html, const std::string& address) {
     const std::string lower_html = ascii_lower(html);
     const auto lower_head = std::string_view(lower_html).substr(0, lower_html.find("</head>"));
-    const QUrl page(QString::fromStdString(address));
+    const QUrl page = read_address(address);
     const Texts meta = read_meta_tags(html, lower_head);
 
     auto title = first_of(meta, {"og:title", "twitter:title"});

@@ -12,7 +12,7 @@ namespace {
 
 using Number = std::uint64_t;  // the plugin's own for a window
 
-constexpr std::size_t most_windows = 20, longest_title = 300, longest_address = 65'536;
+constexpr std::size_t most_windows = 20, longest_title = 300;
 // In a minute. Who closes all that lie over the program has to get to its settings before others come.
 constexpr std::size_t most_openings = 30;
 constexpr double largest_side = 16384;
@@ -163,8 +163,7 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
 Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     auto number = integer_at(call.arguments, "winId");
     if (number.value_or(-1) < 0) co_return fail("winId fehlt");
-    auto url = text_at(call.arguments, "url");
-    auto address = url.size() <= longest_address ? local_page_address(url) : std::nullopt;
+    auto address = local_page_address(text_at(call.arguments, "url"));
     if (!address) co_return fail("Plugin-Fenster: nur lokale Seiten (http://127.0.0.1:…) werden unterstützt");
     auto options = member(call.arguments, "options");
     CO_TRY(co_await show_page(*calls, call.plugin, Number(*number), options ? *options : Json(), *address));

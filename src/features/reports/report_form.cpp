@@ -10,6 +10,7 @@
 
 #include "base/build_info.h"
 #include "base/text.h"
+#include "base/web_address.h"
 #include "features/link_previews/page_head.h"
 
 namespace kq {
@@ -41,9 +42,9 @@ std::string body_text(const HttpAnswer& answer) {
 
 // Where a redirect leads, as long as that is on the same site.
 std::optional<std::string> target_on_site(const HttpAnswer& answer, const std::string& page) {
-    std::string location = answer.header("location");
-    if (answer.status < 300 || answer.status > 399 || location.empty()) return {};
-    QUrl here(text_of(page)), there = here.resolved(QUrl(text_of(location)));
+    QUrl here = read_address(page), there = read_address(answer.header("location"));
+    if (answer.status < 300 || answer.status > 399 || there.isEmpty()) return {};
+    there = here.resolved(there);
     auto port = [](const QUrl& url) { return url.port(url.scheme() == "https" ? 443 : 80); };
     if (!there.isValid() || there.scheme() != here.scheme() || there.host() != here.host() ||
         port(there) != port(here))

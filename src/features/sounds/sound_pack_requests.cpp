@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/translations.h"
+#include "base/web_address.h"
 #include "features/content/import_source.h"
 #include "features/content/pack_files.h"
 #include "features/features.h"
@@ -133,7 +134,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     });
 
     router.serve("fnm-soundpack", [&runtime, &painter, packs](FileRequest asked) -> Task<PageFile> {
-        auto path = QUrl(QString::fromStdString(asked.address)).path(QUrl::FullyEncoded).toStdString();
+        auto path = read_address(asked.address).path(QUrl::FullyEncoded).toStdString();
         co_return co_await painter.for_page(
             CO_TRY(co_await runtime.on_pool([&] { return read_pack_file(*packs, path); })));
     });
