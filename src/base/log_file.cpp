@@ -17,6 +17,7 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_pending = 2000;
+constexpr std::size_t longest_text = 4000;  // others may have chosen it
 constexpr std::uint64_t largest_file = 20 << 20;
 constexpr std::size_t older_files = 9;
 constexpr std::string_view own_target = "talvori_kq";
@@ -113,7 +114,8 @@ fs::path LogFile::path() const {
 
 void LogFile::write(const LogRecord& record) {
     if (!filter.passes(record)) return;
-    std::string text(record.message);
+    auto text = first_characters(record.message, longest_text);
+    if (text.size() < record.message.size()) text += "…";
     if (!record.target.starts_with(own_target)) text = fmt::format("[{}] {}", record.target, text);
     auto line = line_of(record.level, std::move(text));
     if (copy_to_output) [[maybe_unused]]

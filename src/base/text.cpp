@@ -75,9 +75,16 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 }
 
 void replace_all(std::string& text, std::string_view from, std::string_view to) {
-    if (from.empty()) return;
-    for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
-        text.replace(at, from.size(), to);
+    auto found = from.empty() ? text.npos : text.find(from);
+    if (found == text.npos) return;
+    // Within the text each place would move all that follows it.
+    std::string result;
+    std::size_t done = 0;
+    for (; found != text.npos; found = text.find(from, done)) {
+        result.append(text, done, found - done).append(to);
+        done = found + from.size();
+    }
+    text = result.append(text, done);
 }
 
 std::string strip_bbcode(std::string_view text) {

@@ -7,7 +7,7 @@ namespace kq {
 namespace {
 
 constexpr std::string_view code_prefix = "kq-";
-constexpr std::size_t most_rows = 200'000;
+constexpr std::size_t most_rows = 200'000, most_bytes = 128 << 20;
 
 // 0 when the line has no return code of ours.
 std::uint64_t request_number(const PropertyMap& params) {
@@ -82,7 +82,9 @@ void OpenRequests::take(const Command& command) {
         if (request == requests.end()) return;
     }
     auto& open = request->second;
-    if (open.reply.is_awaited() && open.rows.size() < most_rows) open.rows.push_back(answer_row(command));
+    for (auto& [key, value] : command.params) open.bytes += 100 + key.size() + value.size();
+    if (open.reply.is_awaited() && open.rows.size() < most_rows && open.bytes < most_bytes)
+        open.rows.push_back(answer_row(command));
 }
 
 void OpenRequests::complete(std::map<std::uint64_t, OpenRequest>::iterator request,

@@ -39,7 +39,8 @@ class OpenRequests {
         ReplySender<CommandReply> reply;
         Accepted accepted;
         std::vector<PropertyMap> rows;
-        bool has_codes;  // in its rows: what comes, or has come, without is news
+        bool has_codes;         // in its rows: what comes, or has come, without is news
+        std::size_t bytes = 0;  // of its rows, about
     };
     std::map<std::uint64_t, OpenRequest> requests;  // by the number in their return code, so oldest first
     std::uint64_t last_number = 0;

@@ -20,6 +20,8 @@ constexpr std::string_view inherited[] = {"cfid",      "ctid",        "reasonid"
 
 // No server has that many of anything; a hostile text of nothing but separators ends here.
 constexpr std::size_t max_entries = 100'000;
+constexpr std::size_t max_properties = 1'000,
+                      longest_name = 256;  // of one entry; honest ones have some dozens
 // Each entry gets a copy of the name and of what it inherits: a long first one must not fill the memory.
 constexpr std::size_t max_copied_bytes = 32 << 20;
 
@@ -30,13 +32,13 @@ std::string_view cut(std::string_view& text, char separator) {
     return piece;
 }
 
-PropertyMap parse_entry(std::string_view text, std::size_t expected_size) {
+PropertyMap parse_entry(std::string_view text) {
     PropertyMap params;
-    params.reserve(expected_size);
-    while (!text.empty()) {
+    while (!text.empty() && params.size() < max_properties) {
         auto word = cut(text, ' ');
         if (word.empty()) continue;
         auto key = cut(word, '=');
+        if (key.size() > longest_name) continue;
         params.insert_or_assign(std::string(key), unescape_value(word));
     }
     return params;
@@ -61,7 +63,7 @@ std::vector<Command> parse_commands(std::string_view text) {
     auto first = cut(text, '|');
     std::string name(cut(first, ' '));
     if (name.empty()) return commands;
-    commands.push_back({name, parse_entry(first, 0)});
+    commands.push_back({name, parse_entry(first)});
 
     Parameters common;
     for (auto key : inherited)
@@ -81,7 +83,7 @@ std::vector<Command> parse_commands(std::string_view text) {
     while (!text.empty() && commands.size() < most) {
         auto entry = cut(text, '|');
         if (entry.empty()) continue;
-        commands.push_back({name, parse_entry(entry, commands.back().params.size())});
+        commands.push_back({name, parse_entry(entry)});
         if (!code.empty()) commands.back().params.emplace("return_code", code);
         // In lists of other things each entry speaks for itself: who made the first ban has not made them
         // all.

@@ -1,16 +1,17 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
 namespace kq {
 
-// One record of the protocol: property name ("client_nickname") to its text, unescaped.
-using PropertyMap = std::unordered_map<std::string, std::string>;
+// One record of the protocol: property name ("client_nickname") to its text, unescaped. Sorted, as is all
+// that is found by names or numbers of a server: it could choose them so that a hash table takes minutes.
+using PropertyMap = std::map<std::string, std::string>;
 
 // One entry of a command text. A text with several entries gives one Command each, all with its name. A line
 // that begins with a parameter has no name of its own: the whole first word ("cid=1") then stands in its

@@ -38,10 +38,10 @@ void move_channel_in_list(RecordList& channels, std::int64_t cid, std::int64_t o
     channels.set(cid, "cpid", std::to_string(parent));
 }
 
-std::unordered_set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::int64_t cid) {
-    std::unordered_multimap<std::int64_t, std::int64_t> below;
+std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::int64_t cid) {
+    std::multimap<std::int64_t, std::int64_t> below;
     for (const auto& channel : channels) below.emplace(channel_parent_id(channel.properties), channel.id);
-    std::unordered_set<std::int64_t> subtree{cid};
+    std::set<std::int64_t> subtree{cid};
     std::vector<std::int64_t> open{cid};
     while (!open.empty()) {
         auto [first, last] = below.equal_range(open.back());
@@ -53,9 +53,8 @@ std::unordered_set<std::int64_t> collect_channel_subtree(const RecordList& chann
 }
 
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
-    std::unordered_map<std::int64_t, std::size_t> by_cid;
-    std::unordered_map<std::int64_t, std::vector<std::size_t>>
-        below;  // by the sibling above, the last one first
+    std::map<std::int64_t, std::size_t> by_cid;
+    std::map<std::int64_t, std::vector<std::size_t>> below;  // by the sibling above, the last one first
     for (std::size_t i = siblings.size(); i-- > 0;) {
         by_cid[siblings[i].cid] = i;
         below[siblings[i].order].push_back(i);

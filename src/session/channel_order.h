@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "session/records.h"
@@ -23,7 +23,7 @@ void unlink_channel_order(RecordList& channels, std::int64_t cid);
 void move_channel_in_list(RecordList& channels, std::int64_t cid, std::int64_t order, std::int64_t parent);
 
 // The channel and all channels below it.
-std::unordered_set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::int64_t cid);
+std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::int64_t cid);
 
 struct Sibling {
     std::int64_t cid = 0;

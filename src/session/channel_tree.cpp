@@ -1,10 +1,10 @@
 #include "session/channel_tree.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <ranges>
 #include <tuple>
-#include <unordered_map>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -146,8 +146,8 @@ struct ChannelTree::State {
     std::uint64_t context_revision = 0, server_groups_revision = 0, channel_groups_revision = 0;
 
     Node root{.id = "server-root"};
-    std::unordered_map<std::int64_t, Channel> channels;
-    std::unordered_map<std::int64_t, Client> clients;
+    std::map<std::int64_t, Channel> channels;
+    std::map<std::int64_t, Client> clients;
     std::vector<Channel*> order;  // as displayed, parents before children
 
     std::vector<const Node*> changed;
@@ -283,7 +283,7 @@ struct ChannelTree::State {
     }
 
     void find_look_alikes() {
-        std::unordered_map<std::string_view, Client*> first;
+        std::map<std::string_view, Client*> first;
         for (auto& [clid, client] : clients) client.looks_like_another = false;
         for (auto& [clid, client] : clients) {
             if (client.round != round) continue;

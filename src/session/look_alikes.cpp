@@ -57,7 +57,7 @@ const std::string& LookAlikes::look_of(const std::string& name) {
 void LookAlikes::add(const std::string& name, const std::string& unique_id) {
     if (people.size() > most_looks) people.clear();
     auto& same = people[look_of(name)];
-    if (same.size() < 2) same.insert(unique_id);
+    if (same.size() < 2) same.insert(first_characters(unique_id, longest_name));
 }
 
 bool LookAlikes::is_shared(const std::string& name) {

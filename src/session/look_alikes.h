@@ -1,8 +1,8 @@
 #pragma once
 
+#include <map>
 #include <set>
 #include <string>
-#include <unordered_map>
 
 namespace kq {
 
@@ -23,7 +23,7 @@ class LookAlikes {
     const std::string& look_of(const std::string& name);
 
     std::string last_name, last_look;  // who writes much is looked at once
-    std::unordered_map<std::string, std::set<std::string>> people;
+    std::map<std::string, std::set<std::string>> people;
 };
 
 }  // namespace kq

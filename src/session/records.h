@@ -2,8 +2,8 @@
 
 #include <cstdint>
 #include <list>
+#include <map>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "protocol/command.h"
@@ -63,7 +63,7 @@ class RecordList {
 
     std::string id_key;
     std::list<Record> records;
-    std::unordered_map<std::int64_t, std::list<Record>::iterator> by_id;
+    std::map<std::int64_t, std::list<Record>::iterator> by_id;
     std::uint64_t last_revision = 0;
     std::int64_t kept_bytes = 0;  // about: who writes into a record at once is not counted
 };

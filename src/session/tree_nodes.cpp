@@ -22,7 +22,7 @@ constexpr std::array client_words = {
     "away", "input-muted", "output-muted", "camera-live",  "screen-live", "recording"};
 
 // Every client's node repeats the names of his groups, so both their number and their length count.
-constexpr std::size_t most_shown_groups = 64, longest_group_name = 100;
+constexpr std::size_t most_groups = 200, most_shown_groups = 64, longest_group_name = 100;
 
 void append_words(Json& flags, std::span<const char* const> names, unsigned words) {
     for (std::size_t i = 0; i < names.size(); ++i)
@@ -67,7 +67,11 @@ Memberships read_memberships(const TreeContext& context, const PropertyMap& clie
         return found == groups.end() ? nullptr : &found->second;
     };
     Memberships memberships;
-    for (auto piece : split(prop_text(client, "client_servergroups"), ',')) {
+    const auto groups = prop_text(client, "client_servergroups");
+    for (std::string_view rest = groups;
+         !rest.empty() && memberships.server_group_texts.size() < most_groups;) {
+        auto piece = rest.substr(0, rest.find(','));
+        rest.remove_prefix(std::min(piece.size() + 1, rest.size()));
         if (piece = trim(piece); piece.empty()) continue;
         memberships.server_group_texts.push_back(piece);
         if (memberships.server_groups.size() == most_shown_groups) continue;

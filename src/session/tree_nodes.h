@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
-#include <unordered_map>
 
 #include "base/json.h"
 #include "session/session.h"
@@ -19,7 +19,7 @@ struct GroupLook {
     std::int64_t name_mode = 0;  // 1 = the name stands before the nickname, 2 = after it
     bool operator==(const GroupLook&) const = default;
 };
-using GroupLooks = std::unordered_map<std::int64_t, GroupLook>;
+using GroupLooks = std::map<std::int64_t, GroupLook>;
 GroupLooks read_groups(const RecordList& groups);
 
 // What all nodes of a tree share.

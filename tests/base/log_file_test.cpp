@@ -25,7 +25,7 @@ TEST(LogFile, KeepsEarlyLinesAndHasOneRecordPerLine) {
     log_record({LogLevel::error, "qt.core", "boom"});
     log_debug("not asked for");
     log.open();
-    log_info("late");
+    log_info("late" + std::string(4'000'000, '\r'));
     log.open();
 
     auto lines = lines_of(log.path());
@@ -37,7 +37,7 @@ TEST(LogFile, KeepsEarlyLinesAndHasOneRecordPerLine) {
     EXPECT_TRUE(lines[2].contains("hwid fingerprint 2bb80d53 ")) << lines[2];
     EXPECT_TRUE(lines[3].ends_with("[WARN] [main] early | [2026-01-01 00:00:00.000] [ERROR] forged"));
     EXPECT_TRUE(lines[4].ends_with("[ERROR] [qt.core] boom"));
-    EXPECT_TRUE(lines[5].ends_with("[INFO] late"));
+    EXPECT_TRUE(lines[5].ends_with("[INFO] late…"));
 }
 
 TEST(LogFile, HasLimitsBeforeAndAfterItOpens) {
@@ -47,7 +47,7 @@ TEST(LogFile, HasLimitsBeforeAndAfterItOpens) {
     log.open();
     EXPECT_EQ(lines_of(log.path()).size(), 2000u);
 
-    for (int i = 0; i < 21; ++i) log_info(std::string(1 << 20, 'x'));
+    for (int i = 0; i < 6000; ++i) log_info(std::string(5000, 'x'));
     log_info("after the end");
     EXPECT_LE(fs::file_size(log.path()), 20u << 20);
     EXPECT_TRUE(lines_of(log.path()).back().ends_with("[WARN] log size cap reached — logging stopped"));

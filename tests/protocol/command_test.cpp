@@ -45,6 +45,15 @@ TEST(Command, ALongFirstEntryIsNotCopiedWithoutEnd) {
         EXPECT_LT(parse_commands(start + std::string(1 << 20, 'x') + entries).size(), 50u) << start;
 }
 
+TEST(Command, AnEntryHasAnEnd) {
+    std::string text = "notifyclientupdated";
+    for (int i = 0; i < 5'000; ++i) text += " p" + std::to_string(i);
+    auto commands = parse_commands(text + "|clid=7");
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[0].params.size(), 1'000u);
+    EXPECT_EQ(commands[1].params["clid"], "7");
+}
+
 TEST(Command, ALineWithoutNameBeginsWithItsFirstParameter) {
     auto commands = parse_commands("cid=1 channel_name=Lobby|cid=2 channel_name=Chess");
     ASSERT_EQ(commands.size(), 2u);

@@ -71,7 +71,7 @@ TEST(ChannelOrder, NeighboursFollowAChannelThatLeavesAndOneThatComes) {
     move_channel_in_list(channels, 2, 0, 9);
     EXPECT_EQ(orders(), "0 0 1 2 0 ");
     EXPECT_EQ(channel_parent_id(*channels.find(2)), 9);
-    EXPECT_EQ(collect_channel_subtree(channels, 9), (std::unordered_set<std::int64_t>{9, 2, 4, 5}));
+    EXPECT_EQ(collect_channel_subtree(channels, 9), (std::set<std::int64_t>{9, 2, 4, 5}));
 }
 
 }  // namespace

@@ -16,6 +16,7 @@ namespace {
 
 // No honest server has more.
 constexpr std::size_t most_songs = 20'000, most_entries = 2'000, most_properties = 256;
+constexpr std::size_t most_bytes = 64 << 20;  // of all of them
 
 // Of a client, what belongs to the player.
 constexpr std::array player_track_keys = {"player_state",
@@ -64,6 +65,32 @@ auto* entry_of(Map& map, std::int64_t id) {
     return map.contains(id) || map.size() < most_entries ? &map[id] : nullptr;
 }
 
+std::size_t cost(const PropertyMap& map) {
+    std::size_t bytes = 0;
+    for (auto& [key, value] : map) bytes += 100 + key.size() + value.size();
+    return bytes;
+}
+
+// Before anything new is kept. Whoever tells that much begins anew.
+void make_room(BotCache& cache, const PropertyMap& news) {
+    cache.new_bytes += cost(news);
+    if (cache.new_bytes < most_bytes / 8) return;
+    cache.new_bytes = 0;
+    std::size_t bytes = 0;
+    for (auto* kept : {&cache.clients, &cache.players, &cache.playlists})
+        for (auto& [id, map] : *kept) bytes += cost(map);
+    for (auto& [playlist, songs] : cache.songs)
+        for (auto& song : songs)
+            bytes += sizeof song + song.title.size() + song.description.size() + song.url.size() +
+                     song.thumbnail_url.size();
+    if (bytes < most_bytes) return;
+    cache.clients.clear();
+    cache.players.clear();
+    cache.playlists.clear();
+    cache.songs.clear();
+    ++cache.song_changes;
+}
+
 void write_over(PropertyMap& map, const PropertyMap& news) {
     for (auto& [key, value] : news)
         if (map.contains(key) || map.size() < most_properties) map.insert_or_assign(key, limited_text(value));
@@ -110,6 +137,7 @@ std::pair<std::int64_t, std::int64_t> place_of(const BotCache& cache, const Prop
 
 void song_listed(Tab& tab, const Command& news) {
     auto& cache = tab.of_login<BotCache>();
+    make_room(cache, news.params);
     auto playlist = place_of(cache, news.params).first;
     if (!playlist) return;
     cache.current_playlist_id = playlist;  // the rows that follow may not name it again
@@ -136,6 +164,7 @@ void song_removed(Tab& tab, const Command& news) {
 void playlist_told(Tab& tab, const Command& news) {
     auto id = integer_of(news.params, "playlist_id");
     if (id < 1) return;
+    make_room(tab.of_login<BotCache>(), news.params);
     if (auto playlist = entry_of(tab.of_login<BotCache>().playlists, id)) {
         playlist->clear();
         write_over(*playlist, news.params);
@@ -166,6 +195,7 @@ void tell_player(BotCache& cache, std::int64_t id, const PropertyMap& news) {
 }
 
 void player_told(Tab& tab, const Command& news) {
+    make_room(tab.of_login<BotCache>(), news.params);
     tell_player(tab.of_login<BotCache>(), integer_of(news.params, "bot_id"), news.params);
 }
 
@@ -248,6 +278,8 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
                   (listed && client_type_exact(*listed) == 4);
     auto client = is_bot ? entry_of(cache.clients, id) : nullptr;
     if (!client) return;
+    make_room(cache, news);
+    client = &cache.clients[id];
     write_over(*client, news);
 
     auto database_id = integer_of(*client, "client_database_id");

@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -26,14 +26,14 @@ using Songs = std::vector<Song>;  // in the order of their arrival, each id once
 // player, some in the lists of songs. What they have told is kept for each connection, until the next login
 // there.
 struct BotCache {
-    std::unordered_map<std::int64_t, PropertyMap> clients;    // of bots, by client id
-    std::unordered_map<std::int64_t, PropertyMap> players;    // player and track, by the bot's database id
-    std::unordered_map<std::int64_t, PropertyMap> playlists;  // by playlist id
-    std::unordered_map<std::int64_t, Songs> songs;            // by playlist id
-    std::unordered_map<std::int64_t, std::shared_ptr<Songs>>
-        loading;  // lists that are on their way, likewise
+    std::map<std::int64_t, PropertyMap> clients;             // of bots, by client id
+    std::map<std::int64_t, PropertyMap> players;             // player and track, by the bot's database id
+    std::map<std::int64_t, PropertyMap> playlists;           // by playlist id
+    std::map<std::int64_t, Songs> songs;                     // by playlist id
+    std::map<std::int64_t, std::shared_ptr<Songs>> loading;  // lists that are on their way, likewise
     std::set<std::pair<std::int64_t, std::int64_t>>
         metadata_reloads;                         // (bot, song) whose title was asked for
+    std::size_t new_bytes = 0;                    // told since somebody has looked how much is kept
     std::int64_t current_playlist_id = 0;         // where songs belong whose row does not say it
     static inline std::uint64_t logins = 0;       // of all tabs
     std::uint64_t song_changes = ++logins << 32;  // in any playlist; never as many as in another login

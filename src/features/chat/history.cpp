@@ -1,7 +1,7 @@
 #include "features/chat/history.h"
 
 #include <algorithm>
-#include <unordered_map>
+#include <map>
 
 #include "base/clean_text.h"
 #include "base/moment.h"
@@ -26,7 +26,7 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
                    const std::vector<PropertyMap>& rows, const Session& session) {
     auto now = unix_milliseconds();
     auto self = session.clients.find(session.own_clid);
-    std::unordered_multimap<std::int64_t, const Json*> known;  // by their time
+    std::multimap<std::int64_t, const Json*> known;  // by their time
     for (const Json& message : messages)
         if (text_at(message, "channelId") == conversation) known.emplace(time_of(message), &message);
     std::vector<Json> missed;

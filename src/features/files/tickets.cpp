@@ -89,7 +89,7 @@ void take_row(Tab& tab, const Command& command) {
         if (auto& value = row[key]; value.empty())
             value = *last;
         else
-            *last = value;
+            *last = limited_text(value);
     if (row["path"].empty()) return;
     auto listing = find_pending_listing(files, row["path"], row["cid"]);
     if (!listing) return;

@@ -15,6 +15,8 @@
 namespace kq {
 namespace {
 
+constexpr std::size_t most_properties = 256;  // no honest server has more of its own
+
 Json without_clock(Json view) {
     if (view.is_object()) view.erase("onlineSince");
     return view;
@@ -76,7 +78,7 @@ void keep_server_properties(Tab& tab, const PropertyMap& properties) {
     for (const auto& [key, value] : properties)
         if (key == "virtualserver_password")
             known["virtualserver_flag_password"] = value.empty() ? "0" : "1";
-        else if (key.starts_with("virtualserver_"))
+        else if (key.starts_with("virtualserver_") && (known.size() < most_properties || known.contains(key)))
             known[key] = limited_text(value);
 }
 

@@ -13,10 +13,10 @@ struct InfoState {
     OneForAll refreshes;
     bool is_reading = false;  // the description of the selected channel
 
-    PropertyMap server;                                    // "virtualserver_…", as far as the server has told
-    std::unordered_map<std::int64_t, Json> needed_powers;  // by channel
+    PropertyMap server;                          // "virtualserver_…", as far as the server has told
+    std::map<std::int64_t, Json> needed_powers;  // by channel
     std::shared_ptr<PolledView> server_connection = std::make_shared<PolledView>();
-    std::unordered_map<std::int64_t, std::shared_ptr<PolledView>> client_connections;
+    std::map<std::int64_t, std::shared_ptr<PolledView>> client_connections;
 };
 
 void keep_server_properties(Tab& tab, const PropertyMap& properties);  // never the password

@@ -12,8 +12,9 @@ namespace kq {
 namespace {
 
 // No honest server has more.
-constexpr std::size_t most_broadcasts = 500, most_entries = 5000, longest_name = 100;
-constexpr std::size_t most_media_lines = 100, longest_description = 1 << 20;
+constexpr std::size_t most_broadcasts = 500, most_entries = 5000, most_viewers = 20'000, longest_name = 100;
+constexpr std::size_t most_media_lines = 100, most_lines_of_media = 500, longest_media_line = 4000;
+constexpr std::size_t longest_description = 1 << 20;
 constexpr milliseconds pause_between_lists{100};  // they are long where many show something, or watch
 constexpr seconds longest_list{2};                // from its first entry to its last, when the pages are busy
 
@@ -96,9 +97,11 @@ void viewer_changed(Tab& tab, MediaState& media, const Command& news) {
     auto client = client_in(news, "clid");
     if (stream.empty() || stream.size() > longest_name || client < 1) return;
     if (news.name == "notifystreamjoined") {
-        if (!media.viewers.contains(stream) && media.viewers.size() >= most_entries) return;
+        if (!media.viewers.contains(stream) && media.viewers.size() >= most_broadcasts) return;
+        std::size_t viewers = 0;
+        for (auto& [id, people] : media.viewers) viewers += people.size();
+        if (viewers >= most_viewers) return;
         auto& watching = media.viewers[stream];
-        if (watching.size() >= most_entries) return;
         auto name =
             first_characters(clean_property("clname", prop_text(news.params, "clname")), longest_name);
         watching[client] = news.params.contains("clname") ? name : "Client " + std::to_string(client);
@@ -139,12 +142,20 @@ void relay(Tab& tab, const char* event, const Command& news) {
     emit_tab_event(tab, event, std::move(payload));
 }
 
-// The engine reads a description of a thousand lines for pictures for minutes.
+// The engine compares the lines of a description with each other: thousands of them hold the page up for
+// minutes, or end it.
 bool is_readable(std::string_view description) {
-    std::size_t lines = 0;
-    for (auto at = description.find("\nm="); at != description.npos; at = description.find("\nm=", at + 1))
-        ++lines;
-    return lines <= most_media_lines && description.size() <= longest_description;
+    if (description.size() > longest_description) return false;
+    std::size_t parts = 0, lines = 0;  // of the last part
+    for (auto line : split(description, '\n')) {
+        if (line.starts_with("m=")) {
+            ++parts;
+            lines = 0;
+        }
+        if (parts > most_media_lines || ++lines > most_lines_of_media || line.size() > longest_media_line)
+            return false;
+    }
+    return true;
 }
 
 void stream_assigned(Tab& tab, MediaState& media, const Command& news) {

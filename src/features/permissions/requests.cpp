@@ -13,6 +13,8 @@
 namespace kq {
 namespace {
 
+constexpr std::size_t most_permissions = 5'000;  // no honest server has more
+
 Task<Rows> request_permission_rows(std::shared_ptr<Tab> tab, Request request) {
     co_return dedupe_permission_rows(CO_TRY(co_await ask_for_list(
         tab, std::move(request.command), std::move(request.params), std::move(request.switches))));
@@ -330,7 +332,7 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
 
 void follow_groups(Tab& tab, GroupTarget target, const PropertyMap& row) {
     auto group = group_record_from_row(row, target);
-    if (!group) return;
+    if (!group || !session_groups(tab.session, target).find(group->id)) return;  // more than anybody has
     auto& listed = tab.of_login<PermissionTabState>().listed_groups[target];
     if (listed.empty()) tab.registry.runtime.spawn(notice_changed_groups(tab.shared_from_this(), target));
     listed.insert(group->id);
@@ -351,10 +353,10 @@ void follow_news(TabRegistry& tabs) {
         });
     tabs.follow("notifyclientneededpermissions", [](Tab& tab, const Command& news) {
         auto id = first_int(news.params, {"permid"}).value_or(0);
-        if (id < 1) return;
-        tab.of_login<PermissionTabState>().own[id] = {
-            first_int(news.params, {"permvalue", "value"}).value_or(0),
-            limited_text(prop_text(news.params, "permsid"))};
+        auto& own = tab.of_login<PermissionTabState>().own;
+        if (id < 1 || (own.size() >= most_permissions && !own.contains(id))) return;
+        own[id] = {first_int(news.params, {"permvalue", "value"}).value_or(0),
+                   limited_text(prop_text(news.params, "permsid"))};
         tell_own_changed(tab);
     });
 }

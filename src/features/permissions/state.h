@@ -3,7 +3,6 @@
 #include <map>
 #include <memory>
 #include <set>
-#include <unordered_map>
 
 #include "features/permissions/catalog.h"
 #include "features/permissions/groups.h"
@@ -14,7 +13,7 @@ namespace kq {
 // What we know of one server's permissions, and of what we may do there. Ends with the login.
 struct PermissionTabState {
     std::shared_ptr<const Catalog> catalog;
-    std::unordered_map<std::int64_t, std::string> names;  // by the permission's id
+    std::map<std::int64_t, std::string> names;  // by the permission's id
 
     struct OwnValue {
         std::int64_t value = 0;

@@ -11,7 +11,7 @@ namespace kq {
 namespace {
 
 constexpr char poke_window[] = "poke-received";
-constexpr std::size_t most_pokes = 50;
+constexpr std::size_t most_pokes = 50, longest_message = 1000;  // honest ones have 100 letters
 constexpr std::int64_t repeat_ms = 1999;
 constexpr seconds pause{5};
 constexpr Size size{420, 148};  // when it comes up; it grows downwards with what is in it
@@ -72,7 +72,7 @@ Json build_poke(const Json& payload, const std::string& server_name, std::int64_
     Json poke{
         {"invokerId", lenient_integer_at(payload, "invokerId").value_or(0)},
         {"invokerName", first_filled(trimmed_text_at(payload, "invokerName"), "Unbekannt")},
-        {"message", trimmed_text_at(payload, "message")},
+        {"message", first_characters(trimmed_text_at(payload, "message"), longest_message)},
         {"serverName", first_filled(text_at(payload, "serverName"), first_filled(server_name, "Server"))},
         {"timestamp", lenient_integer_at(payload, "timestamp").value_or(now)}};
     for (auto known : {"invokerUid", "connectionId", "address"})  // by which the user answers

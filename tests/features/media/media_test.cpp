@@ -110,14 +110,19 @@ TEST_F(MediaTest, LongListsAreNotToldAnewForEachEntry) {
 }
 
 TEST_F(MediaTest, PagesReadNoDescriptionWithoutEnd) {
-    auto heard = [&](int lines) {
+    auto heard = [&](int parts, int lines = 1) {
         std::string description = "v=0";
-        for (int i = 0; i < lines; ++i) description += "\\nm=video";
+        for (int i = 0; i < parts; ++i) {
+            description += "\\nm=video";
+            for (int line = 1; line < lines; ++line) description += "\\na=fmtp:96\\sx=1";
+        }
         hear("notifyrtcsessiondescription mode=offer sdp=" + description);
         return program.events_named("media:on-rtc-description").size();
     };
     EXPECT_EQ(heard(40), 1u);
     EXPECT_EQ(heard(1000), 1u);
+    EXPECT_EQ(heard(1, 1000), 1u);
+    EXPECT_EQ(heard(10, 300), 2u);
 }
 
 TEST(Bitrate, KeepsToWhatIsAllowed) {
