@@ -152,8 +152,7 @@ struct Painter::Process {
         request.size = file.size();
         QCryptographicHash hash(QCryptographicHash::Sha1);
         hash.addData({file.data(), qsizetype(file.size())});
-        const QByteArray key =
-            hash.result() + char(request.seconds);  // it may be too much for one place only
+        const QByteArray key = hash.result() + char(request.seconds);  // more time may be enough
         if (const std::lock_guard lock(guard); failed.contains(key)) return fail("it has failed before");
         auto pipe = begin();
         if (!pipe) {
@@ -195,7 +194,9 @@ void Painter::start() {
 }
 
 Task<QImage> Painter::pixels(const std::string& file, PictureKind kind, QSize most) {
-    co_return co_await in_turn(kind, Haste::none, [&](Process& program) -> Result<QImage> {
+    // The large ones are the user's own.
+    auto haste = kind == PictureKind::large ? Haste::first : Haste::none;
+    co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<QImage> {
         return TRY(program.paint(request_for(kind, picture_kind(file), most), file)).image;
     });
 }

@@ -1,5 +1,6 @@
 #include "features/pictures/painter.h"
 
+#include <QImageWriter>
 #include <boost/crc.hpp>
 
 #include "support/picture_file.h"
@@ -100,6 +101,30 @@ TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
     auto packed = qCompress(QByteArray(7 << 20, 'a')).mid(4).toStdString();  // behind Qt's own four bytes
     EXPECT_TRUE(result(painter.pixels(with_texts(picture_file("PNG"), 60, packed)))) << "nobody reads them";
     EXPECT_TRUE(result(painter.pixels(picture_file("PNG", {20, 10}))));
+}
+
+TEST_F(PainterTest, LargeOnesLeaveAPlaceToTheOthers) {
+    QImage image(1000, 1000, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    QBuffer buffer;
+    QImageWriter writer(&buffer, "jpeg");
+    writer.setProgressiveScanWrite(true);
+    ASSERT_TRUE(writer.write(image));
+    auto slow = buffer.data().toStdString();
+    const auto last = slow.rfind("\xFF\xDA"), end = slow.size() - 2;
+    slow.insert(end, repeated(slow.substr(last, end - last), 300));  // it gets sharper so many times
+
+    std::string order;
+    auto paint = [&](char name, std::string file, PictureKind kind) {
+        runtime.spawn([&, name, file, kind]() -> Task<> {
+            if (co_await painter.copy(file, {50, 50}, kind)) order += name;
+            co_return Result<>();
+        });
+    };
+    for (char name : {'1', '2'}) paint(name, slow, PictureKind::large);
+    paint('x', picture_file("PNG"), PictureKind::small);
+    runtime.run_until_idle();
+    EXPECT_EQ(order, "x12");
 }
 
 TEST_F(PainterTest, WithoutItsProgramNothingIsPainted) {
