@@ -159,7 +159,7 @@ test('a desktop without a panel tells what happened while the window was out of 
 });
 
 test('whoever is heard before he has seen a window is told so', async (t) => {
-  const { home, env, hears } = await startDesktop(t);
+  const { home, env, panel, hears } = await startDesktop(t);
   const server = await startServer(t);
   mkdirSync(join(home, 'kq'));
   const write = (name, value) => writeFileSync(join(home, 'kq', `${name}.json`), JSON.stringify(value));
@@ -170,6 +170,8 @@ test('whoever is heard before he has seen a window is told so', async (t) => {
   assert.equal(await hears(), 'icon');
   assert.equal(await hears(), 'Microphone open: Your microphone is open on “Talvori test server”.');
   assert.equal(await shell(main, 'window|is_visible'), false);
+  panel.stdin.write('click 1\n');
+  await until('the window', () => shell(main, 'window|is_visible'));
 });
 
 test('a message to a window out of sight is told once for each person, until he was read', async (t) => {
