@@ -112,21 +112,23 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     if (output) output->allow_sleep(!microphone_wanted);
 }
 
-// Which microphone hears the user may change without him, when he pulls one out.
+// Which microphone hears the user may change without him, when he pulls one out. One that he has just plugged
+// in is his choice.
 void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device) {
-    if (device.empty() || devices.unplugged_inputs.contains(device)) return;
-    auto is_there = [&](const std::string& microphone) {
-        bool is_device = std::ranges::count(devices.inputs, microphone) > 0;
-        return (is_device && !devices.unplugged_inputs.contains(microphone)) ||
-               std::ranges::any_of(devices.microphones,
+    auto is_among = [](const AudioDevices& known, const std::string& microphone) {
+        bool is_device = std::ranges::count(known.inputs, microphone) > 0;
+        return (is_device && !known.unplugged_inputs.contains(microphone)) ||
+               std::ranges::any_of(known.microphones,
                                    [&](auto& each) { return std::ranges::count(each.second, microphone); });
     };
+    const AudioDevices earlier = std::exchange(seen, devices);
+    if (device.empty() || devices.unplugged_inputs.contains(device)) return;
     if (input) spoken_into = hearing;
     auto several = devices.microphones.find(device);
     auto before =
         std::exchange(hearing, several == devices.microphones.end() ? device : several->second.front());
-    if (before != hearing) missing = before == spoken_into ? before : "";
-    if (is_there(missing)) missing.clear();
+    if (before != hearing) missing = before == spoken_into && is_among(earlier, hearing) ? before : "";
+    if (is_among(devices, missing)) missing.clear();
 }
 
 DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {

@@ -90,6 +90,7 @@ class DeviceStreams {
     Time looked_at{};
     Error input_trouble, output_trouble;  // why they are not open
     // Microphones as the user knows them: a device may have several.
+    AudioDevices seen;
     std::string hearing, spoken_into;  // now, and the last one that was open
     std::string missing;               // he has pulled it out, and may not know that another one hears him
     Error notice;  // about the microphone as the system has it: it may be open, and nobody hears anything

@@ -143,6 +143,11 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
     for (auto& [what, course] : std::vector<std::pair<std::string, Devices>>{
              {"until it is back", {{with_headset, ""}, {built_in, pulled_out}, {other_default, ""}}},
              {"his own choice", {{with_headset, ""}, {other_default, ""}, {built_in, ""}}},
+             {"another headset",
+              {{with_headset, ""},
+               {{{}, {"speaker"}, "", "speaker"}, "Kein Mikrofon gefunden"},
+               {built_in, ""},
+               {{{"other mic"}, {"speaker"}, "other mic", "speaker"}, ""}}},
              {"plugged in", {{built_in, ""}, {with_headset, ""}}},
              {"a device with two",
               {{one_device, ""}, {plug_out, hint("headset", "built in")}, {one_device, ""}}},
