@@ -7,7 +7,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/admin/requests.h"
-#include "features/server/same_person.h"
+#include "features/people/same_person.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
 #include "session/refusals.h"

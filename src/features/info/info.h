@@ -5,7 +5,7 @@
 
 namespace kq {
 
-// What the pages show of servers, channels and people, and how the user changes it there.
+// What the pages show of servers, channels and people.
 struct Info {
     TabRegistry& tabs;
     std::string badge_service;  // has the pictures of badges

@@ -11,11 +11,23 @@
 #include "session/node_ids.h"
 #include "session/properties.h"
 #include "session/publication.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
 
 constexpr std::size_t most_properties = 256;  // no honest server has more of its own
+
+using namespace std::chrono_literals;
+
+// None when the answer does not tell it. Without return codes news of another channel may stand in it.
+std::optional<std::string> description_in(const std::vector<PropertyMap>& rows, std::int64_t cid) {
+    for (const auto& row : rows)
+        if (auto text = row.find("channel_description");
+            text != row.end() && (!row.contains("cid") || prop_int(row, "cid") == cid))
+            return text->second;
+    return {};
+}
 
 Json without_clock(Json view) {
     if (view.is_object()) view.erase("onlineSince");
@@ -102,16 +114,56 @@ void refresh_panel(const Info& info, Tab& tab) {
                         [&info, kept = tab.shared_from_this()] { show_selection(info, *kept); });
 }
 
+void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyMap& fresh) {
+    for (const auto& [key, value] : fresh)
+        if (key.starts_with("channel_") && key != "channel_order") tab.session.channels.set(cid, key, value);
+    publish_session_state(tab);
+    refresh_panel(info, tab);
+}
+
+Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid) {
+    Parameters params{{"cid", std::to_string(cid)}};
+    auto description = begin_request(*tab, "channelgetdescription", params);
+    auto until = info.tabs.runtime.now() + 8s;
+    auto rows = co_await send_request(tab, "channelinfo", params, {}, 10s);
+    auto told = description ? co_await description->wait(until) : std::nullopt;
+    auto text = told && *told ? description_in(**told, cid) : std::nullopt;
+    if (!rows && !text) co_return std::unexpected(rows.error());
+    PropertyMap channel = rows && !rows->empty() ? std::move(rows->front()) : PropertyMap();
+    if (text) {
+        channel["channel_description"] = *text;
+    } else if (told && !*told && refusal_kind(told->error()) == refusal::not_allowed) {
+        channel.erase("channel_description");
+        if (auto known = tab->session.channels.change(cid)) known->erase("channel_description");
+    } else if (auto known = tab->session.channels.find(cid);
+               known && known->contains("channel_description")) {
+        channel.try_emplace("channel_description", prop_text(*known, "channel_description"));
+    } else if (told && *told) {
+        channel.try_emplace("channel_description", "");
+    }
+    merge_channel(info, *tab, cid, channel);
+    co_return channel;
+}
+
+void add_requests(Router& router, const Info& info, const InfoRequests& requests) {
+    for (auto [channel, handler] : requests)
+        router.add(channel, [&info, handler](IpcRequest& request) { return handler(info, request); });
+}
+
 void add_info_requests(Router& router, const Info& info) {
     follow_news(info);
-    for (auto* requests : {&server_requests, &channel_requests, &people_requests})
-        for (auto [channel, handler] : *requests)
-            router.add(channel, [&info, handler](IpcRequest& request) { return handler(info, request); });
+    add_requests(router, info, server_requests);
 }
 
 void add_info(Program& program) {
     add_info_requests(program.router, program.keep<Info>(program.tabs, program.services.forum));
     look_up_licences(program.connections, program.http, program.services.licence);
+    program.windows.add({.label = "server-edit",
+                         .size = {680, 460},
+                         .minimum = {560, 340},
+                         .title = "serverEdit.windowTitle",
+                         .for_server = true,
+                         .background = "#28282e"});
     program.windows.add({.label = "dialog-client-connection-info",
                          .size = {560, 620},
                          .minimum = {460, 360},

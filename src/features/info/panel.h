@@ -32,8 +32,11 @@ void refresh_panel(const Info& info, Tab& tab);
 // What the server says of a channel now; the session learns it, too. A description that the user may not read
 // is not there, while an empty one is.
 Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid);
+// The session and the pages learn what has become of a channel.
+void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyMap& fresh);
 
 using InfoRequests = std::unordered_map<std::string, Task<Json> (*)(const Info& info, IpcRequest& request)>;
-extern const InfoRequests server_requests, channel_requests, people_requests;
+extern const InfoRequests server_requests;
+void add_requests(Router& router, const Info& info, const InfoRequests& requests);
 
 }  // namespace kq

@@ -38,7 +38,6 @@ void add_server(Program& program) {
     program.last_tasks.push_back([&] { return leave_all_servers(program.connections); });
     add_connect_request(program.router, program.connections, std::string(client_version));
     add_tab_requests(program.router, program.tabs);
-    add_action_requests(program.router, program.tabs);
     add_connect_window(program.windows);
     program.runtime.spawn(connect_favourites(program.windows));
     program.windows.add({"dialog-invite-friend", {520, 220}, {420, 200}, "window.inviteFriend"});

@@ -8,7 +8,7 @@ struct Connections;
 struct TabRegistry;
 struct Windows;
 
-// What the pages ask about the connections themselves, and what the user does on a server every day.
+// What the pages ask about the connections themselves.
 
 // Connects with one of the stored identities.
 void add_connect_request(Router& router, Connections& connections, std::string client_version);
@@ -17,7 +17,5 @@ void add_connect_request(Router& router, Connections& connections, std::string c
 Task<> connect_favourites(Windows& windows);
 // The open tabs, closing them, the quit message.
 void add_tab_requests(Router& router, TabRegistry& registry);
-// Moving, poking, kicking, channels.
-void add_action_requests(Router& router, TabRegistry& registry);
 
 }  // namespace kq

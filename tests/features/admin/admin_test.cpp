@@ -5,7 +5,7 @@
 
 #include "base/moment.h"
 #include "base/translations.h"
-#include "features/server/server_requests.h"
+#include "features/people/people.h"
 #include "session/notifications.h"
 #include "session/refusals.h"
 #include "support/test_program.h"

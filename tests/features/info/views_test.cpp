@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "features/info/channel_moves.h"
 #include "features/info/channel_view.h"
 #include "features/info/client_view.h"
 #include "features/info/connection_view.h"
@@ -139,34 +138,6 @@ TEST(NeededPowers, ComeFromTheChannelsPermissions) {
     EXPECT_EQ(powers["upload"], 35);
     EXPECT_EQ(powers["join"], 75);
     EXPECT_EQ(powers["view"], 0);
-}
-
-TEST(ChannelMoves, KeepTheMovedOnesTogether) {
-    // 1, 2, 3, 4, 5 at the top; 6 and then 7 in 2; 8 in 7.
-    RecordList channels("cid");
-    for (auto [cid, pid, order] :
-         {std::tuple(1, 0, 0), {2, 0, 1}, {3, 0, 2}, {4, 0, 3}, {5, 0, 4}, {6, 2, 0}, {7, 2, 6}, {8, 7, 0}})
-        channels.merge({{"cid", std::to_string(cid)},
-                        {"pid", std::to_string(pid)},
-                        {"channel_order", std::to_string(order)}});
-    struct Case {
-        std::vector<std::string> ids;
-        const char *target, *mode;
-        std::vector<ChannelMove> moves;
-    };
-    const Case cases[] = {
-        {{"ch-4", "x", "ch-4", "ch-1"}, "ch-1", "after", {{4, 0, 1}}},
-        {{"ch-1", "ch-5"}, "ch-3", "after", {{1, 0, 3}, {5, 0, 1}}},
-        {{"ch-5"}, "ch-7", "before", {{5, 2, 6}}},
-        {{"ch-5", "ch-1"}, "ch-2", "into", {{5, 2, 0}, {1, 2, 5}}},
-        {{"ch-6", "ch-2"}, "ch-4", "after", {{2, 0, 4}}},              // comes along
-        {{"ch-2"}, "ch-8", "into", {}},                                // never into itself
-        {{"ch-3", "ch-2"}, "ch-4", "before", {{3, 0, 1}, {2, 0, 3}}},  // those above the target are moving
-    };
-    for (auto& [ids, target, mode, moves] : cases)
-        EXPECT_EQ(plan_channel_moves(channels, ids, target, mode), moves) << target << " " << mode;
-    EXPECT_EQ(plan_channel_moves(channels, {}, "99", ""), fail("Ungültiger Ziel-Channel"));
-    EXPECT_EQ(plan_channel_moves(channels, {}, "ch-99", ""), fail("Ziel-Channel nicht gefunden"));
 }
 
 TEST(ClientView, TellsWhatIsKnown) {

@@ -2,7 +2,7 @@ import { about } from './about';
 import { activity } from './activity';
 import { admin } from './admin';
 import { bots } from './bots';
-import { editing } from './editing';
+import { channels } from './channels';
 import { extensions } from './extensions';
 import type { Feature } from './feature';
 import { files } from './files';
@@ -17,6 +17,7 @@ import { plugins } from './plugins';
 import { pokes } from './pokes';
 import { sounds } from './sounds';
 import { reports } from './reports';
+import { serverForm } from './serverForm';
 import { serverList } from './serverList';
 import { spatial } from './spatial';
 import { statusItemsFeature } from './statusItems';
@@ -30,7 +31,8 @@ export const features: Feature[] = [
   invite,
   files,
   bots,
-  editing,
+  channels,
+  serverForm,
   forum,
   admin,
   permissions,

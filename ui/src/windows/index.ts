@@ -2,8 +2,6 @@ import type { ComponentType } from 'react';
 import { askAhead } from '../backend/backend';
 import { features } from '../features';
 import type { WindowProps, Windows } from '../features/feature';
-import { may } from '../stores/rights';
-import { startServers } from '../stores/servers';
 import { withParts } from './Added';
 import type { Route } from './route';
 
@@ -21,15 +19,6 @@ const windows: Windows = Object.assign(
     connect: () => import('./connect/ConnectWindow'),
     profiles: () => import('./profiles/ProfilesWindow'),
     'profile-create': () => import('./profiles/ProfileCreateWindow'),
-    'channel-edit'(params: URLSearchParams) {
-      const connectionId = params.get('connectionId') ?? undefined;
-      const channelId = params.get('channelId');
-      startServers();
-      if (channelId)
-        askAhead('connection:get-channel-edit-details', { connectionId, channelId, refresh: true });
-      else if (connectionId) may(connectionId);
-      return import('./channel-edit/ChannelEditWindow');
-    },
     'channel-tree': () => withParts(import('./channel-tree/ChannelTreeWindow')),
     'dialog/favorites': () => import('./favorites/FavoritesWindow'),
   },

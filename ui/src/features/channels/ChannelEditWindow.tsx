@@ -1,4 +1,4 @@
-import type { WindowProps } from '../../features/feature';
+import type { WindowProps } from '../feature';
 import { CreateChannel } from './CreateChannel';
 import { EditChannel } from './EditChannel';
 

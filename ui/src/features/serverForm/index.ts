@@ -4,19 +4,13 @@ import { t } from '../../texts';
 import type { Feature } from '../feature';
 import { needed } from '../../stores/rights';
 
-// Whoever may change a server or a channel does it in these windows.
-export const editing: Feature = {
+// Whoever may change a server does it in this window.
+export const serverForm: Feature = {
   windows: {
     'server-edit'(params) {
       const connectionId = params.get('connectionId') ?? undefined;
       askAhead('connection:get-editable-server-properties', { connectionId });
       return import('./ServerEditWindow');
-    },
-    'channel-description'(params) {
-      const connectionId = params.get('connectionId') ?? undefined;
-      const channelId = params.get('channelId') ?? '';
-      askAhead('connection:get-channel-edit-details', { connectionId, channelId, refresh: true });
-      return import('./DescriptionWindow');
     },
   },
   menus: {

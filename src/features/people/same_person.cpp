@@ -1,4 +1,4 @@
-#include "features/server/same_person.h"
+#include "features/people/same_person.h"
 
 #include "base/translations.h"
 

@@ -3,7 +3,7 @@ import { showMade } from '../../actions/people';
 import { request } from '../../backend/backend';
 import { FormWindow } from '../../components/FormWindow';
 import { useServer } from '../../components/ServerWindow';
-import type { WindowProps } from '../../features/feature';
+import type { WindowProps } from '../feature';
 import { rootId } from '../../stores/channelTree';
 import { changesBetween } from '../../stores/editing';
 import { useMay } from '../../stores/rights';

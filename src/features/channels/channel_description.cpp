@@ -1,4 +1,4 @@
-#include "features/editing/channel_description.h"
+#include "features/channels/channel_description.h"
 
 #include "base/text.h"
 #include "features/windows/routes.h"

@@ -1,5 +1,9 @@
+#include "features/people/people.h"
+
 #include "base/translations.h"
+#include "features/features.h"
 #include "features/info/panel.h"
+#include "features/program.h"
 #include "session/current_tab.h"
 #include "session/display_names.h"
 #include "session/event_log.h"
@@ -145,9 +149,7 @@ Task<Json> change_away(const Info& info, IpcRequest& request) {
     co_return nullptr;
 }
 
-}  // namespace
-
-const InfoRequests people_requests = {
+const InfoRequests requests = {
     {"connection:get-user-info", user_info},
     {"connection:refresh-user-info", refresh_user},
     {"connection:set-client-talker", set_talker},
@@ -157,5 +159,16 @@ const InfoRequests people_requests = {
     {"connection:set-client-channel-group", set_channel_group},
     {"connection:set-away", change_away},
 };
+
+}  // namespace
+
+void add_people_requests(Router& router, const Info& info) {
+    add_requests(router, info, requests);
+}
+
+void add_people(Program& program) {
+    add_people_requests(program.router, program.get<Info>());
+    add_action_requests(program.router, program.tabs);
+}
 
 }  // namespace kq

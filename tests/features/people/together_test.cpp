@@ -2,8 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "connection/connections.h"
+#include "features/channels/channels.h"
 #include "features/chat/chat.h"
-#include "features/info/info.h"
+#include "features/people/people.h"
 #include "server/headless_client.h"
 #include "server/test_server.h"
 #include "support/test_program.h"
@@ -28,6 +29,8 @@ struct Together : testing::Test, TestProgram {
             return host->plug_in(std::move(receiver));
         };
         add_info_requests(router, info);
+        add_channel_requests(router, info);
+        add_people_requests(router, info);
         add_chat(program);
         ann = join("Ann");
         bob = join("Bob");

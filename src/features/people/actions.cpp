@@ -1,8 +1,9 @@
 #include "base/numbers.h"
 #include "base/translations.h"
-#include "features/server/channel_form.h"
-#include "features/server/same_person.h"
-#include "features/server/server_requests.h"
+#include "features/channels/channel_form.h"
+#include "features/channels/channels.h"
+#include "features/people/people.h"
+#include "features/people/same_person.h"
 #include "protocol/password.h"
 #include "session/current_tab.h"
 #include "session/display_names.h"
@@ -12,15 +13,6 @@ namespace kq {
 namespace {
 
 constexpr const char* not_connected = "failure.notConnected";
-
-// One command on the server that the request is about.
-Task<Json> run_tab_command(TabRegistry& registry, const IpcRequest& request, std::string command,
-                           Parameters params) {
-    auto tab = find_current_tab(registry, request);
-    if (!tab) co_return fail(not_connected);
-    CO_TRY(co_await send_request(tab, std::move(command), std::move(params)));
-    co_return nullptr;
-}
 
 Parameters move_parameters(std::string client_id, std::string channel_id, const std::string& password) {
     Parameters params{{"clid", std::move(client_id)}, {"cid", std::move(channel_id)}};
@@ -112,18 +104,6 @@ void add_action_requests(Router& router, TabRegistry& registry) {
                 registry, request, "clientmove",
                 move_parameters(std::to_string(id), channel, request.text("password"))));
         co_return nullptr;
-    });
-
-    router.add("connection:create-channel", [&](IpcRequest& request) -> Task<Json> {
-        auto params = CO_TRY(map_channel_properties(request.payload));
-        auto parent = channel_id_from_payload(request.payload, "parentChannelId");
-        params.emplace(params.begin(), "cpid", parent.empty() ? "0" : parent);
-        co_return co_await run_tab_command(registry, request, "channelcreate", std::move(params));
-    });
-    router.add("connection:delete-channel", [&](IpcRequest& request) {
-        return run_tab_command(
-            registry, request, "channeldelete",
-            {{"cid", channel_id_from_payload(request.payload, "channelId")}, {"force", "1"}});
     });
 }
 

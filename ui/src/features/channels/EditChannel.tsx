@@ -3,7 +3,7 @@ import { FormWindow } from '../../components/FormWindow';
 import { useOnServer } from '../../components/ServerWindow';
 import { Unread, useEditing } from '../../components/useEditing';
 import type { ChannelDetails } from '../../backend/info';
-import type { WindowProps } from '../../features/feature';
+import type { WindowProps } from '../feature';
 import { t } from '../../texts';
 import { type ChannelFields, ChannelFieldGroups, describeField } from './ChannelFieldGroups';
 

@@ -1,4 +1,4 @@
-#include "features/info/channel_moves.h"
+#include "features/channels/channel_moves.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "features/server/channel_form.h"
+#include "features/channels/channel_form.h"
 
 #include "protocol/password.h"
 #include "session/node_ids.h"

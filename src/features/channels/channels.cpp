@@ -1,9 +1,11 @@
+#include "features/channels/channels.h"
+
 #include "base/numbers.h"
 #include "base/translations.h"
-#include "features/info/channel_moves.h"
+#include "features/channels/channel_form.h"
+#include "features/channels/channel_moves.h"
 #include "features/info/channel_view.h"
 #include "features/info/panel.h"
-#include "features/server/channel_form.h"
 #include "session/channel_order.h"
 #include "session/current_tab.h"
 #include "session/display_names.h"
@@ -29,50 +31,6 @@ Result<std::int64_t> channel_at(const Json& payload, const char* key, const char
 Result<std::int64_t> channel_at(const Json& payload) {
     return channel_at(payload, "channelId", "failure.channelInvalid");
 }
-
-void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyMap& fresh) {
-    for (const auto& [key, value] : fresh)
-        if (key.starts_with("channel_") && key != "channel_order") tab.session.channels.set(cid, key, value);
-    publish_session_state(tab);
-    refresh_panel(info, tab);
-}
-
-// None when the answer does not tell it. Without return codes news of another channel may stand in it.
-std::optional<std::string> description_in(const std::vector<PropertyMap>& rows, std::int64_t cid) {
-    for (const auto& row : rows)
-        if (auto text = row.find("channel_description");
-            text != row.end() && (!row.contains("cid") || prop_int(row, "cid") == cid))
-            return text->second;
-    return {};
-}
-
-}  // namespace
-
-Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid) {
-    Parameters params{{"cid", std::to_string(cid)}};
-    auto description = begin_request(*tab, "channelgetdescription", params);
-    auto until = info.tabs.runtime.now() + 8s;
-    auto rows = co_await send_request(tab, "channelinfo", params, {}, 10s);
-    auto told = description ? co_await description->wait(until) : std::nullopt;
-    auto text = told && *told ? description_in(**told, cid) : std::nullopt;
-    if (!rows && !text) co_return std::unexpected(rows.error());
-    PropertyMap channel = rows && !rows->empty() ? std::move(rows->front()) : PropertyMap();
-    if (text) {
-        channel["channel_description"] = *text;
-    } else if (told && !*told && refusal_kind(told->error()) == refusal::not_allowed) {
-        channel.erase("channel_description");
-        if (auto known = tab->session.channels.change(cid)) known->erase("channel_description");
-    } else if (auto known = tab->session.channels.find(cid);
-               known && known->contains("channel_description")) {
-        channel.try_emplace("channel_description", prop_text(*known, "channel_description"));
-    } else if (told && *told) {
-        channel.try_emplace("channel_description", "");
-    }
-    merge_channel(info, *tab, cid, channel);
-    co_return channel;
-}
-
-namespace {
 
 Task<Json> channel_info(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
@@ -227,9 +185,7 @@ Task<Json> subscribe_all(const Info& info, IpcRequest& request) {
     co_return nullptr;
 }
 
-}  // namespace
-
-const InfoRequests channel_requests = {
+const InfoRequests requests = {
     {"connection:get-channel-info", channel_info},
     {"connection:refresh-channel-info", refresh_channel},
     {"connection:get-channel-edit-details", edit_details},
@@ -239,5 +195,30 @@ const InfoRequests channel_requests = {
     {"connection:subscribe-channel", subscribe},
     {"connection:subscribe-all-channels", subscribe_all},
 };
+
+}  // namespace
+
+Task<Json> run_tab_command(TabRegistry& registry, const IpcRequest& request, std::string command,
+                           Parameters params) {
+    auto tab = find_current_tab(registry, request);
+    if (!tab) co_return fail("failure.notConnected");
+    CO_TRY(co_await send_request(tab, std::move(command), std::move(params)));
+    co_return nullptr;
+}
+
+void add_channel_requests(Router& router, const Info& info) {
+    add_requests(router, info, requests);
+    router.add("connection:create-channel", [&info](IpcRequest& request) -> Task<Json> {
+        auto params = CO_TRY(map_channel_properties(request.payload));
+        auto parent = channel_id_from_payload(request.payload, "parentChannelId");
+        params.emplace(params.begin(), "cpid", parent.empty() ? "0" : parent);
+        co_return co_await run_tab_command(info.tabs, request, "channelcreate", std::move(params));
+    });
+    router.add("connection:delete-channel", [&info](IpcRequest& request) {
+        return run_tab_command(
+            info.tabs, request, "channeldelete",
+            {{"cid", channel_id_from_payload(request.payload, "channelId")}, {"force", "1"}});
+    });
+}
 
 }  // namespace kq

@@ -4,7 +4,7 @@ import { MarkupEditor } from '../../components/markup/MarkupEditor';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
 import { type Describe, plainValue, secretValue } from '../../components/useEditing';
 import { PasswordField } from '../../components/PasswordField';
-import { IconField } from '../../features/icons/IconField';
+import { IconField } from '../icons/IconField';
 import type { ChannelDetails, NeededPowers } from '../../backend/info';
 import { t, type TextKey } from '../../texts';
 

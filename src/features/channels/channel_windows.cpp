@@ -1,18 +1,14 @@
 #include "base/text.h"
 #include "base/translations.h"
-#include "features/editing/channel_description.h"
+#include "features/channels/channel_description.h"
+#include "features/channels/channels.h"
 #include "features/features.h"
 #include "features/program.h"
 
 namespace kq {
 
-void add_editing(Program& program) {
-    program.windows.add({.label = "server-edit",
-                         .size = {680, 460},
-                         .minimum = {560, 340},
-                         .title = "serverEdit.windowTitle",
-                         .for_server = true,
-                         .background = "#28282e"});
+void add_channels(Program& program) {
+    add_channel_requests(program.router, program.get<Info>());
     program.windows.add({.label = "channel-edit",
                          .size = {680, 460},
                          .minimum = {560, 340},
