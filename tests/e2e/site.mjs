@@ -1,5 +1,5 @@
 // A web site on this computer. Each page is titled after its path, "Page one" at /one; /untitled has no title,
-// and /local leads on to the site's own address on this computer.
+// /local leads on to the site's own address on this computer, and /endless to a host without an end.
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 
@@ -8,6 +8,7 @@ export async function startSite(test) {
   const server = createServer(({ url, headers }, answer) => {
     visits.push(`http://${headers.host}${url}`);
     if (url === '/local') return answer.writeHead(302, { Location: local }).end();
+    if (url === '/endless') return answer.writeHead(302, { Location: `foo://a${'%CC%81%CC%A3'.repeat(15_000)}` }).end();
     const title = url === '/untitled' ? '' : `<title>Page ${url.slice(1)}</title>`;
     answer.setHeader('Content-Type', 'text/html').end(`${title}<h1>Elsewhere</h1>`);
   }).listen(0, '127.0.0.1');
