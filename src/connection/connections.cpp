@@ -48,7 +48,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
           runtime(connections.registry.runtime),
           tab(std::move(tab_)),
           options(std::move(options_)),
-          left(runtime) {}
+          left(runtime),
+          wished_channel(options.default_channel) {}
 
     Task<> run();
 
@@ -64,6 +65,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Task<std::vector<PropertyMap>> answer(ReplyReceiver<CommandReply> receiver, std::string_view command);
     Task<> read_server();
     void greet();
+    void tell_place(bool is_back);
     void remember_place();
     void forget_place();
     std::string own_name() const;
@@ -87,6 +89,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::stop_source stop;          // ends the search for a better identity
     std::string line;               // as it was a second ago
     std::int64_t last_channel = 0;  // where the user was, for the way back
+    const std::string wished_channel;  // also once a server has refused to let him in there
     std::string name_at_login;
     std::int64_t namesake = 0;  // an old connection of the user's, which still has the name that he wants
 };
@@ -384,7 +387,7 @@ Task<> Connection::read_server() {
 
 void Connection::greet() {
     auto& session = tab->session;
-    session.connected_once = true;
+    bool is_back = std::exchange(session.connected_once, true);
     session.sounds_from = runtime.now() + seconds(5);
     set_tab_state(*tab, TabState::connected);
     name_at_login = own_name();
@@ -402,10 +405,18 @@ void Connection::greet() {
         send_command(*tab, "clientupdate",
                      {{"client_away", "1"}, {"client_away_message", session.away_message}});
     publish_tabs(connections.registry);
+    tell_place(is_back);
     for (auto& hook : connections.login_hooks) hook(tab);
     // It works once.
     if (auto key = std::exchange(options.privilege_key, ""); !trim(key).empty())
         runtime.spawn(use_privilege_key(tab, std::string(trim(key))));
+}
+
+// A server puts whom it does not let into his channel into another, without a word: there he would go on
+// talking to whoever is around.
+void Connection::tell_place(bool is_back) {
+    if (!is_back && !wished_channel.empty())
+        emit_tab_event(*tab, "connection:on-channel-wished", {{"channel", wished_channel}});
 }
 
 Task<> Connection::reach_security_level(int level) {

@@ -49,3 +49,45 @@ test('a visit', async (t) => {
     );
   });
 });
+
+// With an open microphone nobody may stand in a room that he has not chosen, and not know it.
+test('whoever wants to be in a channel gets there, or reads that he is elsewhere', async (t) => {
+  const program = await startProgram(t, english);
+  const config = join(program.home, 'server.json');
+  const den = { name: 'Den', password: 'secret' };
+  const closet = { name: 'Closet', maxClients: 0 };
+  const games = { name: 'Games', channels: [{ name: 'Chess' }] };
+  const open = (...channels) => writeFileSync(config, JSON.stringify({ channels: [{ name: 'Lobby' }, ...channels] }));
+  open(den, closet, games);
+  const server = await startServer(t, config);
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  const primary = () => page.locator('.dialog .kq-btn-primary').click();
+  const follow = async (channel) => {
+    await ipc(page, 'connection:disconnect');
+    await program.startAgain(`tkqserver://${server.address}?nickname=Mira&channel=${channel}`);
+    await shows(page, '.dialog', 'Connect to this server?');
+    await primary();
+  };
+
+  await t.test('he is asked for its password', async () => {
+    await follow('Den');
+    await shows(page, '.dialog', '“Den” has a password');
+    await page.locator('.dialog [type=password]').fill('secret');
+    await primary();
+    await shows(page, '.voice-dock', 'Mira · Den');
+  });
+
+  await t.test('he reads that it is full, or gone', async () => {
+    await follow('Closet');
+    await shows(page, '.notices', 'Closet: The channel is full\nYou are now in Lobby.');
+    await follow('Attic');
+    await shows(page, '.notices', 'Attic: This channel does not exist\nYou are now in Lobby.');
+  });
+
+  await t.test('a name is enough, however he writes it', async () => {
+    await follow('chess');
+    await shows(page, '.voice-dock', 'Mira · Chess');
+    await until('no old notice', async () => !(await page.$('.notice')));
+  });
+});

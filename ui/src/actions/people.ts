@@ -5,7 +5,15 @@ import { privateId } from '../stores/chat';
 import { openDialog, run, showFailure } from '../stores/dialogs';
 import { watchText } from '../stores/editing';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
-import { activateServer, onServer, type Server, serverAt, serverById } from '../stores/servers';
+import {
+  activateServer,
+  connections,
+  onServer,
+  type Server,
+  serverAt,
+  serverById,
+  tabName,
+} from '../stores/servers';
 import { namesText, t } from '../texts';
 import { oneByOne } from './oneByOne';
 
@@ -154,16 +162,27 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
   });
 }
 
-export function moveClients(server: Server, clients: ClientNode[], channelId: string): void {
+// `failed` = nobody has asked for it just now: it takes the failure.
+export function moveClients(
+  server: Server,
+  clients: ClientNode[],
+  channelId: string,
+  failed?: (error: unknown) => void,
+): void {
   const elsewhere = clients.filter((client) => client.parentId !== channelId);
   if (elsewhere.length === 0) return;
   let password: string | undefined;
   let isPasswordWrong = false;
   const before = whoIsThere(server);
+  const expect = (joining: string) => {
+    server.joining = joining;
+    askOtherWindows({ connectionId: server.id, joining });
+  };
   const moveAll = oneByOne(
     elsewhere,
     ({ meta }) => meta.nickname,
     async (client) => {
+      if (client.meta.isSelf) expect(channelId);
       try {
         await (elsewhere.length === 1 && client.meta.isSelf
           ? request('connection:join-channel', { ...onServer(server), channelId, password })
@@ -174,6 +193,7 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
               password,
             }));
       } catch (error) {
+        if (client.meta.isSelf) expect('');
         isPasswordWrong ||= errorKind(error) === 'channel-password';
         throw error;
       }
@@ -188,14 +208,14 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
       showFailure(errorText(error));
     });
   };
-  if (elsewhere.some(({ meta }) => meta.isSelf)) {
-    server.joining = channelId;
-    askOtherWindows({ connectionId: server.id, joining: channelId });
-  }
   const channel = server.tree.channel(channelId);
-  if (!channel?.flags.includes('password')) return run(moveAll());
+  if (!channel?.flags.includes('password')) return failed ? void moveAll().catch(failed) : run(moveAll());
+  const { active, list } = connections.get();
+  const tab = server === active ? undefined : list.find(({ id }) => id === server.id);
   openDialog({
     title: t('channelPassword.title', { name: channel.name }),
+    text: tab && tabName(tab),
+    isUnasked: failed !== undefined,
     input: { label: t('channelPassword.label'), type: 'password' },
     buttons: [
       { label: t('common.cancel') },
@@ -204,9 +224,9 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
   });
 }
 
-export function joinChannel(server: Server, channelId: string): void {
+export function joinChannel(server: Server, channelId: string, failed?: (error: unknown) => void): void {
   const self = server.tree.self.get();
-  if (self) moveClients(server, [self], channelId);
+  if (self) moveClients(server, [self], channelId, failed);
 }
 
 // As he has written it himself.

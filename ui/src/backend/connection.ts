@@ -158,6 +158,7 @@ declare module './channels' {
     'connection:on-event-log': EventLogEntry;
     'connection:on-disconnect-notice': DisconnectNotice;
     'connection:on-moved': { connectionId: string; message: string }; // the user, by somebody else
+    'connection:on-channel-wished': { connectionId: string; channel: string }; // at the first login
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
   }

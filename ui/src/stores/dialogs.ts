@@ -61,12 +61,18 @@ export interface Notice {
   action?: { label: string; run: () => void };
 }
 
-// Short messages that need no answer. One that offers something to do stays until it is answered or closed.
+// Short messages that need no answer. One that offers something to do stays until it is answered or closed, and so does
+// what must not be missed.
 export const notices = new Store<Notice[]>([]);
 
-export const showFailure = (text: string): void => showNotice(text, true);
+export const showFailure = (text: string): void => void showNotice(text, true);
 
-export function showNotice(text: string, isFailure = false, action?: Notice['action']): void {
+export function showNotice(
+  text: string,
+  isFailure = false,
+  action?: Notice['action'],
+  stays = action !== undefined,
+): number {
   const notice = { key: nextKey++, text, isFailure, action };
   notices.set([
     ...notices
@@ -75,7 +81,8 @@ export function showNotice(text: string, isFailure = false, action?: Notice['act
       .slice(-2),
     notice,
   ]);
-  if (!action) setTimeout(() => dismissNotice(notice.key), 8_000);
+  if (!stays) setTimeout(() => dismissNotice(notice.key), 8_000);
+  return notice.key;
 }
 
 // For screen readers: what others see happen beside what they are doing.

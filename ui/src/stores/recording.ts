@@ -86,7 +86,7 @@ export const stopRecording = (): Promise<void> => finish(false);
 async function finish(isFull: boolean): Promise<void> {
   const state = await request('voice:finish-recording');
   show(state);
-  if (!state.waiting) return showNotice(t('recording.empty'));
+  if (!state.waiting) return void showNotice(t('recording.empty'));
   if (isFull) return askWhereTo(t('recording.full'));
   await store();
 }

@@ -15,6 +15,7 @@ test('an invitation leads to the server, or into a channel of it', () => {
     'tkqserver://harbour.example:9988?channel=%2F3',
   ]);
   expect(inviteLink({ address: '2001:db8::1', tree })).toBe('tkqserver://[2001:db8::1]');
-  const found = ['Games/Chess & Co', '/3', '/1', 'Chess & Co'].map((way) => channelAt(tree, way)?.id);
-  expect(found).toEqual(['ch-2', 'ch-3', 'ch-1', undefined]);
+  const ways = ['Games/Chess & Co', '/3', '/1', 'chess & co', '9/11', '2', 'Chess', '/4'];
+  const found = ways.map((way) => channelAt(tree, way)?.id);
+  expect(found).toEqual(['ch-2', 'ch-3', 'ch-1', 'ch-2', 'ch-3', 'ch-2', undefined, undefined]);
 });

@@ -2,16 +2,38 @@ import type { FlatChannel } from '../../backend/tree';
 import type { ChannelTree } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 
-// "Games/Chess", or by its number where a name would look like a way.
-function wayTo(tree: ChannelTree, channel: FlatChannel): string {
+function namesTo(tree: ChannelTree, channel: FlatChannel): string[] {
   const names: string[] = [];
   for (let each: FlatChannel | undefined = channel; each; each = tree.channel(each.parentId))
     names.unshift(each.meta.rawName);
+  return names;
+}
+
+// "Games/Chess", or by its number where a name would look like a way.
+function wayTo(tree: ChannelTree, channel: FlatChannel): string {
+  const names = namesTo(tree, channel);
   return names.some((name) => name.includes('/')) ? `/${channel.meta.cid}` : names.join('/');
 }
 
-export const channelAt = (tree: ChannelTree, way: string): FlatChannel | undefined =>
-  tree.channels().find((each) => wayTo(tree, each) === way || `/${each.meta.cid}` === way);
+// People write only "chess", and links may have a bare number: what fits best counts, and of several the one where the
+// user is.
+export function channelAt(tree: ChannelTree, way: string): FlatChannel | undefined {
+  const end = `/${way}`;
+  const own = tree.self.get()?.parentId;
+  const ways = tree.channels().map((channel) => {
+    const names = `/${namesTo(tree, channel).join('/')}`;
+    const fits = [
+      names === end || `/${channel.meta.cid}` === way,
+      names.endsWith(end),
+      names.toLowerCase().endsWith(end.toLowerCase()),
+      `/${channel.meta.cid}` === end,
+    ];
+    return { channel, rank: fits.indexOf(true) };
+  });
+  const best = Math.min(...ways.flatMap(({ rank }) => (rank < 0 ? [] : [rank])));
+  const found = ways.filter(({ rank }) => rank === best).map(({ channel }) => channel);
+  return found.find(({ id }) => id === own) ?? found[0];
+}
 
 // Leads whoever opens it onto the server, and into the channel.
 export function inviteLink(

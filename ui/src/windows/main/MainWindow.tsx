@@ -27,7 +27,6 @@ import { MenuBar } from './MenuBar';
 import { ServerTabs } from './ServerTabs';
 import { StatusBar } from './StatusBar';
 import { Toolbar } from './Toolbar';
-import { useOwnPlace } from './useOwnPlace';
 import { Welcome } from './Welcome';
 
 startServers();
@@ -72,7 +71,6 @@ export default function MainWindow() {
   const server = hasForm.current ? null : active;
   const makesRoom = useMakesRoom(server);
   const info = shown.showInfoPanel && !makesRoom && server;
-  useOwnPlace(active);
   const widths = { '--tree-width': pixels(treeWidth), '--info-width': pixels(infoWidth) };
   return (
     <div className="app-shell">

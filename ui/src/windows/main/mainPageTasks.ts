@@ -1,16 +1,16 @@
 import { watchQuitQuestion } from './closing';
 import { tellCompany } from './company';
 import { tellOpenMicrophone } from './openMicrophone';
+import { goToChannel, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
-import { joinChannel, serveOtherWindows } from '../../actions/people';
+import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { honestHost } from '../../components/hosts';
 import { features } from '../../features';
-import { channelAt } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
@@ -24,6 +24,7 @@ export function startMainPageTasks(): void {
   tellMessages();
   tellCompany();
   tellOpenMicrophone();
+  watchOwnPlaces();
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
     const message = say(notice.words);
@@ -132,8 +133,7 @@ async function followLink(link: ConnectLink): Promise<void> {
   const server = here && serverById(here.id);
   if (server && !nickname && !privilegeKey && !channelPassword) {
     await activateServer(server.id);
-    const channel = channelAt(server.tree, defaultChannel ?? '');
-    if (channel) joinChannel(server, channel.id);
+    if (defaultChannel) goToChannel(server, defaultChannel);
     return;
   }
   await connect({

@@ -1,0 +1,89 @@
+import { joinChannel } from '../../actions/people';
+import { errorText, onEvent } from '../../backend/backend';
+import { parseMarkup, plainText } from '../../components/markup/markup';
+import { features } from '../../features';
+import { channelAt } from '../../features/invite/link';
+import { dismissNotice, showNotice } from '../../stores/dialogs';
+import { paced } from '../../stores/paced';
+import { connections, type Server, serverById, tabName } from '../../stores/servers';
+import { t } from '../../texts';
+
+// What is to be done once the page knows where the user is on a server to which he has just come.
+const arrivals = new Map<string, (server: Server) => void>(); // by connection
+// The newest notice about his place there: it goes once he is elsewhere.
+const told = new Map<Server, number>();
+
+// Whoever finds himself in another channel is told when he has not chosen it, and what goes along with him. On every
+// server: his microphone may be open on one that he does not look at.
+export function watchOwnPlaces(): void {
+  const followed = new WeakSet<Server>();
+  const follow = () => {
+    for (const server of told.keys()) if (serverById(server.id) !== server) forget(server);
+    for (const { id } of connections.get().list) {
+      const server = serverById(id);
+      if (!server || followed.has(server)) continue;
+      followed.add(server);
+      followPlace(server);
+    }
+  };
+  connections.subscribe(follow);
+  follow();
+  const arrived = (id: string, act: (server: Server) => void) => {
+    arrivals.set(id, act);
+    paced(() => arrive(serverById(id))); // after the tree
+  };
+  onEvent('connection:on-channel-wished', ({ connectionId, channel }) =>
+    arrived(connectionId, (server) => goToChannel(server, channel)),
+  );
+}
+
+function arrive(server: Server | undefined): void {
+  const act = server?.tree.self.get() && arrivals.get(server.id);
+  if (!server || !act) return;
+  arrivals.delete(server.id);
+  act(server);
+}
+
+function forget(server: Server): void {
+  dismissNotice(told.get(server) ?? 0);
+  told.delete(server);
+}
+
+function followPlace(server: Server): void {
+  let channel = server.tree.self.get()?.parentId;
+  server.tree.self.subscribe(() => {
+    arrive(server);
+    const before = channel;
+    channel = server.tree.self.get()?.parentId;
+    if (channel === before) return;
+    const { moved, joining } = server;
+    server.moved = '';
+    if (!channel || !before) return;
+    server.joining = '';
+    forget(server);
+    if (joining !== channel) tell(server, [plainText(parseMarkup(moved)) || nowIn(server), ...along(server)]);
+  });
+}
+
+// To the channel that a link, a favorite or the user himself has named.
+export function goToChannel(server: Server, way: string): void {
+  const channel = channelAt(server.tree, way);
+  if (!channel) return tell(server, [`${way}: ${t('refusal.channelUnknown')}`, nowIn(server)], true, true);
+  if (channel.id === server.tree.self.get()?.parentId) return;
+  joinChannel(server, channel.id, (error) =>
+    tell(server, [`${channel.name}: ${errorText(error)}`, nowIn(server)], true, true),
+  );
+}
+
+const nowIn = ({ tree }: Server): string =>
+  t('channel.nowIn', { name: tree.get(tree.self.get()?.parentId ?? '')?.name ?? '' });
+
+const along = (server: Server): string[] => features.flatMap(({ goesAlong }) => goesAlong?.(server) ?? []);
+
+function tell(server: Server, lines: string[], isFailure = false, stays = false): void {
+  const { list } = connections.get();
+  const tab = list.length > 1 && list.find(({ id }) => id === server.id);
+  const text = lines.join('\n');
+  forget(server);
+  told.set(server, showNotice(tab ? `${tabName(tab)}: ${text}` : text, isFailure, undefined, stays));
+}
