@@ -89,7 +89,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::stop_source stop;          // ends the search for a better identity
     std::string line;               // as it was a second ago
     std::int64_t last_channel = 0;  // where the user was, for the way back
-    const std::string wished_channel;  // also once a server has refused to let him in there
+    // The same two places, also once a server has refused to let him in there.
+    const std::string wished_channel;
+    std::int64_t left_channel = 0;
     std::string name_at_login;
     std::int64_t namesake = 0;  // an old connection of the user's, which still has the name that he wants
 };
@@ -267,7 +269,7 @@ void Connection::warn_of_strangers(const Error& reason) {
 
 void Connection::remember_place() {
     const auto& session = tab->session;
-    if (session.own_cid > 0) last_channel = session.own_cid;
+    if (session.own_cid > 0) left_channel = last_channel = session.own_cid;
     // A name that the server has made up, because ours was taken, is not worth keeping.
     auto name = own_name();
     if (name != name_at_login) options.nickname = name;
@@ -415,8 +417,14 @@ void Connection::greet() {
 // A server puts whom it does not let into his channel into another, without a word: there he would go on
 // talking to whoever is around.
 void Connection::tell_place(bool is_back) {
-    if (!is_back && !wished_channel.empty())
-        emit_tab_event(*tab, "connection:on-channel-wished", {{"channel", wished_channel}});
+    if (!is_back) {
+        if (!wished_channel.empty())
+            emit_tab_event(*tab, "connection:on-channel-wished", {{"channel", wished_channel}});
+        return;
+    }
+    if (left_channel == 0 || left_channel == tab->session.own_cid) return;
+    emit_tab_event(*tab, "connection:on-sound-event", {{"key", "user.moved.self"}});
+    emit_tab_event(*tab, "connection:on-place-lost", Json::object());
 }
 
 Task<> Connection::reach_security_level(int level) {

@@ -263,6 +263,49 @@ TEST_F(ConnectionsTest, WhoGivesAChannelItsPasswordComesBackIntoIt) {
     }
 }
 
+// He would go on talking to whoever is in the room where the server has put him.
+TEST_F(ConnectionsTest, WhoComesBackIntoAnotherChannelIsTold) {
+    struct Case {
+        const char* what;
+        std::function<void()> meanwhile;
+        size_t told = 1;
+    };
+    const Case cases[] = {
+        {"as it was", [] {}, 0},
+        {"gone", [&] { server->command(server->add_made_up_client("Admin", 1), "channeldelete cid=3"); }},
+        {"locked",
+         [&] {
+             auto& chess = server->world.channels[3].properties;
+             chess["channel_password"] = hash_password("new");
+             chess["channel_flag_password"] = "1";
+         }},
+        {"refused at the door", [&] { server->refusals["clientinit"] = {777, "channel is full"}; }},
+    };
+    for (const auto& [what, meanwhile, told] : cases) {
+        SCOPED_TRACE(what);
+        server = TestServer::start(runtime);
+        auto tab = connect({.default_channel = "Games/Chess"});
+        // The pages ask for what is missing at the first login, and only then.
+        EXPECT_EQ(events_named("connection:on-channel-wished").back()["channel"], "Games/Chess");
+        emitted.clear();
+        server->silent = true;
+        runtime.run_for(20s);
+        meanwhile();
+        server->silent = false;
+        runtime.run_for(10s);
+        server->refusals.clear();
+        runtime.run_for(1min);
+        EXPECT_EQ(tab->session.state, TabState::connected);
+        EXPECT_EQ(channel_of(*tab), told ? "Lobby" : "Chess");
+        EXPECT_EQ(events_named("connection:on-place-lost").size(), told);
+        std::vector<Json> sounds;
+        for (const auto& sound : events_named("connection:on-sound-event")) sounds.push_back(sound["key"]);
+        EXPECT_EQ(std::ranges::count(sounds, "user.moved.self"), told);
+        EXPECT_EQ(events_named("connection:on-channel-wished").size(), 0u);
+        close_tab(registry, "a");
+    }
+}
+
 // Icons and more go by the id that a server tells.
 TEST_F(ConnectionsTest, WhoCallsHimselfByTheIdOfAnotherServerGetsOneOfHisOwn) {
     auto honest = server;

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -89,5 +90,14 @@ test('whoever wants to be in a channel gets there, or reads that he is elsewhere
     await follow('chess');
     await shows(page, '.voice-dock', 'Mira · Chess');
     await until('no old notice', async () => !(await page.$('.notice')));
+  });
+
+  await t.test('after a lost line he is told that he is elsewhere', async () => {
+    await server.stop();
+    open(den);
+    await server.startAgain();
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+    await sleep(9_000); // other notices have gone by then
+    await shows(page, '.notices', 'You are now in Lobby.');
   });
 });

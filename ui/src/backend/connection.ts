@@ -159,6 +159,7 @@ declare module './channels' {
     'connection:on-disconnect-notice': DisconnectNotice;
     'connection:on-moved': { connectionId: string; message: string }; // the user, by somebody else
     'connection:on-channel-wished': { connectionId: string; channel: string }; // at the first login
+    'connection:on-place-lost': { connectionId: string }; // after a lost line he is in another channel
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
   }

@@ -35,6 +35,9 @@ export function watchOwnPlaces(): void {
   onEvent('connection:on-channel-wished', ({ connectionId, channel }) =>
     arrived(connectionId, (server) => goToChannel(server, channel)),
   );
+  onEvent('connection:on-place-lost', ({ connectionId }) =>
+    arrived(connectionId, (server) => tell(server, [nowIn(server), ...along(server)], false, true)),
+  );
 }
 
 function arrive(server: Server | undefined): void {
@@ -51,8 +54,7 @@ function forget(server: Server): void {
 
 function followPlace(server: Server): void {
   let channel = server.tree.self.get()?.parentId;
-  server.tree.self.subscribe(() => {
-    arrive(server);
+  const look = () => {
     const before = channel;
     channel = server.tree.self.get()?.parentId;
     if (channel === before) return;
@@ -62,6 +64,10 @@ function followPlace(server: Server): void {
     server.joining = '';
     forget(server);
     if (joining !== channel) tell(server, [plainText(parseMarkup(moved)) || nowIn(server), ...along(server)]);
+  };
+  server.tree.self.subscribe(() => {
+    look();
+    arrive(server);
   });
 }
 
