@@ -7,6 +7,7 @@
 #include <QBuffer>
 #include <QCryptographicHash>
 #include <QImageWriter>
+#include <csignal>
 #include <mutex>
 #include <set>
 
@@ -21,6 +22,8 @@
 namespace kq {
 namespace {
 
+constexpr int start_patience = 10;  // seconds; its libraries may have to come from a slow disk
+
 struct Painted {
     QImage image;
     DrawingSize drawing;
@@ -33,6 +36,13 @@ Result<Pipe> make_pipe() {
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return system_error();
     return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
+}
+
+// Whoever is at the other end may stand still for good, without ending.
+void wait_at_most(const Descriptor& pipe, int seconds) {
+    const timeval patience{.tv_sec = seconds, .tv_usec = 0};
+    for (int way : {SO_RCVTIMEO, SO_SNDTIMEO})
+        ::setsockopt(pipe.number, SOL_SOCKET, way, &patience, sizeof patience);
 }
 
 // To whoever reads from the other end.
@@ -122,9 +132,12 @@ struct Painter::Process {
     pid_t number = 0;
     std::set<QByteArray> failed;  // by their hashes
 
+    // Those that paint a picture go on.
     void stop() {
         door.close();
-        if (number > 0) ::waitpid(std::exchange(number, 0), nullptr, 0);
+        if (number <= 0) return;
+        ::kill(number, SIGKILL);
+        ::waitpid(std::exchange(number, 0), nullptr, 0);
     }
     Result<> start() {
         if (door.number >= 0) return {};
@@ -142,8 +155,9 @@ struct Painter::Process {
             char word = 0;
             bool is_given = hand_over(far, door);
             far.close();
+            wait_at_most(near, start_patience);
             if (is_given && receive_all(near, &word, 1)) return std::move(near);
-            stop();  // it has ended
+            stop();  // it has ended, or hangs
         }
         return fail("it does not answer");
     }
@@ -159,7 +173,9 @@ struct Painter::Process {
             log_warning("[pictures] " + program.string() + ": " + pipe.error().text);
             return std::unexpected(pipe.error());
         }
-        const auto end = Clock::now() + seconds(request.seconds + paint_patience);
+        const int most = request.seconds + paint_patience;
+        const auto end = Clock::now() + seconds(most);
+        wait_at_most(*pipe, most + 1);  // it ends by itself before that
         if (auto painted = exchange(*pipe, request, file)) return std::move(*painted);
         log_warning(
             fmt::format("[pictures] one of {} bytes cannot be shown ({})", file.size(), request.kind));

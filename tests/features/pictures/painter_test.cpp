@@ -1,7 +1,12 @@
 #include "features/pictures/painter.h"
 
+#include <unistd.h>
+
 #include <QImageWriter>
 #include <boost/crc.hpp>
+#include <csignal>
+#include <fstream>
+#include <iterator>
 
 #include "support/picture_file.h"
 #include "support/result_of.h"
@@ -133,6 +138,19 @@ TEST_F(PainterTest, WithoutItsProgramNothingIsPainted) {
         EXPECT_FALSE(result(each->pixels(picture_file("PNG", {20, 10}))));
         EXPECT_FALSE(result(each->for_page({drawing(""), "image/svg+xml"})));
     }
+}
+
+TEST_F(PainterTest, ItsProgramMayStandStillOrEndAtAnyTime) {
+    auto children = [] {
+        std::ifstream file("/proc/self/task/" + std::to_string(::getpid()) + "/children");
+        return std::vector<pid_t>(std::istream_iterator<pid_t>(file), {});
+    };
+    for (int signal : {SIGSTOP, SIGKILL}) {
+        EXPECT_TRUE(result(painter.pixels(picture_file("PNG", {20, 10}))));
+        ASSERT_EQ(children().size(), 1);
+        ::kill(children()[0], signal);
+    }
+    EXPECT_TRUE(result(painter.pixels(picture_file("PNG", {20, 10}))));
 }
 
 }  // namespace
