@@ -121,13 +121,15 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
                std::ranges::any_of(known.microphones,
                                    [&](auto& each) { return std::ranges::count(each.second, microphone); });
     };
+    if (devices.inputs.empty() && devices.outputs.empty()) return;  // the sound server has gone, not they
     const AudioDevices earlier = std::exchange(seen, devices);
     if (device.empty() || devices.unplugged_inputs.contains(device)) return;
     if (input) spoken_into = hearing;
     auto several = devices.microphones.find(device);
     auto before =
         std::exchange(hearing, several == devices.microphones.end() ? device : several->second.front());
-    if (before != hearing) missing = before == spoken_into && is_among(earlier, hearing) ? before : "";
+    // Of several that go one after another, as with a dock, he knows the one that he spoke into.
+    if (before != hearing) missing = spoken_into != hearing && is_among(earlier, hearing) ? spoken_into : "";
     if (is_among(devices, missing)) missing.clear();
 }
 

@@ -148,6 +148,8 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
                {{{}, {"speaker"}, "", "speaker"}, "Kein Mikrofon gefunden"},
                {built_in, ""},
                {{{"other mic"}, {"speaker"}, "other mic", "speaker"}, ""}}},
+             {"a sound server that comes back without it",
+              {{with_headset, ""}, {{}, "Kein Mikrofon gefunden"}, {built_in, pulled_out}}},
              {"plugged in", {{built_in, ""}, {with_headset, ""}}},
              {"a device with two",
               {{one_device, ""}, {plug_out, hint("headset", "built in")}, {one_device, ""}}},
@@ -173,6 +175,15 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
     EXPECT_EQ(after(built_in), pulled_out);
     room.streams.user_has_looked();
     EXPECT_EQ(after(built_in), "");
+    room.microphone_wanted = false;  // all that hangs on his dock goes, one after another
+    after(with_headset);
+    room.microphone_wanted = true;
+    after(with_headset);
+    room.microphone_wanted = false;
+    after({{"camera", "mic"}, {"speaker"}, "camera", "speaker"});
+    after(built_in);
+    room.microphone_wanted = true;
+    EXPECT_EQ(after(built_in), pulled_out);
     room.microphone_wanted = false;  // he only hears music with it
     after(with_headset);
     after(built_in);
