@@ -232,7 +232,7 @@ Task<QImage> Painter::drawing(const std::string& svg) {
 }
 
 Task<PageFile> Painter::for_page(PageFile file) {
-    if (file.type != "image/svg+xml") co_return file;
+    if (!file.type.contains("svg")) co_return file;  // its server may have said more: "; charset=utf-8"
     co_return co_await in_turn(PictureKind::small, Haste::none, [&](Process& program) -> Result<PageFile> {
         file.content = framed(TRY(program.paint(request_for(PictureKind::small, "svg"), file.content)));
         return std::move(file);

@@ -41,7 +41,8 @@ std::int64_t pixels_of_jpeg(std::string_view jpeg) {
         if (part == 0xD9) break;
         if (part == 0xDA) ++scans;
         bool has_size = part >= 0xC0 && part <= 0xCF && part != 0xC4 && part != 0xC8 && part != 0xCC;
-        if (has_size) pixels = big_number_in(jpeg, at + 3, 2) * big_number_in(jpeg, at + 5, 2);
+        // Only the first one counts for whoever draws it.
+        if (has_size && pixels == 0) pixels = big_number_in(jpeg, at + 3, 2) * big_number_in(jpeg, at + 5, 2);
         at += std::size_t(big_number_in(jpeg, at, 2));
     }
     return pixels * (1 + scans / usual_scans);

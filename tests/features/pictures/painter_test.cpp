@@ -80,6 +80,8 @@ TEST_F(PainterTest, PagesGetADrawingAsItsPixels) {
                     AllOf(HasSubstr(size), HasSubstr("data:image/png;base64,"), Not(HasSubstr("rect"))))
             << attributes;
     }
+    auto told_more = result(painter.for_page({drawing(box), "image/svg+xml; charset=utf-8"})).value();
+    EXPECT_THAT(told_more.content, Not(HasSubstr("rect")));
     auto image = result(painter.drawing(drawing("<rect width='20' height='20' fill='#00f'/>"))).value();
     EXPECT_EQ(image.size(), QSize(128, 64));
     EXPECT_EQ(image.pixelColor(60, 60), QColor(0, 0, 255));

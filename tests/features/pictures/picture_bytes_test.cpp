@@ -16,6 +16,11 @@ TEST(PictureBytes, TellHowLargeItIsDrawn) {
     photo.insert(2, "\xFF\xE1" + std::string{0, 40} + std::string(5, 'a') +
                         picture_file("JPEG", {9, 9}).substr(0, 33));
     EXPECT_EQ(pixels_of(photo), 30'000);
+    // One that calls itself smaller at its end.
+    const auto small = picture_file("JPEG", {9, 9});
+    const auto size = small.find("\xFF\xC0");
+    photo.insert(photo.size() - 2, small.substr(size, small.find("\xFF\xC4") - size));
+    EXPECT_EQ(pixels_of(photo), 30'000);
     // One that gets sharper thousands of times.
     const auto scan = photo.substr(photo.rfind("\xFF\xDA"));
     for (int i = 0; i < 3200; ++i) photo.insert(photo.size() - 2, scan.substr(0, scan.size() - 2));
