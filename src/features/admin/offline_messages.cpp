@@ -8,7 +8,7 @@ namespace {
 // Names by unique id, as the server has told them in this login. The list is read again and again, and
 // whoever asks for many names each time is shut out.
 struct KnownSenders {
-    std::unordered_map<std::string, std::string> names;
+    std::map<std::string, std::string> names;
 };
 
 bool is_read(const PropertyMap& row) {

@@ -16,7 +16,7 @@ constexpr int most_looked_up = 50;  // of the keys that the list does not explai
 // What keys give, by their texts, as the server has told in this login. The list is read again and again, and
 // whoever asks about many keys each time is shut out.
 struct KnownKeys {
-    std::unordered_map<std::string, Json> actions;
+    std::map<std::string, Json> actions;
 };
 
 Json key_record(const PropertyMap& row) {
