@@ -374,7 +374,7 @@ export const channelDetails = (channelId: string): ChannelDetails => ({
   description:
     channelId === 'ch-7'
       ? null
-      : '[center][size=20][b]Vorträge[/b][/size][/center]\n[hr]Wer etwas erzählen will, meldet sich bei [i]Rasmus[/i].\n\n[quote]Bitte pünktlich.[/quote]Alle Termine: https://example.org/termine',
+      : '[center][size=20][b]Vorträge[/b][/size][/center]\n[hr][color=black]Wer etwas erzählen will,[/color] [color=yellow]meldet sich bei[/color] [i]Rasmus[/i].\n\n[quote]Bitte pünktlich.[/quote]Alle Termine: https://example.org/termine',
   phoneticName: '',
   iconId: 0,
   channelType: 'permanent',

@@ -14,10 +14,54 @@ export function colorReader() {
   };
 }
 
+const channels = (color: string): number[] =>
+  [1, 3, 5].map((at) => parseInt(color.slice(at, at + 2), 16) / 255);
+
+function luminance(color: string): number {
+  const [red, green, blue] = channels(color).map((each) =>
+    each <= 0.04045 ? each / 12.92 : ((each + 0.055) / 1.055) ** 2.4,
+  );
+  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!;
+}
+
 // Dark or white, whichever is easier to read on this colour.
-export function textOn(color: string): '#06101f' | '#ffffff' {
-  const [red, green, blue] = [1, 3, 5].map((at) => (parseInt(color.slice(at, at + 2), 16) / 255) ** 2.2);
-  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue! > 0.2 ? '#06101f' : '#ffffff';
+export const textOn = (color: string): '#06101f' | '#ffffff' =>
+  luminance(color) > 0.2 ? '#06101f' : '#ffffff';
+
+function contrast(one: string, other: string): number {
+  const [dark, light] = [luminance(one), luminance(other)].sort((a, b) => a - b);
+  return (light! + 0.05) / (dark! + 0.05);
+}
+
+const readable = 4.5;
+
+// A colour for words on this ground: as near to the wanted one as can be read, on the way to that of other text.
+export function towardsText(wanted: string, text: string, ground: string): string {
+  const [from, to] = [channels(wanted), channels(text)];
+  for (let part = 0; part < 1; part += 0.05) {
+    const mixed = from.map((each, i) => Math.round(255 * (each + (to[i]! - each) * part)));
+    const color = `#${mixed.map((each) => each.toString(16).padStart(2, '0')).join('')}`;
+    if (contrast(color, ground) >= readable) return color;
+  }
+  return text;
+}
+
+let seen: { theme: unknown; scheme: string; text: string; ground: string } | undefined;
+let names: CanvasRenderingContext2D | undefined;
+
+// For a colour that somebody else has chosen, who may see another scheme.
+export function readableColor(wanted: string): string {
+  const { scheme = '' } = document.documentElement.dataset;
+  if (seen?.theme !== theme.get() || seen.scheme !== scheme) {
+    const read = colorReader();
+    // Where it is hardest: in a box, where the window glows.
+    const ground = read('--kq-glass-2', '--kq-glow-1');
+    seen = { theme: theme.get(), scheme, text: read('--kq-text-2'), ground };
+  }
+  names ??= document.createElement('canvas').getContext('2d')!;
+  names.fillStyle = seen.text; // stays for what is no colour
+  names.fillStyle = wanted;
+  return /^#/.test(names.fillStyle) ? towardsText(names.fillStyle, seen.text, seen.ground) : seen.text;
 }
 
 // Authors of themes know the fills of buttons and menus by name, but not the text on them. One that names it wins.

@@ -1,7 +1,11 @@
 import './markup.css';
 import { Fragment, type MouseEvent, type ReactNode, useMemo } from 'react';
 import { request } from '../../backend/backend';
+import { readableColor } from '../../stores/colors';
 import { run } from '../../stores/dialogs';
+import { settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { theme } from '../../stores/theme';
 import { OutsidePicture } from '../OutsidePicture';
 import { t } from '../../texts';
 import { askForPreview, useWebConsent } from '../webConsent';
@@ -64,6 +68,12 @@ function AskedPicture({ url, connectionId, children }: AskedPictureProps) {
   );
 }
 
+function Colored({ color, children }: { color: string; children: ReactNode }) {
+  useStore(theme);
+  useStore(settings, ({ colorScheme }) => colorScheme);
+  return <span style={{ color: readableColor(color) }}>{children}</span>;
+}
+
 interface PiecesProps {
   pieces: Piece[];
   tabIndex: number | undefined;
@@ -103,9 +113,9 @@ function Pieces({ pieces, ...how }: PiecesProps) {
       }
       case 'color':
         return (
-          <span key={i} style={{ color: piece.color }}>
+          <Colored key={i} color={piece.color}>
             {inside}
-          </span>
+          </Colored>
         );
       case 'size':
         return (
