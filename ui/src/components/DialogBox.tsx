@@ -89,7 +89,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
         <Dialog className="dialog" aria-describedby={`${words} ${details}`}>
           <form ref={form} onSubmit={submit} onInput={() => setTouched(true)} noValidate>
             <Heading slot="title">{title}</Heading>
-            {text && <p id={words}>{hasMarkup ? <Markup text={text} /> : text}</p>}
+            {text && <p id={words}>{hasMarkup ? <Markup text={text} isOfServer /> : text}</p>}
             {facts && (
               <dl id={details} className="dialog-facts">
                 {facts.map(([label, fact]) => (

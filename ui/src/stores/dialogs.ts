@@ -14,7 +14,7 @@ export interface DialogButton {
 export interface DialogRequest {
   title: string;
   text?: string;
-  hasMarkup?: boolean; // the text is somebody's message
+  hasMarkup?: boolean; // the text is what a server says to everybody
   facts?: [label: string, value: string][]; // a row for each; the last one counts most
   about?: ReactNode; // the same in a form of its own
   input?: {

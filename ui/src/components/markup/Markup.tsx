@@ -19,6 +19,7 @@ export interface ClientLink {
 interface MarkupProps {
   text: string;
   description?: { connectionId?: string }; // of a channel or a person on that server: may have pictures
+  isOfServer?: boolean; // what it says to everybody
   isLog?: boolean;
   isStop?: boolean; // the Tab key stops at each link
   onClient?: (client: ClientLink, event: MouseEvent) => void;
@@ -26,12 +27,17 @@ interface MarkupProps {
   nameOf?: (client: ClientLink) => string | undefined;
 }
 
-export function Markup({ text, description, isLog = false, isStop = true, onClient, nameOf }: MarkupProps) {
-  const isDescription = Boolean(description);
-  const pieces = useMemo(
-    () => (isLog ? parseLogLine(text) : parseMarkup(text, isDescription)),
-    [text, isLog, isDescription],
-  );
+export function Markup({
+  text,
+  description,
+  isOfServer = false,
+  isLog = false,
+  isStop = true,
+  onClient,
+  nameOf,
+}: MarkupProps) {
+  const kind = description ? 'description' : isOfServer ? 'server' : 'message';
+  const pieces = useMemo(() => (isLog ? parseLogLine(text) : parseMarkup(text, kind)), [text, isLog, kind]);
   return (
     <Pieces
       pieces={pieces}

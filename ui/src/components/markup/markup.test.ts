@@ -85,12 +85,21 @@ test.each([
       },
     ],
   ],
-  ['[img]file:///etc/passwd[/img]', ['[img]file:///etc/passwd[/img]']],
+  ['[img]file:///etc/passwd[/img]', ['file:///etc/passwd']],
   ['[size=+3]x[/size]', [{ tag: 'size', pixels: 16, children: ['x'] }]],
   ['[size=999]x[/size]', [{ tag: 'size', pixels: 32, children: ['x'] }]],
-  ['[size=1em]x[/size]', ['[size=1em]x[/size]']],
+  ['[size=1em]x[/size]', ['x']],
 ])('in a description %s', (text, pieces) => {
-  expect(parseMarkup(text, true)).toEqual(pieces);
+  expect(parseMarkup(text, 'description')).toEqual(pieces);
+});
+
+test('what a server says to everybody has no tags in it that nobody draws', () => {
+  const text =
+    '[right][SIZE=12][font=Arial size=2]Hi[/font] [b]all[/b][/size][/right][hr][table width=9][1][b][code]';
+  const said = (kind: 'server' | 'message') => plainText(parseMarkup(text, kind));
+  expect(said('server')).toBe('Hi all[1]');
+  expect(parseMarkup(text, 'server')).toContainEqual({ tag: 'b', children: ['all'] });
+  expect(said('message')).toBe(text.replace('[b]all[/b]', 'all'));
 });
 
 test.each([
@@ -102,7 +111,7 @@ test.each([
   'deep' + '[img]'.repeat(50_000),
 ])('a message full of brackets stays cheap and loses no text', (text) => {
   const started = performance.now();
-  expect(plainText(parseMarkup(text, true))).toContain('deep');
+  expect(plainText(parseMarkup(text, 'description'))).toContain('deep');
   expect(performance.now() - started).toBeLessThan(2_000);
 });
 
@@ -114,7 +123,7 @@ test('in the log only links to people have a meaning', () => {
 });
 
 test('a picture that is only linked to shows where it lies', () => {
-  const [picture] = parseMarkup('[img]https://bank.example@evil.example/a.png[/img]', true);
+  const [picture] = parseMarkup('[img]https://bank.example@evil.example/a.png[/img]', 'description');
   expect(picture).toMatchObject({ tag: 'img', children: [{ tag: 'link', host: 'evil.example' }] });
 });
 

@@ -14,6 +14,12 @@ export type Piece =
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
+// What servers write for other programs, too. The log leaves the same out.
+const leftOut = new Set(
+  'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(
+    ' ',
+  ),
+);
 const deepest = 12;
 const usualSize = 13; // pixels
 
@@ -24,22 +30,37 @@ interface Open {
   children: Piece[];
 }
 
-// A description is a page of its own: only there pictures, lines and sizes mean something.
-export function parseMarkup(text: string, isDescription = false): Piece[] {
+// A description is a page of its own: only there pictures, lines and sizes mean something. There, and in what a server
+// says to everybody, tags without a meaning are left out; in a message they may be what its author wants to say.
+export function parseMarkup(text: string, kind: 'message' | 'server' | 'description' = 'message'): Piece[] {
+  const isDescription = kind === 'description';
   const root: Piece[] = [];
   const open: Open[] = [];
   const here = () => open.at(-1)?.children ?? root;
-  const tags = /\[(\/?)([a-z*]+)(?:=("?)([^[\]\n]*?)\3)?\]/gi;
+  const tags = /\[(\/?)([a-z*]+)(?:=("?)([^[\]\n]*?)\3|( [^[\]\n]*))?\]/gi;
   const codeEnd = /\[\/code\]/gi;
   let done = 0;
   let hasCodeEnd = true; // after here
+  const isLeftOut = (name: string) => kind !== 'message' && leftOut.has(name);
 
   for (let match = tags.exec(text); match; match = tags.exec(text)) {
-    const [source, slash, rawName, , value = ''] = match;
+    const [source, slash, rawName, , value = '', more] = match;
     const name = rawName!.toLowerCase();
+    const passOver = () => {
+      if (!isLeftOut(name)) return;
+      here().push(...findLinks(text.slice(done, match.index)));
+      done = tags.lastIndex;
+    };
+    if (more) {
+      passOver();
+      continue;
+    }
     if (slash) {
       const at = open.map((each) => each.name).lastIndexOf(name);
-      if (at < 0) continue;
+      if (at < 0) {
+        passOver();
+        continue;
+      }
       here().push(...findLinks(text.slice(done, match.index)));
       done = tags.lastIndex;
       while (open.length > at) close(open.length - 1 === at);
@@ -50,7 +71,10 @@ export function parseMarkup(text: string, isDescription = false): Piece[] {
       codeEnd.lastIndex = tags.lastIndex;
       const end: number | undefined = hasCodeEnd ? codeEnd.exec(text)?.index : undefined;
       hasCodeEnd = end !== undefined;
-      if (end === undefined) continue;
+      if (end === undefined) {
+        passOver();
+        continue;
+      }
       here().push(...findLinks(text.slice(done, match.index)));
       here().push({ tag: 'code', children: [text.slice(tags.lastIndex, end)] });
       done = tags.lastIndex = end + '[/code]'.length;
@@ -67,7 +91,10 @@ export function parseMarkup(text: string, isDescription = false): Piece[] {
     if (name === '*') {
       // An item of a list ends where the next one begins, or the list.
       const list = open.map((each) => each.name).lastIndexOf('list');
-      if (list < 0) continue;
+      if (list < 0) {
+        passOver();
+        continue;
+      }
       here().push(...findLinks(text.slice(done, match.index)));
       done = tags.lastIndex;
       while (open.length > list + 1) close(false);
@@ -80,7 +107,10 @@ export function parseMarkup(text: string, isDescription = false): Piece[] {
         : isDescription && name === 'size'
           ? sized(value)
           : opening(name, value, text.slice(tags.lastIndex));
-    if (!make) continue;
+    if (!make) {
+      passOver();
+      continue;
+    }
     here().push(...findLinks(text.slice(done, match.index)));
     done = tags.lastIndex;
     open.push({ name, source, make, children: [] });
@@ -90,8 +120,9 @@ export function parseMarkup(text: string, isDescription = false): Piece[] {
   return root;
 
   function close(isClosed: boolean): void {
-    const { make, source, children } = open.pop()!;
-    here().push(...(isClosed || source === '[*]' ? [make(children)] : [source, ...children]));
+    const { name, make, source, children } = open.pop()!;
+    if (isClosed || source === '[*]') here().push(make(children));
+    else here().push(...(isLeftOut(name) ? [] : [source]), ...children);
   }
 }
 

@@ -19,7 +19,7 @@ export function Greeting({ server }: { server: Server }) {
   return (
     <aside ref={box} className="greeting" aria-label={t('greeting.label')}>
       <div dir="auto">
-        <Markup text={text} isStop={false} />
+        <Markup text={text} isOfServer isStop={false} />
       </div>
       <button
         className="icon-btn"

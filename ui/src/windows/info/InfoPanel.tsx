@@ -197,7 +197,7 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
       <p className="hint">{hint}</p>
       {info?.topic && (
         <p dir="auto">
-          <Markup text={info.topic} />
+          <Markup text={info.topic} isOfServer />
         </p>
       )}
       {isConnected && !isOwn && (
