@@ -80,6 +80,7 @@ void add_talk_key_requests(Router& router, Voice& voice) {
     });
     router.add("voice:set-held-keys", [&](IpcRequest& request) -> Task<Json> {
         auto held = texts_at(request.payload, "held");
+        if (flag_at(request.payload, "isLost")) keys.lose_keys_of_page(request.window);
         keys.set_held_in_page(request.window, request.page, {held.begin(), held.end()});
         co_return nullptr;
     });

@@ -61,18 +61,26 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
 void TalkKeys::set_held_in_page(const std::string& window, Scope page, std::set<std::string> ids) {
     if (auto before = held_in_pages.extract(window)) before.mapped().page_ends.withdraw();
     if (!ids.empty() && !page.has_ended()) {
-        held_in_pages[window] = {std::move(ids),
-                                 page.at_end([this, window] { set_held_in_page(window, {}, {}); }),
+        held_in_pages[window] = {std::move(ids), page.at_end([this, window] { lose_keys_of_page(window); }),
                                  runtime.now() + held_for};
         runtime.spawn([this, window]() -> Task<> {
             co_await runtime.sleep_for(held_for);
             auto held = held_in_pages.find(window);
             if (held == held_in_pages.end() || held->second.until > runtime.now()) co_return Result<>();
             log_warning("[keys] a page that holds a key has fallen silent");
-            set_held_in_page(window, {}, {});
+            lose_keys_of_page(window);
             co_return Result<>();
         });
     }
+    follow_keys();
+}
+
+void TalkKeys::lose_keys_of_page(const std::string& window) {
+    auto lost = held_in_pages.extract(window);
+    if (lost && std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
+            return whispers.is_held_by(binding.id) && !is_down(binding) && !is_down_on_desktop(binding);
+        }))
+        close_microphone();
     follow_keys();
 }
 

@@ -41,6 +41,10 @@ class TalkKeys {
     static constexpr std::string_view talk_key_id = "push-to-talk";
     static constexpr milliseconds held_for{1500};
     void set_held_in_page(const std::string& window, Scope page, std::set<std::string> ids);
+    // It no longer sees whether they are held. Whoever whispers then may go on speaking: to nobody, rather
+    // than to all.
+    void lose_keys_of_page(const std::string& window);
+    std::function<void()> close_microphone = [] {};
     bool sees_all_keys() const { return keyboard.sees_all_keys(); }
 
     // Where the desktop watches the keys for us, the user chooses them there, and these are its words for

@@ -67,6 +67,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
             if (whispers.list(tab)) show_state();
         });
     keys.changed = whispers.changed = [this] { show_state(); };
+    keys.close_microphone = [this] { close_microphone(); };
     add_sound_requests(router, *this);
     add_talk_key_requests(router, *this);
     add_recording_requests(router, recording);

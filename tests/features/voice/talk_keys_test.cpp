@@ -367,6 +367,27 @@ TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
     EXPECT_FALSE(state("pttHeld"));
 }
 
+TEST_F(TalkKeysTest, NobodyElseHearsAWhisperWhoseKeyIsLostFromSight) {
+    keyboard.sees_all = false;
+    ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f9"}, {"targetUids", {"bob"}}}}}});
+    Scope page;
+    router.set_page_scope([&](auto&) { return page; });
+    const std::function<void()> ends[] = {
+        [&] { ask("set-held-keys", {{"held", Json::array()}}, "main"); },
+        [&] { ask("set-held-keys", {{"held", Json::array()}, {"isLost", true}}, "main"); },
+        [&] { runtime.run_for(seconds(2)); },  // the page hangs
+        [&] { page.end(); }};
+    for (bool is_lost = false; auto& end : ends) {
+        ask("set-muted", false);
+        ask("set-held-keys", {{"held", {"a"}}}, "main");
+        EXPECT_TRUE(state("whisperHeld"));
+        end();
+        EXPECT_FALSE(state("whisperHeld"));
+        EXPECT_EQ(state("muted"), is_lost);
+        is_lost = true;
+    }
+}
+
 TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
     keyboard.sees_all = false;
     keyboard.own_window_in_front = true;

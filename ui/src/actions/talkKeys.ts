@@ -3,7 +3,8 @@ import { settings } from '../stores/settings';
 import { commandKeys, mouseBinding } from './hotkeys';
 
 // Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
-// microphone. It must never miss their release: whatever takes the keyboard away counts as one.
+// microphone. It must never miss their release: whatever takes the keyboard away counts as one, but the backend is told
+// that it may be none.
 
 const modifier = /^(Control|Shift|Alt|AltGraph|Meta)$/;
 
@@ -17,10 +18,10 @@ export function startTalkKeys(): void {
   const held = new Map<string, string>(); // by what it does: the key that will be released
   // Again and again, as long as one is held: of a page that hangs the backend would never hear that it was let go.
   let reminder: ReturnType<typeof setInterval> | undefined;
-  const tell = () => {
+  const tell = (isLost = false) => {
     clearInterval(reminder);
     if (held.size > 0) reminder = setInterval(tell, 500);
-    send('voice:set-held-keys', { held: [...held.keys()] });
+    send('voice:set-held-keys', { held: [...held.keys()], isLost });
   };
 
   function press(pressed: (string | null)[], button: string): void {
@@ -36,7 +37,11 @@ export function startTalkKeys(): void {
     gone.forEach(([id]) => held.delete(id));
     if (gone.length > 0) tell();
   }
-  const releaseAll = () => release(() => true);
+  const releaseAll = () => {
+    if (held.size === 0) return;
+    held.clear();
+    tell(true);
+  };
 
   window.addEventListener('keydown', (event) => press(commandKeys(event), event.code));
   window.addEventListener('keyup', (event) =>

@@ -123,7 +123,7 @@ declare module './channels' {
     ];
     'voice:use-desktop-shortcuts': [{ enabled: boolean }, null];
     'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
-    'voice:set-held-keys': [{ held: string[] }, null];
+    'voice:set-held-keys': [{ held: string[]; isLost?: boolean }, null];
     'voice:set-keys-in-frame': [boolean, null]; // somebody else's page within this one hears them
     'voice:start-recording': [null, RecordingState];
     'voice:finish-recording': [null, RecordingState];
