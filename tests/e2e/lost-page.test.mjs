@@ -54,6 +54,21 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
 });
 
+test('the key that mutes also works while the page is begun anew', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'f7' }] });
+  await ipc(main, 'voice:set-muted', false);
+  const loaded = new Promise((done) => main.once('load', done));
+  crash(main).catch(() => {});
+  await until('its death', () => program.output.includes('the page has died in window main'));
+  execFileSync('xdotool', ['key', 'F7']);
+  await loaded;
+  await main.waitForSelector('.app-shell');
+  assert.equal((await ipc(main, 'voice:get-state')).muted, true);
+});
+
 test('a page that hangs is begun anew, and the desktop asks when it hangs again', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');

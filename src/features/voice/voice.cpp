@@ -200,15 +200,20 @@ void add_voice(Program& program) {
             co_return Result<>();
         });
     };
-    program.windows.follow(
-        [&voice, &windows = program.windows, front = std::string()](const WindowEvent& event) mutable {
-            using Kind = WindowEvent::Kind;
-            if (event.kind == Kind::focused)
-                front = event.window;
-            else if (event.kind == Kind::lost_focus && event.window == front)
-                front.clear();
-            voice.keys.page_in_front = windows.has_own_page(front) ? front : "";
-        });
+    program.windows.follow([&voice, &windows = program.windows, front = std::string(),
+                            dead = std::set<std::string>()](const WindowEvent& event) mutable {
+        using Kind = WindowEvent::Kind;
+        if (event.kind == Kind::focused)
+            front = event.window;
+        else if (event.kind == Kind::lost_focus && event.window == front)
+            front.clear();
+        else if (event.kind == Kind::page_died)
+            dead.insert(event.window);
+        else if (event.kind == Kind::page_loaded)
+            dead.erase(event.window);
+        bool hears_keys = windows.has_own_page(front) && !dead.contains(front);
+        voice.keys.page_in_front = hears_keys ? front : "";
+    });
     program.last_tasks.push_back([&voice] { return voice.recording.finish(); });
 }
 
