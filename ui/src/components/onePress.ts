@@ -29,7 +29,10 @@ export function startOnePress(): void {
     last = { time, x, y, control: isSecond ? last.control : control };
   }
   addEventListener('pointerdown', begin, true);
-  for (const part of press) addEventListener(part, (event) => isForAnother && passOver(event), true);
+  // A click without a number comes from a key, whatever the pointer did last.
+  const isByKey = ({ type, detail }: MouseEvent) => type === 'click' && detail === 0;
+  for (const part of press)
+    addEventListener(part, (event) => isForAnother && !isByKey(event) && passOver(event), true);
 
   let held: Element | null = null;
   let released = { code: '', time: 0 };
