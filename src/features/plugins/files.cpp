@@ -110,6 +110,15 @@ Result<> replace(const fs::path& place, std::string_view bytes) {
     return file.finish(false);
 }
 
+// Only one who asks gets a name that is free, also when several do at once.
+Result<> take_name(const Place& place) {
+    TRY(expect_data_folder(place.real));
+    int file = ::open(place.real.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (file < 0) return file_error(errno, place.shown);
+    ::close(file);
+    return {};
+}
+
 Result<Json> stat_record(const Place& place) {
     struct statx info{};
     if (::statx(AT_FDCWD, place.real.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &info) != 0)
@@ -214,7 +223,10 @@ Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, co
         auto place = TRY(to_change(files, arguments, "path"));
         auto bytes = TRY(sent_bytes(arguments));
         TRY(check_space(files.folder, bytes.size()));
+        bool is_new = op == "fs.writeFile" && flag_at(arguments, "exclusive");
+        if (is_new) TRY(take_name(place));
         auto written = (op == "fs.writeFile" ? replace : append)(place.real, bytes);
+        if (!written && is_new) ::unlink(place.real.c_str());
         std::error_code none;
         bool is_there = fs::exists(place.real, none);
         if (!written)
@@ -235,7 +247,10 @@ Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, co
         std::error_code error;
         auto size = fs::file_size(from.real, error);
         TRY(check_space(files.folder, error ? 0 : size));
-        fs::copy_file(from.real, to.real, fs::copy_options::overwrite_existing, error);
+        fs::copy_file(from.real, to.real,
+                      flag_at(arguments, "keepExisting") ? fs::copy_options::skip_existing
+                                                         : fs::copy_options::overwrite_existing,
+                      error);
         return from.outcome(error);
     }
     if (op == "fs.rename") {

@@ -134,6 +134,22 @@ TEST_F(PluginFilesTest, FoldersAndFilesAreMadeListedMovedAndRemoved) {
     EXPECT_EQ(content("secret.txt"), "old");
 }
 
+TEST_F(PluginFilesTest, WhatIsThereStaysForWhoAsksForThat) {
+    auto write_new = [&](const char* path) {
+        return call("fs.writeFile", {{"path", path}, {"data", "bmV3"}, {"exclusive", true}});
+    };
+    EXPECT_EQ(write_new("sub/a"), "ok null");
+    EXPECT_EQ(call("fs.appendFile", {{"path", "sub/a"}, {"data", "ZXI="}}), "ok null");
+    EXPECT_EQ(write_new("sub/a"), "EEXIST");
+    EXPECT_EQ(write_new("none/a"), "ENOENT");
+    auto copy_to = [&](const char* to) {
+        return call("fs.copyFile", {{"from", "state.json"}, {"to", to}, {"keepExisting", true}});
+    };
+    EXPECT_EQ(copy_to("sub/a"), "ok null");
+    EXPECT_EQ(copy_to("sub/b"), "ok null");
+    EXPECT_EQ(content("plugins/Demo/sub/a") + content("plugins/Demo/sub/b"), "newerold");
+}
+
 TEST_F(PluginFilesTest, TellsSizeAndTimes) {
     fs::last_write_time(
         folder / "state.json",

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { promisify } from 'node:util';
 import { load, PageBuffer as Buffer, program, soon } from './page.mjs';
 
 const { default: fs } = await load('shim/fs.js');
@@ -19,7 +20,8 @@ Object.assign(program.answers, {
     isDirectory: find(path) === null,
   }),
   'fs.readFile': ({ path }) => find(path),
-  'fs.writeFile': ({ path, data }) => void files.set(path, data),
+  'fs.writeFile': ({ path, data, exclusive }) =>
+    exclusive && files.has(path) ? program.refuse('EEXIST') : void files.set(path, data),
   'fs.appendFile': ({ path, data }) => void files.set(path, (files.get(path) ?? '') + data),
   'fs.mkdir': ({ path, recursive }) => {
     if (!files.has(path)) files.set(path, null);
@@ -29,7 +31,8 @@ Object.assign(program.answers, {
     [...files.keys()]
       .filter((name) => name.startsWith(`${path}\\`))
       .map((name) => ({ name: name.slice(path.length + 1), isFile: true, isDirectory: false })),
-  'fs.copyFile': ({ from, to }) => void files.set(to, find(from)),
+  'fs.copyFile': ({ from, to, keepExisting }) =>
+    void (keepExisting && files.has(to) ? null : files.set(to, find(from))),
 });
 
 test('files in all three styles', async () => {
@@ -61,6 +64,38 @@ test('files in all three styles', async () => {
   assert.deepEqual(program.asked(), Array(2).fill(['fs.exists', { path: 'C:/a b' }]));
   fs.existsSync(new URL('./data.json', 'http://x.localhost:9/host/key/plugin/main.js'));
   assert.deepEqual(program.asked(), [['fs.exists', { path: 'C:\\Plugins\\demo\\data.json' }]]);
+});
+
+const written = {
+  writeFileSync: async (...args) => fs.writeFileSync(...args),
+  appendFileSync: async (...args) => fs.appendFileSync(...args),
+  'promises.writeFile': fs.promises.writeFile,
+  'promises.appendFile': fs.promises.appendFile,
+  writeFile: promisify(fs.writeFile),
+  appendFile: promisify(fs.appendFile),
+  createWriteStream: (path, data, { flag }) =>
+    new Promise((resolve, reject) =>
+      fs.createWriteStream(path, { flags: flag }).on('finish', resolve).on('error', reject).end(data),
+    ),
+};
+for (const [name, write] of Object.entries(written))
+  test(`a flag says what becomes of the old file: ${name}`, async () => {
+    files.delete('log');
+    await write('log', 'abc', { flag: 'wx' });
+    await write('log', 'def', { flag: 'a' });
+    for (const flag of ['wx', 'ax+']) await assert.rejects(write('log', 'x', { flag }), { code: 'EEXIST' });
+    assert.equal(fs.readFileSync('log', 'utf8'), 'abcdef');
+    await write('log', 'new', { flag: 'w' });
+    assert.equal(fs.readFileSync('log', 'utf8'), 'new');
+  });
+
+test('a copy without force leaves what is there', async () => {
+  fs.mkdirSync('from');
+  for (const name of ['from\\a', 'from\\b', 'to\\a']) fs.writeFileSync(name, name);
+  await fs.promises.cp('from', 'to', { recursive: true, force: false });
+  assert.equal(fs.readFileSync('to\\a', 'utf8') + fs.readFileSync('to\\b', 'utf8'), 'to\\afrom\\b');
+  fs.cpSync('from\\a', 'to\\a');
+  assert.equal(fs.readFileSync('to\\a', 'utf8'), 'from\\a');
 });
 
 test('a text that was cut within an emoji arrives', async () => {

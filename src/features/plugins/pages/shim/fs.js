@@ -30,6 +30,13 @@ function writing(path, data, options) {
     throw Object.assign(new Error(`EIO: File too large, '${pathOf(path)}'`), { code: 'EIO' });
   return { path: pathOf(path), data: bytesToBase64(bytes) };
 }
+// The operation for a flag like 'w', 'a' or 'wx', and what it needs.
+function writingBy(path, data, options, usual) {
+  const flag = String(options?.flag ?? usual);
+  const what = writing(path, data, options);
+  if (flag.includes('x')) return ['fs.writeFile', { ...what, exclusive: true }];
+  return [flag.includes('a') ? 'fs.appendFile' : 'fs.writeFile', what];
+}
 const removing = (path, options) => ({
   path: pathOf(path),
   recursive: Boolean(options?.recursive),
@@ -98,10 +105,10 @@ export function accessSync(path) {
 export const readFileSync = (path, options) =>
   content(rpcSync('fs.readFile', { path: pathOf(path) }), options);
 export function writeFileSync(path, data, options) {
-  rpcSync('fs.writeFile', writing(path, data, options));
+  rpcSync(...writingBy(path, data, options, 'w'));
 }
 export function appendFileSync(path, data, options) {
-  rpcSync('fs.appendFile', writing(path, data, options));
+  rpcSync(...writingBy(path, data, options, 'a'));
 }
 export function mkdirSync(path, options) {
   const recursive = options === true || Boolean(options?.recursive);
@@ -123,7 +130,8 @@ export function copyFileSync(from, to) {
   rpcSync('fs.copyFile', moving(from, to));
 }
 export function cpSync(from, to, options) {
-  if (!statSync(from).isDirectory()) return copyFileSync(from, to);
+  if (!statSync(from).isDirectory())
+    return void rpcSync('fs.copyFile', { ...moving(from, to), keepExisting: options?.force === false });
   if (!options?.recursive)
     throw Object.assign(new Error('cpSync: directory needs { recursive: true }'), { code: 'ERR_FS_EISDIR' });
   mkdirSync(to, { recursive: true });
@@ -150,10 +158,10 @@ export const realpathSync = Object.assign((path) => pathOf(path), { native: (pat
 export const promises = {
   readFile: async (path, options) => content(await rpc('fs.readFile', { path: pathOf(path) }), options),
   async writeFile(path, data, options) {
-    await rpc('fs.writeFile', writing(path, data, options));
+    await rpc(...writingBy(path, data, options, 'w'));
   },
   async appendFile(path, data, options) {
-    await rpc('fs.appendFile', writing(path, data, options));
+    await rpc(...writingBy(path, data, options, 'a'));
   },
   mkdir: async (path, options) => mkdirSync(path, options),
   readdir: async (path, options) => readdirSync(path, options),
@@ -269,8 +277,7 @@ class ReadStream extends EventEmitter {
 class WriteStream extends EventEmitter {
   constructor(path, options) {
     super();
-    const appends = String(options?.flags ?? '').startsWith('a');
-    Object.assign(this, { path: pathOf(path), appends, writable: true, pieces: [] });
+    Object.assign(this, { path: pathOf(path), flag: options?.flags, writable: true, pieces: [] });
   }
   write(chunk, encoding, callback) {
     this.pieces.push(bytesOf(chunk, typeof encoding === 'string' ? encoding : undefined));
@@ -286,7 +293,7 @@ class WriteStream extends EventEmitter {
       this.write(chunk, typeof encoding === 'string' ? encoding : undefined);
     this.writable = false;
     try {
-      (this.appends ? appendFileSync : writeFileSync)(this.path, Buffer.concat(this.pieces));
+      writeFileSync(this.path, Buffer.concat(this.pieces), { flag: this.flag });
     } catch (error) {
       this.emit('error', error);
       return this;
