@@ -26,8 +26,9 @@ int next_pipe() {
     return head ? *reinterpret_cast<int*>(CMSG_DATA(head)) : -1;
 }
 
+// Whoever asks for nothing waits for more all the same.
 bool read_all(int pipe, void* target, std::size_t size) {
-    return ::recv(pipe, target, size, MSG_WAITALL) == ssize_t(size);
+    return size == 0 || ::recv(pipe, target, size, MSG_WAITALL) == ssize_t(size);
 }
 void write_all(int pipe, const void* source, std::size_t size) {
     for (auto* rest = static_cast<const char*>(source); size > 0;) {
