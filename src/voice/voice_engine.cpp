@@ -221,11 +221,13 @@ void VoiceEngine::run_microphone() {
 }
 
 TalkControls VoiceEngine::talk_controls() const {
-    TalkControls controls{.can_transmit = can_transmit, .ptt_held = ptt_held};
+    TalkControls controls{.can_transmit = can_transmit};
     std::lock_guard guard(choices_lock);
     controls.connection_id = transmit;
     controls.whisper_held = whisper_held;
     controls.whisper = controls.whisper_held ? whisper : whisper_list;
+    // At last: a key may do both, and a whisper begins before it and ends after it.
+    controls.ptt_held = ptt_held;
     return controls;
 }
 
