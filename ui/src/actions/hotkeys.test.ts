@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { isUsedToWrite, keyBinding, letterOf } from './hotkeys';
+import { expect, test, vi } from 'vitest';
+import { isUsedToWrite, keyBinding, letterOf, startHotkeys } from './hotkeys';
 
 const press = (key: string, code: string, held = '') => ({
   key,
@@ -45,4 +45,31 @@ test('one is warned of talk keys with which one also writes', () => {
     expect(isUsedToWrite(binding), binding).toBe(true);
   for (const binding of ['', 'f8', 'ctrl+v', 'controlleft', 'mouse4', 'numpad0', 'capslock'])
     expect(isUsedToWrite(binding), binding).toBe(false);
+});
+
+test('of several keys that a busy page comes to at once, the last one holds', async () => {
+  const state = { muted: true, deafened: false };
+  const ipc = async (channel: string, wanted: boolean) => {
+    if (channel === 'voice:set-muted') state.muted = wanted;
+    if (channel === 'voice:set-deafened') state.muted = state.deafened = wanted;
+    return { ...state };
+  };
+  let tell = (_: object) => {};
+  const on = (listener: typeof tell) => void (tell = listener);
+  vi.stubGlobal('window', { addEventListener() {}, kq: { ipc, on } });
+  startHotkeys(true);
+  const press = (action: string, isDone: boolean) =>
+    tell({ channel: 'voice:on-hotkey-action', args: [{ action, isDone, time: Date.now() }] });
+
+  for (const [next, isDone] of [
+    ['microphone-mute', true],
+    ['sound-toggle', true],
+    ['microphone-toggle', false],
+  ] as const) {
+    press('microphone-toggle', false);
+    press(next, isDone);
+    await new Promise((done) => setTimeout(done));
+    expect(state.muted, next).toBe(true);
+    Object.assign(state, { muted: true, deafened: false });
+  }
 });

@@ -111,8 +111,14 @@ export function commandKeys(event: KeyboardEvent): (string | null)[] {
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
 // Mouse buttons are the backend's business here, too, unless it sees none (on Wayland).
 export function startHotkeys(isMainWindow: boolean): void {
+  // One after the other: a page that was busy comes to several at once, and what the last one says holds.
+  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = (work: () => Promise<unknown>) => run((last = last.then(work, work)));
+  const isOfSound = (action: string) => /^(microphone|sound)-/.test(action);
   const act = (action: string) => {
-    if (action in hotkeyActions) run(hotkeyActions[action as HotkeyAction]());
+    if (!(action in hotkeyActions)) return;
+    const work: () => Promise<unknown> = hotkeyActions[action as HotkeyAction];
+    isOfSound(action) ? inTurn(work) : run(work());
   };
   const press = (event: Event, ...pressed: (string | null)[]) => {
     const match = settings.get().hotkeys.find(({ binding }) => pressed.includes(binding));
@@ -143,10 +149,15 @@ export function startHotkeys(isMainWindow: boolean): void {
     if (voice.get()?.keysEverywhere === false && !isChosen) press(event, mouseBinding(event.button));
   });
   if (!isMainWindow) return;
-  // Whoever has waited in vain for an open microphone does not expect it any more when this page comes back.
   onEvent('voice:on-hotkey-action', ({ action, isDone, time }) => {
-    const isTooLate = /^(microphone|sound)-/.test(action) && Date.now() - time > 3000;
-    if (!isDone && !isTooLate) act(action);
+    // The backend does not wait for us to be silent. But we may only now open the microphone for the key before.
+    if (isDone)
+      return inTurn(() =>
+        action === 'sound-toggle' ? request('voice:set-deafened', true) : request('voice:set-muted', true),
+      );
+    // Whoever has waited in vain for an open microphone does not expect it any more when this page comes back.
+    const isTooLate = isOfSound(action) && Date.now() - time > 3000;
+    if (!isTooLate) act(action);
   });
 }
 
