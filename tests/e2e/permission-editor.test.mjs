@@ -278,6 +278,47 @@ test('the permission editor', async (t) => {
     await page.locator(search).fill('kick from the server');
   });
 
+  await t.test('strangers do not get that power by a slip', async () => {
+    const permission = 'b_permission_modify_power_ignore';
+    const idOf = async (name) =>
+      (await ask('permissions:list-groups', 'server')).find((each) => each.name === name).id;
+    const given = async (groupId) =>
+      (await ask('permissions:list-values', { kind: 'server-group', groupId })).some(
+        ({ name, value }) => name === permission && value === 1,
+      );
+    const yes = '[aria-label="Change permissions whatever power they need: Value"] button:first-child';
+    await page.locator(search).fill('whatever power they need');
+    await choose('Crew 5');
+    await until('the group', async () => (await shown()).name === 'Crew 5');
+    await page.locator(yes).click();
+    await until('the power', () => given(groups[4].id));
+
+    const guests = await idOf('Guest');
+    const warning = 'Everybody who comes gets the group “Guest”';
+    await choose('Guest');
+    await until('the group', async () => (await shown()).name === 'Guest');
+    await page.locator(yes).click();
+    await shows(page, '.dialog', warning);
+    await press(page, 'Cancel');
+    await page.locator('.permission-head .select button').click();
+    await page.locator('::-p-aria([name="Crew 5"][role="option"])').click();
+    await press(page, 'Copy');
+    await shows(page, 'body', warning);
+    await press(page, 'Cancel');
+    await until('no question', async () => !(await page.$('.dialog')));
+    assert.equal(await given(guests), false);
+    await page.locator(yes).click();
+    await press(page, 'Change it anyway');
+    await until('what he insists on', () => given(guests));
+
+    await page.locator('::-p-aria([name="Channels"][role="tab"])').click();
+    await page.locator(yes).click();
+    await shows(page, '.dialog', 'Everybody in the channel “Lobby” can change permissions then');
+    await press(page, 'Cancel');
+    await page.locator('::-p-aria([name="Server groups"][role="tab"])').click();
+    await page.locator(search).fill('kick from the server');
+  });
+
   await t.test('an icon goes to the group for which the icons were opened', async () => {
     await choose('Crew 5');
     await until('the group', async () => (await shown()).name === 'Crew 5');

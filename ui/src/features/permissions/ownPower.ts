@@ -1,13 +1,14 @@
 import { quietly, request } from '../../backend/backend';
 import type { PermissionSource, Subject } from '../../backend/permissions';
-import { openDialog } from '../../stores/dialogs';
 import { catalogOf, type PowerOf, powerOf } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
+import { askAnyway } from './askAnyway';
 import { channelNumber } from './channelPicks';
 import { sourceKinds } from './effective';
+import { givesPower, guestRisk } from './guestPower';
 import { databaseIdOf, personOf } from './peopleSearch';
-import type { Change, Entry } from './values';
+import { type Change, worth } from './values';
 
 // Who takes from himself the power to change permissions cannot take that back.
 
@@ -22,9 +23,6 @@ const powers = [
     (whose) => `b_virtualserver_${whose}_permission_list`,
   ),
 ];
-
-// -1 stands for as much as one likes.
-const worth = ({ value = 0 }: Entry): number => (value === -1 ? Infinity : value);
 
 export function isOwnLoss(
   { holder: { subject }, permission, before, after }: Change,
@@ -86,32 +84,22 @@ async function loseLastGrant(server: Server, changes: Change[]): Promise<boolean
   return changes.some((change) => isLastGrant(change, ids.get(change.permission), known));
 }
 
-// Asks before such a change.
+// Asks before such a change, and before one that gives this power to strangers.
 export function mayChange(server: Server, changes: Change[]): true | Promise<boolean> {
   const power: PowerOf = (name) => powerOf(server.id, name);
   const isLoss = (isOwn: boolean) => changes.some((change) => isOwnLoss(change, isOwn, power));
   const needsGrant = !(power(withoutPower) > 0 && power(withoutPower) < Infinity); // Infinity: nobody has told
   const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
   const [first] = changes;
-  if (!first || (less.length === 0 && !isLoss(true))) return true;
+  const isGift = changes.some(givesPower);
+  if (!first || (less.length === 0 && !isGift && !isLoss(true))) return true;
   const ask = async (): Promise<boolean> => {
     const isOwn = await isOwnHolder(server, first.holder.subject);
-    return !(isLoss(isOwn) || (isOwn && (await loseLastGrant(server, less)))) || askLoss();
+    if (isLoss(isOwn) || (isOwn && (await loseLastGrant(server, less)))) {
+      if (!(await askAnyway(t('permissions.ownLossTitle'), t('permissions.ownLossText')))) return false;
+    }
+    const risk = isGift && (await guestRisk(server, first.holder));
+    return !risk || askAnyway(t('serverEdit.riskTitle'), risk);
   };
   return ask();
-}
-
-function askLoss(): Promise<boolean> {
-  return new Promise((answer) =>
-    openDialog({
-      title: t('permissions.ownLossTitle'),
-      text: t('permissions.ownLossText'),
-      followsKey: true, // the Enter that ends the number must not answer it, too
-      dismissed: () => answer(false),
-      buttons: [
-        { label: t('common.cancel'), run: () => answer(false) },
-        { label: t('permissions.ownLossConfirm'), kind: 'danger', run: () => answer(true) },
-      ],
-    }),
-  );
 }

@@ -46,6 +46,9 @@ const isSame = (a: Entry, b: Entry) => fields.every((field) => a[field] === b[fi
 export const isSet = (entry: Entry | undefined): entry is Entry =>
   entry?.value !== undefined || entry?.granted !== undefined;
 
+// -1 stands for as much as one likes.
+export const worth = ({ value = 0 }: Entry): number => (value === -1 ? Infinity : value);
+
 // With a power alone the backend tells the value as 0.
 const entryOf = ({ value, negated, skip, granted, isSet: isZero }: PermissionValue): Entry => ({
   value: value === 0 && granted !== undefined && !isZero ? undefined : value,

@@ -1,10 +1,10 @@
 import { errorKind, request } from '../../backend/backend';
 import type { ServerForm } from '../../backend/info';
 import type { GroupTarget } from '../../backend/permissions';
-import { openDialog } from '../../stores/dialogs';
 import { needed } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
+import { askAnyway } from '../permissions/askAnyway';
 import { readGroups } from '../permissions/groups';
 
 // Settings that nobody wants who runs a server, made by one wrong click or digit.
@@ -35,16 +35,5 @@ export async function mayChangeServer(server: Server, changes: Partial<ServerFor
     await groupRisk(server, 'server', changes.virtualserver_default_server_group),
     await groupRisk(server, 'channel', changes.virtualserver_default_channel_group),
   ].flat();
-  if (risks.length === 0) return true;
-  return new Promise((answer) =>
-    openDialog({
-      title: t('serverEdit.riskTitle'),
-      text: risks.join('\n'),
-      dismissed: () => answer(false),
-      buttons: [
-        { label: t('common.cancel'), run: () => answer(false) },
-        { label: t('permissions.ownLossConfirm'), kind: 'danger', run: () => answer(true) },
-      ],
-    }),
-  );
+  return risks.length === 0 || askAnyway(t('serverEdit.riskTitle'), risks.join('\n'));
 }
