@@ -12,6 +12,7 @@ import { t } from '../../texts';
 import { neighbour, UnreadCount } from '../../components/tabs';
 import { askClearConversation } from './askClear';
 import { Composer } from './Composer';
+import { closeOpenConversation, tabId } from './conversationTabs';
 import { conversationName, useConversationName } from './conversationName';
 import { Find } from './Find';
 import { Greeting } from './Greeting';
@@ -48,10 +49,7 @@ export function ChatArea({ server }: { server: Server }) {
   }, [server]);
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key === 'Delete' && isPrivate(active)) {
-      closeConversation(server, active);
-      document.getElementById(tabId(server.chat.state.get().active))?.focus();
-    }
+    if (event.key === 'Delete' && isPrivate(active)) closeOpenConversation(server);
     const next = neighbour(ids, ids.indexOf(active), event);
     if (!next) return;
     server.chat.open(next);
@@ -93,8 +91,6 @@ export function ChatArea({ server }: { server: Server }) {
     </section>
   );
 }
-
-const tabId = (id: string): string => `chat-${id}`;
 
 interface ChatTabProps {
   server: Server;

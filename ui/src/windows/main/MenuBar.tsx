@@ -12,19 +12,23 @@ import { features } from '../../features';
 import { type MenuEntries, type MenuEntry, offered } from '../../stores/menuLines';
 import { chooseItems } from '../../features/statusItems/items';
 import { addFavorite, bookmarks, isAmong, refreshBookmarks } from '../../stores/bookmarks';
+import { type ChatState, isPrivate } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, goToServer, tabName } from '../../stores/servers';
 import { useService } from '../../stores/services';
 import { changeSettings, settings } from '../../stores/settings';
 import { colorScheme, theme } from '../../stores/theme';
-import { useStore } from '../../stores/store';
+import { Store, useStore } from '../../stores/store';
 import { popTreeOut, toggleView, view } from '../../stores/view';
 import { setDeafened, setMuted, voice } from '../../stores/voice';
 import { t } from '../../texts';
 import { askClearConversation } from '../chat/askClear';
+import { closeOpenConversation } from '../chat/conversationTabs';
 import { closeByCross } from './closing';
 import { isJumping } from './jumping';
 import { useShortcuts } from './useShortcuts';
+
+const noChat = new Store<ChatState | null>(null);
 
 export function MenuBar() {
   const [open, setOpen] = useState<number | null>(null);
@@ -38,6 +42,9 @@ export function MenuBar() {
   const hasTheme = useStore(theme, ({ id }) => id !== '');
   const { colorScheme: chosenScheme } = useStore(settings);
   const hasList = useService('serverList');
+  const openPrivate = useStore<ChatState | null, boolean>(active?.chat.state ?? noChat, (chat) =>
+    Boolean(chat && isPrivate(chat.active)),
+  );
 
   const toggle = (label: string, part: Parameters<typeof toggleView>[0], disabled = false): MenuEntry => ({
     label,
@@ -62,7 +69,7 @@ export function MenuBar() {
           : []),
         {
           label: t('menu.disconnect'),
-          keys: 'ctrl+w',
+          keys: openPrivate ? undefined : 'ctrl+w',
           disabled: !active,
           run: () => active && disconnect(active.id),
         },
@@ -140,6 +147,12 @@ export function MenuBar() {
           label: t('menu.clearChat'),
           disabled: !active,
           run: () => active && askClearConversation(active),
+        },
+        {
+          label: t('menu.closeConversation'),
+          keys: openPrivate ? 'ctrl+w' : undefined,
+          disabled: !openPrivate,
+          run: () => active && closeOpenConversation(active),
         },
         '-',
         toggle(t('menu.toolbar'), 'showToolbar'),
