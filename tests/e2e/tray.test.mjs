@@ -76,6 +76,32 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   assert.equal(await program.exit, 0);
 });
 
+test('disconnecting there asks in the window when something would be lost', async (t) => {
+  startPanel(t);
+  const server = await startServer(t);
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await iconIsShown(program);
+  await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await main.waitForSelector('.tree-row.self');
+  const message = 'notifytextmessage targetmode=1 msg=Psst target=1 invokerid=50 invokername=Ana invokeruid=ana=';
+  const order = `!say 1 ${Buffer.from(message).toString('base64')}`;
+  await ipc(main, 'chat:send-message', { channelId: 'server-root', text: order });
+  await main.waitForSelector('.chat-tab.private.unread');
+  await ipc(main, 'app:hide-main-window');
+  await sleep(800);
+  await choose(program, 'disconnect', (line) => line !== 'hide');
+  await until('the window', () => shell(main, 'window|is_visible'));
+  await shows(main, '.dialog', 'Unread private messages: 1');
+  await press(main, 'Cancel');
+
+  await main.click('.chat-tab.private button');
+  await sleep(1000);
+  await choose(program, 'disconnect');
+  await until('the end', async () => (await ipc(main, 'connection:list')).connections.length === 0);
+});
+
 test('a start at login stays in the tray, also when the panel comes later', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   mkdirSync(join(home, 'kq'));

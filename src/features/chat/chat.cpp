@@ -16,6 +16,7 @@
 #include "session/node_ids.h"
 #include "session/publication.h"
 #include "session/refusals.h"
+#include "session/tab_losses.h"
 
 namespace kq {
 namespace {
@@ -318,6 +319,15 @@ void add_chat(Program& program) {
             drafts.erase(conversation);
         else if (drafts.size() < most_drafts || drafts.contains(conversation))
             drafts[conversation] = first_characters(text, longest_draft);
+        co_return nullptr;
+    });
+    // Only the page knows what the user has seen, and what he is writing right now.
+    router.add("chat:keep-losses", [&](IpcRequest& request) -> Task<Json> {
+        if (auto tab = registry.find(request.text("connectionId"))) {
+            auto& losses = tab->of<TabLosses>();
+            losses.unread = integer_at(request.payload, "unread").value_or(0);
+            losses.has_draft = request.flag("hasDraft");
+        }
         co_return nullptr;
     });
     router.add("chat:get-drafts", [&](IpcRequest& request) -> Task<Json> {

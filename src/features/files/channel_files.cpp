@@ -20,6 +20,7 @@
 #include "session/current_tab.h"
 #include "session/event_log.h"
 #include "session/node_ids.h"
+#include "session/tab_losses.h"
 
 namespace kq {
 namespace {
@@ -62,9 +63,14 @@ Existing existing_file(const IpcRequest& request) {
 class TransferProgress {
   public:
     TransferProgress(std::shared_ptr<Tab> tab, const char* direction, std::string name, std::string path)
-        : tab(std::move(tab)), direction(direction), name(std::move(name)), path(std::move(path)) {}
+        : tab(std::move(tab)), direction(direction), name(std::move(name)), path(std::move(path)) {
+        ++this->tab->of<TabLosses>().files;
+    }
     TransferProgress(const TransferProgress&) = delete;
-    ~TransferProgress() { under_way.erase(id); }
+    ~TransferProgress() {
+        --tab->of<TabLosses>().files;
+        under_way.erase(id);
+    }
 
     static void stop(std::int64_t id) {
         if (auto found = under_way.find(id); found != under_way.end()) found->second->stopped = true;

@@ -4,6 +4,7 @@
 #include "features/server/server_requests.h"
 #include "session/current_tab.h"
 #include "session/publication.h"
+#include "session/tab_losses.h"
 
 namespace kq {
 namespace {
@@ -50,6 +51,18 @@ void add_tab_requests(Router& router, TabRegistry& registry) {
         co_return tab ? tab->last_server_info : Json();
     });
 
+    // Of one tab, or of all.
+    router.add("connection:get-losses", [&](IpcRequest& request) -> Task<Json> {
+        TabLosses sum;
+        for (auto id = request.text("connectionId"); auto& tab : registry.tabs) {
+            if (!id.empty() && tab->session.id != id) continue;
+            const auto& losses = tab->of<TabLosses>();
+            sum.unread += losses.unread;
+            sum.has_draft |= losses.has_draft;
+            sum.files += losses.files;
+        }
+        co_return Json{{"unread", sum.unread}, {"hasDraft", sum.has_draft}, {"files", sum.files}};
+    });
     router.add("connection:disconnect", [&](IpcRequest& request) -> Task<Json> {
         if (auto tab = find_current_tab(registry, request))
             disconnect_tab(registry, request, tab->session.id);

@@ -12,6 +12,7 @@
 #include "features/program.h"
 #include "features/windows/main_window.h"
 #include "session/registry.h"
+#include "session/tab_losses.h"
 #include "session/voice_routing.h"
 
 namespace kq {
@@ -160,8 +161,14 @@ void TrayControl::handle_tray_menu_event(std::string_view item) {
     if (what == "tray:show" || what == "tray:connect") windows.runtime.spawn(focus_main_window(windows));
     if (what == "tray:hide") hide_main_window(windows);
     if (what == "tray:connect") ask("app:open-connect-window", nullptr);
-    if (what == "tray:disconnect" && windows.tabs.find(connection))
-        ask("connection:disconnect", {{"connectionId", connection}});
+    if (auto tab = what == "tray:disconnect" ? windows.tabs.find(connection) : nullptr) {
+        if (tab->of<TabLosses>().any()) {
+            windows.runtime.spawn(focus_main_window(windows));
+            emit_event(windows.events, "connection:on-disconnect-wanted", {{"connectionId", connection}});
+        } else {
+            ask("connection:disconnect", {{"connectionId", connection}});
+        }
+    }
     // Nobody is to be heard on a server that the menu was not about. To be silent is always right.
     bool is_active = windows.tabs.active.value_or("") == connection;
     if (what == "tray:mic" && (is_active || !turns_on)) ask("voice:set-muted", !turns_on);

@@ -8,8 +8,10 @@ import type {
 } from '../backend/connection';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
 import { isSameServer } from '../stores/serverAddress';
+import { connections } from '../stores/servers';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
+import { mayLeave } from './leaving';
 
 // The tab that an attempt has left which came to nothing.
 async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> {
@@ -32,10 +34,19 @@ async function expectIdentity(wanted?: string): Promise<void> {
     throw Object.assign(new Error(t('failure.identityMissing')), { kind: 'identity-gone' });
 }
 
+// Without a new tab, the server in front goes.
+async function mayTakePlace({ address }: ConnectPayload): Promise<boolean> {
+  const { activeConnectionId, connections: list } = await request('connection:list');
+  const before = list.find(({ id }) => id === activeConnectionId);
+  return !before || isSameServer(before.address, address) || mayLeave(before);
+}
+
 // One try. An earlier one at the same address may have left its tab: this one takes its place.
 export async function attempt(payload: ConnectPayload): Promise<void> {
   await expectIdentity(payload.identityId);
   const failed = await failedAt(payload.address);
+  if (!failed && !payload.newTab && !payload.reconnect && !(await mayTakePlace(payload)))
+    throw Object.assign(new Error(), { kind: 'given-up' });
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
   await request('connection:connect', failed ? { ...payload, newTab: false } : payload);
   // Only now: the next time nobody wants the address that was mistyped.
@@ -198,5 +209,17 @@ export function askAddress({ id, address: before }: { id: string; address: strin
 // `click` is what asks for it: the next server stands in the place of this one at once, and is not meant by the second
 // half of a double click.
 export function disconnect(connectionId: string, click?: { detail: number }): void {
-  if (!click || click.detail < 2) run(request('connection:disconnect', { connectionId }));
+  if (!click || click.detail < 2) run(leave(connectionId));
+}
+
+// Tells whether the user has left.
+export async function leave(connectionId: string): Promise<boolean> {
+  const tab = connections.get().list.find(({ id }) => id === connectionId);
+  if (!tab || !(await mayLeave(tab))) return false;
+  await request('connection:disconnect', { connectionId });
+  return true;
+}
+
+export async function disconnectAll(): Promise<void> {
+  if (await mayLeave()) await request('connection:disconnect-all');
 }

@@ -24,12 +24,20 @@ const toldDrafts = new Map<string, ReturnType<typeof setTimeout>>();
 export function keepDraft(server: Server, conversation: string, text: string): void {
   if (text) server.chat.drafts.set(conversation, text);
   else server.chat.drafts.delete(conversation);
-  const tell = () => send('chat:keep-draft', { connectionId: server.id, channelId: conversation, text });
+  const tell = () => {
+    send('chat:keep-draft', { connectionId: server.id, channelId: conversation, text });
+    tellLosses(server);
+  };
   const place = `${server.id} ${conversation}`;
   clearTimeout(toldDrafts.get(place));
   toldDrafts.delete(place);
   if (text) toldDrafts.set(place, setTimeout(tell, draftPause));
   else tell();
+}
+
+// What the user would lose if he left, for whoever asks him.
+export function tellLosses({ id: connectionId, chat }: Server): void {
+  send('chat:keep-losses', { connectionId, unread: chat.unread(isPrivate), hasDraft: chat.hasDraft() });
 }
 
 // The message stands in the conversation at once, and says so there when it did not arrive.

@@ -1,3 +1,5 @@
+import type { Losses } from './connection';
+
 export interface ChatMessage {
   id: string;
   channelId: string;
@@ -27,6 +29,7 @@ declare module './channels' {
     'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // the server keeps its own
     'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // private ones
     'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null]; // in memory only
+    'chat:keep-losses': [{ connectionId: string } & Omit<Losses, 'files'>, null];
     'chat:get-drafts': [OnServer, Record<string, string>];
     'chat:delete-channel-message': [
       OnServer<{ channelId: string; timestamp: number; password?: string }>,

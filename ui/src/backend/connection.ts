@@ -120,6 +120,13 @@ export interface ChannelForm {
   maxFamilyClients?: number | 'inherited' | 'unlimited';
 }
 
+// What goes when a server is left.
+export interface Losses {
+  unread: number; // private messages
+  hasDraft: boolean; // a message was begun
+  files: number; // on their way
+}
+
 declare module './channels' {
   interface Requests {
     'connection:list': [null, ConnectionsSnapshot];
@@ -128,6 +135,7 @@ declare module './channels' {
     'connection:get-server-info': [OnServer, ServerInfo | null];
     'connection:connect': [ConnectPayload, string];
     'connection:get-login': [{ connectionId: string }, Omit<Bookmark, 'id' | 'label'> | null];
+    'connection:get-losses': [{ connectionId?: string }, Losses]; // without an id those of all
     'connection:disconnect': [OnServer, string];
     'connection:disconnect-all': [null, string];
     'connection:get-quit-message': [null, string];
@@ -156,6 +164,7 @@ declare module './channels' {
       whispering: boolean;
     };
     'connection:on-event-log': EventLogEntry;
+    'connection:on-disconnect-wanted': { connectionId: string }; // something would be lost
     'connection:on-disconnect-notice': DisconnectNotice;
     'connection:on-moved': { connectionId: string; message: string }; // the user, by somebody else
     'connection:on-channel-wished': { connectionId: string; channel: string }; // at the first login

@@ -262,6 +262,12 @@ export class Chat {
     return all.reduce((sum, { id, unread }) => sum + (kind(id) ? unread : 0), 0);
   }
 
+  // In what is open: whoever has closed a conversation has given up what he had begun there.
+  hasDraft(): boolean {
+    const open = [rootId, this.channel ?? rootId, ...this.state.get().privates];
+    return open.some((id) => this.drafts.get(id)?.trim());
+  }
+
   private conversation(id: string): Conversation {
     return this.state.get().conversations[id] ?? empty(id);
   }

@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
-import { connectFavorite, disconnect } from '../../actions/connect';
+import { connectFavorite, disconnect, disconnectAll } from '../../actions/connect';
 import { bindingLabel } from '../../actions/hotkeys';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
@@ -76,7 +76,7 @@ export function MenuBar() {
         {
           label: t('menu.disconnectAll'),
           disabled: list.length < 2,
-          run: () => run(request('connection:disconnect-all')),
+          run: () => run(disconnectAll()),
         },
         '-',
         ...list.slice(0, 9).map((each, i) => ({

@@ -1,6 +1,6 @@
 import { AudioLines, Circle, CircleAlert, CircleDashed, Clock, Mic, Plus, X } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
-import { disconnect } from '../../actions/connect';
+import { disconnect, leave } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { ConnectionState, ConnectionSummary } from '../../backend/connection';
 import { neighbour, UnreadCount } from '../../components/tabs';
@@ -36,7 +36,9 @@ export function ServerTabs() {
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key === 'Delete' && active) {
       isClosing.current = true;
-      return disconnect(active.id);
+      const isLeft = leave(active.id);
+      run(isLeft.then((hasGone) => void (isClosing.current &&= hasGone)));
+      return;
     }
     const at = list.findIndex(({ id }) => id === active?.id);
     const next = neighbour(list, at, event);

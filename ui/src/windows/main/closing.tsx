@@ -1,4 +1,6 @@
 import { useEffect } from 'react';
+import { losses } from '../../actions/leaving';
+import { tellLosses } from '../../actions/messages';
 import { onEvent, request, send, tellWindow } from '../../backend/backend';
 import { holdWindow } from '../../backend/closing';
 import { hasUnsaved } from '../../components/unsaved';
@@ -19,8 +21,6 @@ export function closeByCross(): void {
   tellWindow('plugin:window|close');
 }
 
-const unreadOn = (server: Server): number => server.chat.unread(isPrivate);
-
 // Private messages are nowhere but here: the program does not end without a word while some are unread.
 export function HoldUnread() {
   const { list } = useStore(connections);
@@ -28,22 +28,25 @@ export function HoldUnread() {
 }
 
 function HoldUnreadOn({ server }: { server: Server }) {
-  const hasUnread = useStore(server.chat.state, () => unreadOn(server) > 0);
+  const unread = useStore(server.chat.state, () => server.chat.unread(isPrivate));
+  const hasUnread = unread > 0;
   useEffect(() => (hasUnread ? holdWindow() : undefined), [hasUnread]);
+  const state = useStore(server.status, (status) => status.state); // a new connection knows nothing of it
+  useEffect(() => tellLosses(server), [server, unread, state]);
   return null;
 }
 
 // The program stays open until the question is answered, also with "no".
 export function watchQuitQuestion(): void {
   const answer = (choice: { quit?: boolean; tray?: boolean }) => request('app:confirm-quit', choice);
-  onEvent('app:on-quit-confirm', ({ connected, unsaved: windows }) => {
-    const unread = connections.get().list.reduce((sum, { id }) => sum + unreadOn(serverById(id)!), 0);
+  onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows }) => {
     // This window is named for them, too.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;
     isByCross = false;
-    if (closing === 'quit' && unsaved.length + unread === 0 && !wouldBeLost())
+    const lost = await losses().catch(() => []);
+    if (closing === 'quit' && unsaved.length + lost.length === 0 && !wouldBeLost())
       return void answer({ quit: true });
     if (closing === 'hide' && mayHide) return void answer({ tray: true });
     const always = new Store(false);
@@ -55,7 +58,7 @@ export function watchQuitQuestion(): void {
       title: t('quit.title'),
       text: [
         ...(connected ? [t('quit.text')] : []),
-        ...(unread > 0 ? [t('quit.unread', { count: unread })] : []),
+        ...lost,
         ...(wouldBeLost() ? [t('recording.inMemoryOnly')] : []),
         ...(unsaved.length > 0 ? [t('quit.unsaved', { windows: namesText(unsaved) })] : []),
       ].join(' '),

@@ -4,7 +4,7 @@ import { tellOpenMicrophone } from './openMicrophone';
 import { goToChannel, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
-import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
+import { askAboutServerKey, connect, disconnect, followFavorite, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
@@ -46,6 +46,7 @@ export function startMainPageTasks(): void {
       buttons: [{ label: t('common.close') }, ...again],
     });
   });
+  onEvent('connection:on-disconnect-wanted', ({ connectionId }) => disconnect(connectionId));
   onEvent('connection:on-server-key-changed', askAboutServerKey);
   onEvent('app:on-data-gone', tellLostData);
   onEvent('app:on-data-unsaved', ({ words }) => showFailure(say(words)));

@@ -1,0 +1,74 @@
+// Whoever leaves a server is told before what he would lose with it.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows, write } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+test('nobody leaves a server before he knows what he would lose', async (t) => {
+  const servers = [await startServer(t), await startServer(t)];
+  const program = await startProgram(t, english);
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  for (const { address } of servers) await ipc(page, 'connection:connect', { address, nickname: 'Mira', newTab: true });
+  const { connections } = await ipc(page, 'connection:list');
+  assert.equal(connections.length, 2);
+  await ipc(page, 'connection:set-active', { connectionId: connections[0].id });
+  await page.waitForSelector('.tree-row.self');
+  const count = async () => (await ipc(page, 'connection:list')).connections.length;
+  const keys = async (letter) => {
+    await page.keyboard.down('Control');
+    await page.keyboard.press(letter);
+    await page.keyboard.up('Control');
+  };
+  const stays = async (reason) => {
+    await shows(page, '.dialog', 'Disconnect from Talvori test server?');
+    await shows(page, '.dialog', reason);
+    await press(page, 'Cancel');
+    await until('the closed question', () => page.evaluate(() => !document.querySelector('.dialog')));
+    assert.equal(await count(), 2);
+  };
+
+  const message = 'notifytextmessage targetmode=1 msg=Psst target=1 invokerid=50 invokername=Ana invokeruid=ana=';
+  const order = `!say 1 ${Buffer.from(message).toString('base64')}`;
+  await ipc(page, 'chat:send-message', { connectionId: connections[0].id, channelId: 'server-root', text: order });
+  await page.waitForSelector('.chat-tab.private.unread');
+  const unread = 'Unread private messages: 1';
+  await keys('w');
+  await stays(unread);
+  await page.click('.server-tab.active .close');
+  await stays(unread);
+  await press(page, 'Disconnect');
+  await stays(unread);
+
+  // A conversation is closed by the same keys, and takes nobody away.
+  await page.click('.chat-tab.private button');
+  await keys('w');
+  await until('the closed conversation', () => page.evaluate(() => !document.querySelector('.chat-tab.private')));
+  assert.equal(await count(), 2);
+
+  await page.locator('.chat-input-row textarea').fill('half a sen');
+  await keys('w');
+  await stays('not sent');
+  await page.locator('.chat-input-row textarea').fill('');
+
+  // More than the few that travel at a time, to a server that takes its time.
+  servers[0].child.kill('SIGSTOP');
+  const [{ children }] = await ipc(page, 'connection:get-tree');
+  const [{ id: channelId }] = children;
+  for (let i = 0; i < 6; i++) {
+    const sourcePath = join(program.home, `${i}.bin`);
+    writeFileSync(sourcePath, 'bytes');
+    ipc(page, 'connection:upload-channel-file', { connectionId: connections[0].id, channelId, sourcePath }).catch(() => {});
+  }
+  await until('the files', async () => (await ipc(page, 'connection:get-losses', {})).files === 6);
+  await keys('w');
+  await shows(page, '.dialog', 'Files on their way: 6');
+  await page.click('.dialog .kq-btn-danger');
+  await until('the closed tab', async () => (await count()) === 1);
+  servers[0].child.kill('SIGCONT');
+  await keys('w');
+  await until('the other one', async () => (await count()) === 0); // nothing to lose there
+});
