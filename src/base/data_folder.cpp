@@ -1,5 +1,7 @@
 #include "base/data_folder.h"
 
+#include <sys/stat.h>
+
 #include <mutex>
 #include <utility>
 
@@ -8,9 +10,12 @@
 namespace kq {
 namespace {
 
+using FolderId = std::pair<dev_t, ino_t>;
+
 struct Guarded {
     fs::path folder, mark;
     std::string content;  // of the mark
+    FolderId id;
     std::function<void()> tell;
     std::function<void(const Error&)> tell_full;
     bool is_gone = false, is_full = false;
@@ -22,6 +27,19 @@ bool lies_in(const fs::path& place, const fs::path& folder) {
     return !folder.empty() && std::ranges::mismatch(folder, place).in1 == folder.end();
 }
 
+FolderId id_of(const fs::path& folder) {
+    struct stat info{};
+    return ::stat(folder.c_str(), &info) == 0 ? FolderId(info.st_dev, info.st_ino) : FolderId();
+}
+
+bool is_here(const Guarded& known) {
+    const auto content = read_file(known.mark);
+    if (content == known.content) return true;
+    if (id_of(known.folder) != known.id) return false;
+    std::error_code error;
+    return content || fs::status(known.mark, error).type() == fs::file_type::not_found;  // or the disk fails
+}
+
 }  // namespace
 
 void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell,
@@ -30,8 +48,10 @@ void guard_data_folder(const fs::path& folder, const fs::path& mark, std::functi
     std::lock_guard guard(lock);
     // A path that ends with a slash has one more part.
     auto place = folder.has_filename() ? folder : folder.parent_path();
-    guarded = content ? Guarded{place, mark, std::move(*content), std::move(tell), std::move(tell_full)}
-                      : Guarded();
+    guarded =
+        content
+            ? Guarded{place, mark, std::move(*content), id_of(place), std::move(tell), std::move(tell_full)}
+            : Guarded();
 }
 
 void note_stored(const fs::path& place, const Result<>& stored) {
@@ -52,7 +72,7 @@ Result<> expect_data_folder(const fs::path& place) {
         known = guarded;
     }
     // A disk that drops out may also never answer: that holds up nobody who stores something elsewhere.
-    const bool is_gone = read_file(known.mark) != known.content;
+    const bool is_gone = !is_here(known);
     {
         std::lock_guard guard(lock);
         if (std::exchange(guarded.is_gone, is_gone)) known.tell = {};  // somebody has heard of it

@@ -10,9 +10,10 @@ namespace kq {
 // lies in its place, and whoever took that for a first start would make the user a stranger and lose what he
 // stores.
 
-// From now on nothing is stored below `folder` while this is so. The folder is known by what stands in
-// `mark`, a file in it that stays as it is. `tell` hears of the loss as soon as somebody wants to store
-// something, once, on his thread. `tell_full` hears why the disk takes nothing more, once until it does.
+// From now on nothing is stored below `folder` while this is so. The folder is known by itself and by
+// what stands in `mark`, a file in it: a backup, or what keeps folders of several computers the same, may
+// replace one of them. `tell` hears of the loss as soon as somebody wants to store something, once, on his
+// thread. `tell_full` hears why the disk takes nothing more, once until it does.
 void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell,
                        std::function<void(const Error&)> tell_full);
 

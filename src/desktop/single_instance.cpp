@@ -1,8 +1,11 @@
 #include "desktop/single_instance.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/file.h>
+#include <sys/inotify.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -49,19 +52,21 @@ std::string read_all(int socket) {
 
 SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_name,
                                const std::vector<std::string>& arguments)
-    : lock(open((data_dir / lock_name).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
+    : folder(open(data_dir.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
+      lock(openat(folder, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600)),
+      door_name(door_name) {
     for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
          std::this_thread::sleep_for(20ms)) {
         bool is_free = take_place();
         // Not every disk knows locks: there only the answer tells that somebody is here.
         bool is_known = is_free || errno == EWOULDBLOCK;
-        if (!is_free && hand_over(arguments, door_name)) {
+        if (!is_free && hand_over(arguments)) {
             role = Role::handed_over;
             return;
         }
         if (is_free || !is_known) {
             role = Role::first;
-            open_door(door_name);
+            open_door();
             return;
         }
     }
@@ -69,7 +74,8 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_na
 
 SingleInstance::~SingleInstance() {
     stop_listening();
-    if (lock >= 0) close(lock);
+    for (int file : {lock_changes, lock, folder})
+        if (file >= 0) close(file);
 }
 
 void SingleInstance::stop_listening() {
@@ -86,25 +92,60 @@ bool SingleInstance::take_place() {
 }
 
 // The locked file tells where the door is: a start in another session would not find it.
-void SingleInstance::open_door(const std::string& name) {
+void SingleInstance::open_door() {
     door = open_socket();
-    auto address = address_of(name);
+    auto address = address_of(door_name);
     unlink(address.sun_path);
     if (bind(door, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || ::listen(door, 16) != 0 ||
-        ftruncate(lock, 0) != 0 || pwrite(lock, name.data(), name.size(), 0) != ssize_t(name.size()))
+        ftruncate(lock, 0) != 0 || !write_door_name())
         log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
+    lock_changes = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
+    watch_lock();
+    keep_place();  // it may have been replaced just before
 }
 
-bool SingleInstance::hand_over(const std::vector<std::string>& arguments, std::string door_name) {
+bool SingleInstance::write_door_name() {
+    const auto size = ssize_t(door_name.size());
+    return pwrite(lock, door_name.data(), door_name.size(), 0) == size && ftruncate(lock, size) == 0;
+}
+
+void SingleInstance::watch_lock() {
+    const auto file = "/proc/self/fd/" + std::to_string(lock);
+    inotify_add_watch(lock_changes, file.c_str(), IN_ATTRIB | IN_MOVE_SELF | IN_MODIFY);
+}
+
+bool SingleInstance::is_lock_in_place() const {
+    struct stat own{}, named{};
+    return fstat(lock, &own) == 0 && fstatat(folder, lock_name, &named, 0) == 0 &&
+           own.st_dev == named.st_dev && own.st_ino == named.st_ino;
+}
+
+// A backup that is restored, or what keeps folders of several computers the same, may put another file in the
+// place of the locked one: a later start would find nobody.
+void SingleInstance::keep_place() {
+    for (int tries = 0; tries < 10 && !is_lock_in_place(); ++tries) {
+        int file = openat(folder, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        if (file < 0) return;  // the whole folder is gone
+        close(std::exchange(lock, file));
+        watch_lock();
+        if (!take_place() && errno == EWOULDBLOCK) return log_warning("[main] another start took the place");
+    }
+    char name[sizeof(sockaddr_un::sun_path)];
+    const auto length = pread(lock, name, sizeof name, 0);
+    if (length >= 0 && std::string_view(name, std::size_t(length)) == door_name) return;
+    // Two computers that share the folder would take turns for ever.
+    if (rewrites_left > 0 && write_door_name()) --rewrites_left;
+}
+
+bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
     char name[sizeof(sockaddr_un::sun_path)];
     auto length = pread(lock, name, sizeof name, 0);
     // A full disk has not kept it. Then the first one is found from the same session alone.
-    if (length > 0) door_name.assign(name, std::size_t(length));
+    const auto address = address_of(length > 0 ? std::string(name, std::size_t(length)) : door_name);
     int socket = open_socket();
     limit_waiting(socket, patience);
-    auto address = address_of(door_name);
     std::string text = json_text(arguments);
-    bool taken = connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
+    bool taken = connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
                  send(socket, text.data(), text.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(text.size()) &&
                  shutdown(socket, SHUT_WR) == 0 && read_all(socket) == "taken";
     close(socket);
@@ -121,8 +162,22 @@ void SingleInstance::listen(std::function<bool(std::vector<std::string>)> second
     });
 }
 
+int SingleInstance::next_guest() {
+    for (;;) {
+        pollfd sources[]{{door, POLLIN, 0}, {lock_changes, POLLIN, 0}};
+        poll(sources, std::size(sources), -1);
+        if (sources[1].revents) {
+            char news[4096];
+            while (read(lock_changes, news, sizeof news) > 0) {
+            }
+            keep_place();
+        }
+        if (sources[0].revents) return accept4(door, nullptr, nullptr, SOCK_CLOEXEC);
+    }
+}
+
 void SingleInstance::accept_guests(const std::function<bool(std::vector<std::string>)>& second_start) {
-    for (int guest; (guest = accept4(door, nullptr, nullptr, SOCK_CLOEXEC)) >= 0; close(guest)) {
+    for (int guest; (guest = next_guest()) >= 0; close(guest)) {
         limit_waiting(guest, 1s);
         auto arguments = parse_json(read_all(guest));
         if (!arguments || !arguments->is_array()) continue;

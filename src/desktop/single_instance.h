@@ -33,12 +33,21 @@ class SingleInstance {
 
   private:
     bool take_place();
-    void open_door(const std::string& name);
-    bool hand_over(const std::vector<std::string>& arguments, std::string door_name);
+    void open_door();
+    bool write_door_name();
+    bool is_lock_in_place() const;
+    void watch_lock();
+    void keep_place();
+    int next_guest();  // keeps the place meanwhile
+    bool hand_over(const std::vector<std::string>& arguments);
     // Until the door gives none; errno says why.
     void accept_guests(const std::function<bool(std::vector<std::string>)>& second_start);
 
+    int folder = -1;  // of the data, wherever it is moved
     int lock = -1;
+    int lock_changes = -1;  // tells when somebody else replaces, removes or writes the locked file
+    int rewrites_left = 10;
+    std::string door_name;
     int door = -1;
     std::jthread listener;
 };

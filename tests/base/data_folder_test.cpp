@@ -38,6 +38,13 @@ TEST(DataFolder, WhatLiesInItsPlaceGetsNothing) {
     EXPECT_EQ(store(), (Json{1, 1}));
     fs::remove(data / "list.json");
     EXPECT_EQ(store(), Json{1});  // a missing file is yet to be made
+
+    // What keeps folders the same on several computers brings the file of another one, or removes it.
+    std::ofstream(data / "mark") << "another one";
+    EXPECT_TRUE(store());
+    fs::remove(data / "mark");
+    EXPECT_TRUE(store());
+    EXPECT_EQ(told, 1);
     guard_data_folder({}, {}, {}, {});
 }
 

@@ -52,6 +52,25 @@ TEST(SingleInstance, a_full_disk_hides_nobody) {
     EXPECT_EQ(SingleInstance(folder.path, folder.path / "x", {}).role, Role::handed_over);
 }
 
+TEST(SingleInstance, who_replaces_or_removes_the_locked_file_hides_nobody) {
+    TemporaryFolder folder;
+    const auto file = folder.path / "talvori-kq.lock";
+    SingleInstance first(folder.path, folder.path / "x", {});
+    first.listen([](auto) { return true; });
+    const auto name = read_file(file).value();
+    auto is_back = [&] {
+        for (int tries = 0; tries < 200 && read_file(file) != name; ++tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return SingleInstance(folder.path, folder.path / "y", {}).role == Role::handed_over;
+    };
+    for (int times : {1, 2}) {
+        write_file(file, "the door of another computer").value();
+        EXPECT_TRUE(is_back()) << times;
+        fs::remove(file);
+        EXPECT_TRUE(is_back()) << times;
+    }
+}
+
 TEST(SingleInstance, a_start_that_comes_at_the_end_gets_the_place) {
     TemporaryFolder folder;
     std::optional<SingleInstance> first(std::in_place, folder.path, folder.path / "x",
