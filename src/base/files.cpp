@@ -65,10 +65,21 @@ bool is_all_that_is_writable(const fs::path& file) {
            ::access(target.parent_path().c_str(), W_OK) != 0;
 }
 
+// The room is taken first: on a full disk the file stays as it is.
 Result<> overwrite(const fs::path& file, std::string_view content) {
-    Descriptor output{::open(file.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC | O_NONBLOCK)};
-    if (output.number < 0) return system_error();
+    Descriptor output{::open(file.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK)};
+    struct stat before{};
+    if (output.number < 0 || ::fstat(output.number, &before) != 0) return system_error();
+    const auto size = off_t(content.size());
+    if (size > before.st_size) {
+        if (int error = ::posix_fallocate(output.number, before.st_size, size - before.st_size)) {
+            // Some disks have made it longer by then.
+            if (::ftruncate(output.number, before.st_size) != 0) log_warning("[main] cannot shorten a file");
+            return system_error(error);
+        }
+    }
     TRY(write_all(output.number, content));
+    if (::ftruncate(output.number, size) != 0) return system_error();
     // Some disks tell only now that they were full.
     if (::close(std::exchange(output.number, -1)) != 0) return system_error();
     return {};

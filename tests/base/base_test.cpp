@@ -227,6 +227,13 @@ TEST(Files, AFileThatIsAllTheUserMayChangeIsChangedItself) {
             constexpr uid_t nobody = 65534;
             if (::geteuid() == 0 && ::setuid(nobody) != 0) std::_Exit(2);
             if (write_document(folder.path / "new", "new")) std::_Exit(3);
+            std::signal(SIGXFSZ, SIG_IGN);
+            rlimit full{};
+            ::getrlimit(RLIMIT_FSIZE, &full);
+            full.rlim_cur = 12;
+            ::setrlimit(RLIMIT_FSIZE, &full);
+            if (write_document(file, "longer than there is room")) std::_Exit(4);
+            if (read_file(file) != "much older") std::_Exit(5);
             std::_Exit(write_document(file, "new") ? 0 : 1);
         },
         testing::ExitedWithCode(0), "");
