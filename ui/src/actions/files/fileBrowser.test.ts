@@ -5,6 +5,7 @@ const backend = playBackend();
 vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
 const { FileBrowser } = await import('./fileBrowser');
 const { dialogs } = await import('../../stores/dialogs');
+const { loadLanguage } = await import('../../texts');
 
 test('nothing is replaced unasked, neither by what is there nor by another of the same name', async () => {
   backend.answers['connection:list-channel-files'] = () => [
@@ -67,4 +68,24 @@ test('what has come there while a file waited is replaced only if the user agree
     ['/a/b.txt', false],
   ];
   await vi.waitFor(() => expect(sent).toEqual(expected));
+});
+
+test('folders are not left out of a download without a word', async () => {
+  vi.stubGlobal('document', { documentElement: {} });
+  await loadLanguage('en');
+  const fetched: unknown[] = [];
+  backend.answers['app:choose-folder'] = () => ({ folder: '/home/ada', taken: [] });
+  backend.answers['connection:download-channel-file'] = ({ name }) => {
+    fetched.push(name);
+    return null;
+  };
+  const entry = (name: string, type: 'file' | 'directory') => ({ name, type, size: 1, path: '/' });
+  const files = [entry('a.txt', 'file'), entry('b.txt', 'file')];
+  const browser = new FileBrowser('c1', 'ch-2', 'Lobby');
+  await browser.download([entry('Plans', 'directory'), ...files]);
+  const question = dialogs.get().at(-1)!;
+  expect(question.text).toContain('Plans');
+  expect(fetched).toEqual([]);
+  question.buttons.at(-1)!.run!('');
+  await vi.waitFor(() => expect(fetched).toEqual(['a.txt', 'b.txt']));
 });

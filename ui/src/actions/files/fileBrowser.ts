@@ -1,9 +1,9 @@
 import '../../backend/files';
 import { errorKind, errorText, onEvent, request } from '../../backend/backend';
-import { openDialog, showFailure } from '../../stores/dialogs';
+import { openDialog, run, showFailure } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
-import { t } from '../../texts';
+import { namesText, plainName, t } from '../../texts';
 import { oneByOne } from '../oneByOne';
 import { channelPassword, withPassword } from './channelPassword';
 import type { FileEntry } from '../../backend/files';
@@ -191,8 +191,22 @@ export class FileBrowser {
     moveAll(files, taken, send, t('files.onlyNew'));
   }
 
-  async download(files: FileEntry[]): Promise<void> {
+  async download(entries: FileEntry[]): Promise<void> {
     const { folder } = this.state.get();
+    const files = entries.filter(({ type }) => type !== 'directory');
+    const folders = entries.filter(({ type }) => type === 'directory');
+    if (folders.length === 0) return this.fetch(folder, files);
+    openDialog({
+      title: t('files.onlyFiles'),
+      text: t('files.foldersLeftOut', { names: namesText(folders.map(({ name }) => plainName(name))) }),
+      buttons: [
+        { label: t('common.cancel') },
+        { label: t('files.download'), kind: 'primary', run: () => run(this.fetch(folder, files)) },
+      ],
+    });
+  }
+
+  private async fetch(folder: string, files: FileEntry[]): Promise<void> {
     const fetch = (
       { file, destinationPath }: { file: FileEntry; destinationPath: string },
       isNew: boolean,

@@ -128,7 +128,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
       takes: 'some',
       suits: hasFiles,
       isMain: true,
-      run: (some) => run(browser.download(filesAmong(some))),
+      run: (some) => run(browser.download(some)),
     },
     {
       label: t('files.rename'),
