@@ -105,6 +105,8 @@ test('long lines leave no more than a page can lay out, and always the newest on
   const kept = Array.from({ length: 100 }, (_, i) => message(i + long, 'ch-2', 'Ana', false, i + 1));
   chat.addHistory('ch-2', kept, true);
   expect(texts(chat, 'ch-2')).toHaveLength(7);
+  for (let i = 0; i < 100; i++) chat.addMessage(message(`${i}`, 'ch-3', i + long, false, i + 1), true);
+  expect(texts(chat, 'ch-3')).toHaveLength(7);
   say(chat, 'x'.repeat(200_000), 'ch-1', true);
   expect(texts(chat, 'ch-1')).toHaveLength(1);
 });

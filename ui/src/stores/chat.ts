@@ -310,9 +310,9 @@ const nameOf = ({ author, authorMark }: ChatMessage): string =>
 // The last one always stays, however long it is.
 function newest(lines: Line[]): Line[] {
   let first = lines.length - 1;
-  let letters = textOf(lines[first]!).length;
+  let letters = lengthOf(lines[first]!);
   while (first > 0 && lines.length - first < keptLines) {
-    letters += textOf(lines[first - 1]!).length;
+    letters += lengthOf(lines[first - 1]!);
     if (letters > keptLetters) break;
     first--;
   }
@@ -342,5 +342,7 @@ const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>
   line.message.text === text;
 const idOf = (line: Line): string => (line.kind === 'message' ? line.message.id : '');
 const textOf = (line: Line): string => (line.kind === 'message' ? line.message : line.entry).text;
+const lengthOf = (line: Line): number =>
+  textOf(line).length + (line.kind === 'message' ? line.message.author.length : 0);
 const timeOf = (line: Line): number => (line.kind === 'message' ? line.message : line.entry).timestamp;
 const isOwn = (line: Line): boolean => line.kind === 'message' && line.message.own === true;
