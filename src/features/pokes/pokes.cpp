@@ -11,7 +11,8 @@ namespace kq {
 namespace {
 
 constexpr char poke_window[] = "poke-received";
-constexpr std::size_t most_pokes = 50, longest_message = 1000;  // honest ones have 100 letters
+constexpr std::size_t most_pokes = 50;
+constexpr std::size_t longest_message = 1000, longest_name = 100;  // honest ones have 100 letters, and 30
 constexpr std::int64_t repeat_ms = 1999;
 constexpr seconds pause{5};
 constexpr Size size{420, 148};  // when it comes up; it grows downwards with what is in it
@@ -68,13 +69,19 @@ Task<> show_poke_window(Windows& windows) {
     co_return Result<>();
 }
 
+std::string shortened(const std::string& text, std::size_t most) {
+    auto kept = first_characters(text, most);
+    return kept.size() < text.size() ? kept + "…" : kept;
+}
+
 Json build_poke(const Json& payload, const std::string& server_name, std::int64_t now) {
-    Json poke{
-        {"invokerId", lenient_integer_at(payload, "invokerId").value_or(0)},
-        {"invokerName", first_filled(trimmed_text_at(payload, "invokerName"), "Unbekannt")},
-        {"message", first_characters(trimmed_text_at(payload, "message"), longest_message)},
-        {"serverName", first_filled(text_at(payload, "serverName"), first_filled(server_name, "Server"))},
-        {"timestamp", lenient_integer_at(payload, "timestamp").value_or(now)}};
+    auto name = first_filled(trimmed_text_at(payload, "invokerName"), "Unbekannt");
+    auto server = first_filled(text_at(payload, "serverName"), first_filled(server_name, "Server"));
+    Json poke{{"invokerId", lenient_integer_at(payload, "invokerId").value_or(0)},
+              {"invokerName", shortened(name, longest_name)},
+              {"message", shortened(trimmed_text_at(payload, "message"), longest_message)},
+              {"serverName", shortened(server, longest_name)},
+              {"timestamp", lenient_integer_at(payload, "timestamp").value_or(now)}};
     for (auto known : {"invokerUid", "connectionId", "address"})  // by which the user answers
         if (auto text = text_at(payload, known); !trim(text).empty()) poke[known] = text;
     return poke;

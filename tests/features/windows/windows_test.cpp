@@ -262,6 +262,8 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     list = *ask("app:get-poke-received-list");
     EXPECT_EQ(list.size(), 50u);
     EXPECT_EQ(list[0]["message"], "59");
+    poke(9000, std::string(2000, 'x'));
+    EXPECT_EQ((*ask("app:get-poke-received-list"))[0]["message"], std::string(1000, 'x') + "…");
 
     // The close button hides the window and empties the list.
     EXPECT_TRUE(desktop.states["poke-received"].always_on_top);
