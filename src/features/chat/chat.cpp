@@ -268,11 +268,13 @@ void status_arrived(Tab& tab, const Command& entry) {
     auto first_of = [](std::string_view one, std::string_view other) {
         return std::string(trim(trim(one).empty() ? other : one));
     };
-    auto nickname = first_of(prop_text(client, "client_nickname"), prop_text(entry.params, "clname"));
+    auto told = [&](const std::string& key) {
+        return limited_text(clean_property(key, prop_text(entry.params, key)));
+    };
+    auto nickname = first_of(prop_text(client, "client_nickname"), told("clname"));
     emit_tab_event(tab, "connection:on-private-chat-status",
                    {{"clientId", clid},
-                    {"uniqueId", first_of(prop_text(entry.params, "cluid"),
-                                          prop_text(client, "client_unique_identifier"))},
+                    {"uniqueId", first_of(told("cluid"), prop_text(client, "client_unique_identifier"))},
                     {"nickname", nickname.empty() ? "Unbekannt" : nickname},
                     {"status", entry.name == "notifyclientchatcomposing" ? "composing" : "closed"}});
 }

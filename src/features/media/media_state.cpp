@@ -14,7 +14,7 @@ namespace {
 // No honest server has more.
 constexpr std::size_t most_broadcasts = 500, most_entries = 5000, most_viewers = 20'000, longest_name = 100;
 constexpr std::size_t most_media_lines = 100, most_lines_of_media = 500, longest_media_line = 4000;
-constexpr std::size_t longest_description = 1 << 20;
+constexpr std::size_t longest_news = 1 << 20;     // a description is the longest
 constexpr milliseconds pause_between_lists{100};  // they are long where many show something, or watch
 constexpr seconds longest_list{2};                // from its first entry to its last, when the pages are busy
 
@@ -138,14 +138,18 @@ void client_moved(Tab& tab, MediaState& media, const Command& news) {
 
 void relay(Tab& tab, const char* event, const Command& news) {
     Json payload = Json::object();
-    for (auto& [key, value] : news.params) payload[key] = value;
+    std::size_t bytes = 0;
+    for (auto& [key, value] : news.params) {
+        bytes += key.size() + value.size();
+        if (bytes > longest_news) return log_warning("[rtc] that is too long");
+        payload[key] = value;
+    }
     emit_tab_event(tab, event, std::move(payload));
 }
 
 // The engine compares the lines of a description with each other: thousands of them hold the page up for
 // minutes, or end it.
 bool is_readable(std::string_view description) {
-    if (description.size() > longest_description) return false;
     std::size_t parts = 0, lines = 0;  // of the last part
     for (auto line : split(description, '\n')) {
         if (line.starts_with("m=")) {

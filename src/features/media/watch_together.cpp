@@ -158,8 +158,8 @@ void receive_watch_together(Tab& tab, const Command& news) {
     emit_tab_event(tab, "media:on-watch-together",
                    {{"message", std::move(*clean)},
                     {"clientId", sender},
-                    {"clientUniqueId", prop_text(news.params, "invokeruid")},
-                    {"clientName", name},
+                    {"clientUniqueId", limited_text(prop_text(news.params, "invokeruid"))},
+                    {"clientName", limited_text(name)},
                     {"timestamp", unix_milliseconds()}});
 }
 

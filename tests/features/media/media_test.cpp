@@ -123,6 +123,8 @@ TEST_F(MediaTest, PagesReadNoDescriptionWithoutEnd) {
     EXPECT_EQ(heard(1000), 1u);
     EXPECT_EQ(heard(1, 1000), 1u);
     EXPECT_EQ(heard(10, 300), 2u);
+    hear("notifyrtcsessiondescription mode=" + std::string(4'000'000, 'x') + " sdp=v=0");
+    EXPECT_EQ(heard(40), 3u);
 }
 
 TEST(Bitrate, KeepsToWhatIsAllowed) {
