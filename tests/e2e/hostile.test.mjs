@@ -98,6 +98,25 @@ test('a hostile server', async (t) => {
     assert.ok(host < end, `${host} ${end}`);
   });
 
+  await t.test('no text of a link turns around the host beside it', async () => {
+    for (const address of ['https:\\/\\/x.io', 'tkqserver:\\/\\/x.io'])
+      await say(`notifytextmessage targetmode=2 invokerid=9 invokername=Mal invokeruid=mal msg=[url=${address}]\u202eaidepikiw[\\/url]`);
+    const isRead = await until('both hosts', () =>
+      page.evaluate(() => {
+        const hosts = [...document.querySelectorAll('.message .link-host')].filter((each) => each.innerText.includes('x.io'));
+        const placeOf = ({ childNodes }, letter) => {
+          const text = [...childNodes].find((each) => each.data.includes('x.io'));
+          const range = document.createRange();
+          range.setStart(text, text.data.indexOf(letter));
+          range.setEnd(text, text.data.indexOf(letter) + 1);
+          return range.getBoundingClientRect().left;
+        };
+        return hosts.length === 2 && hosts.map((host) => placeOf(host, 'x') < placeOf(host, 'o'));
+      }),
+    );
+    assert.deepEqual(isRead, [true, true]);
+  });
+
   await t.test("the server's own button says where it leads", async () => {
     const button = 'virtualserver_hostbutton_url=https:\\/\\/evil.example\\/ virtualserver_hostbutton_tooltip=www.bank.example';
     await page.locator('.tree-row.server').click();
@@ -141,6 +160,26 @@ test('a hostile server', async (t) => {
     });
     assert.deepEqual(line.links, ['Mal lory'], line.text);
     assert.ok(!line.text.includes('\u202e'), line.text);
+  });
+
+  await t.test('no single command takes the time of all servers', async (t) => {
+    const file = join(program.home, 'command');
+    let longest = 0;
+    // In a hash table with as many places as this number all of them would be in one.
+    const channels = Array.from({ length: 60_000 }, (_, i) => `cid=${(i + 1) * 85_229}`);
+    for (const command of [`notifychannellist ${channels.join('|')}`, `notifyrtcsessiondescription mode=${'\r'.repeat(4_000_000)}`]) {
+      writeFileSync(file, command);
+      await ipc(page, 'chat:send-message', { channelId: 'server', text: `!read ${file}` });
+      for (const end = Date.now() + 4_000; Date.now() < end; await sleep(20)) {
+        const start = Date.now();
+        await ipc(page, 'voice:get-state');
+        longest = Math.max(longest, Date.now() - start);
+      }
+    }
+    t.diagnostic(`the program answered after ${longest} ms at the latest`);
+    assert.ok(longest < 5_000, `${longest} ms`);
+    await ipc(page, 'connection:disconnect');
+    assert.equal(await connect(), 'connected');
   });
 
   await t.test('a notice of ten thousand letters can be closed', async () => {

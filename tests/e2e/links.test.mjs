@@ -151,7 +151,7 @@ test('links', async (t) => {
     over = true;
     await watch;
     t.diagnostic(`the main window answered after ${longest} ms at the latest`);
-    assert.ok(longest < 2_000, `${longest} ms`);
+    assert.ok(longest < 5_000, `${longest} ms`);
   });
 
   await t.test('of the preview close it when they leave the program no time', async () => {

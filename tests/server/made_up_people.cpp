@@ -1,5 +1,6 @@
 #include "server/made_up_people.h"
 
+#include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "server/people.h"
@@ -163,6 +164,8 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
             if (words[0] == "!jitter") self->weather.jitter = milliseconds(number);
             if (words[0] == "!restart") self->restart();
             if (words[0] == "!say" && words.size() == 3) say(*self, words[2], number);
+            if (words[0] == "!read" && words.size() == 2)  // aloud, what stands in a file
+                self->tell_all(read_file(words[1]).value_or(""));
             if (words[0] == "!lie" && words.size() == 4)
                 self->lies[std::string(words[2])] =
                     made_up_rows(words[3], parse_integer<int>(words[1]).value_or(0));
