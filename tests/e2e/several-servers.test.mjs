@@ -37,6 +37,19 @@ test('several servers at once', async (t) => {
     assert.equal((await ipc(page, 'voice:get-state')).microphoneConnectionId, connections.at(-1).id);
   });
 
+  await t.test('no tab slides under the pointer when the microphone closes', async () => {
+    const places = () => page.$$eval('.server-tab .close', (all) => all.map((each) => each.getBoundingClientRect().x));
+    const signs = (count) =>
+      until(`${count} microphones`, () => page.$$eval('.server-tab .signs svg', (all, count) => all.length === count, count));
+    await ipc(page, 'connection:set-active', { connectionId: connections[0].id });
+    await ipc(page, 'voice:set-muted', false);
+    await signs(1);
+    const before = await places();
+    await ipc(page, 'voice:set-muted', true);
+    await signs(0);
+    assert.deepEqual(await places(), before);
+  });
+
   await t.test('a favourite leads to its tab instead of logging in again', async () => {
     await page.locator('::-p-xpath(//button[.="Favorites"])').click();
     await page.locator('::-p-aria([name="Cellar"][role="menuitem"])').click();

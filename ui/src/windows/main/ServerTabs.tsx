@@ -112,8 +112,11 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
       >
         <Icon size={14} role="img" aria-label={status} {...(Icon === Circle && dot)} />
         <span dir="auto">{label}</span>
-        {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
-        <UnreadCount count={isActive ? 0 : unread} />
+        {/* They have their room before they come, or the next tab's × would slide under the pointer. */}
+        <span className="signs">
+          {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
+          <UnreadCount count={isActive ? 0 : unread} />
+        </span>
       </button>
       {/* For the mouse; the keyboard has the Delete key. */}
       <button
