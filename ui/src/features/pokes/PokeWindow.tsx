@@ -5,10 +5,11 @@ import { visitFromElsewhere } from '../../actions/people';
 import { onEvent, request, send, tellWindow } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { Markup } from '../../components/markup/Markup';
+import { ShortDate } from '../../components/ShortDate';
 import { WindowFrame } from '../../components/WindowFrame';
 import { privateId } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
-import { formatDate, t } from '../../texts';
+import { t } from '../../texts';
 import type { Poke } from './channels';
 
 const partnerOf = ({ invokerUid, invokerId }: Poke) => privateId(invokerUid, invokerId);
@@ -47,7 +48,10 @@ export default function PokeWindow() {
               <div>
                 <strong>{poke.invokerName}</strong>
                 <span className="hint">
-                  {poke.serverName} · <time>{formatDate(poke.timestamp, 'time')}</time>
+                  {poke.serverName} ·{' '}
+                  <time>
+                    <ShortDate at={poke.timestamp} />
+                  </time>
                 </span>
                 <p>{poke.message ? <Markup text={poke.message} /> : t('poke.noMessage')}</p>
               </div>

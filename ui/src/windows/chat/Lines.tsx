@@ -22,6 +22,7 @@ import { useStore } from '../../stores/store';
 import { formatDate, isMoment, t } from '../../texts';
 import { EmptyState } from '../../components/EmptyState';
 import { Guarded } from '../../components/Guarded';
+import { ShortDate } from '../../components/ShortDate';
 import { firstLink, LinkCard } from './LinkCard';
 import { linkedPerson } from './linkedPerson';
 import { type ClientLink, Markup } from '../../components/markup/Markup';
@@ -292,10 +293,9 @@ function UnsentMessage({
 
 function Time({ at }: { at: number }) {
   const date = new Date(at);
-  const today = date.toDateString() === new Date().toDateString();
   return (
     <time dateTime={isMoment(at) ? date.toISOString() : undefined} title={formatDate(at, 'everything')}>
-      {formatDate(at, today ? 'time' : 'dayAndTime')}
+      <ShortDate at={at} />
     </time>
   );
 }

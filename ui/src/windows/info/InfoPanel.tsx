@@ -10,12 +10,13 @@ import { Markup, openLink } from '../../components/markup/Markup';
 import { webAddress } from '../../components/markup/markup';
 import { LocalVolume } from '../../components/voice/LocalVolume';
 import { OutsidePicture } from '../../components/OutsidePicture';
+import { ShortDate } from '../../components/ShortDate';
 import { channelStates, clientStates } from '../../components/ClientState';
 import { isClient, rootId, useNode } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
-import { formatDate, plainName, t } from '../../texts';
+import { plainName, t } from '../../texts';
 import { Avatar } from '../../components/pictures/Avatar';
 import { OwnAvatar } from './OwnAvatar';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
@@ -266,7 +267,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
         facts={[
           ...forumFacts(info),
           [t('info.country'), country && countryName(country)],
-          [t('info.onlineSince'), info?.lastConnectedAt && since(info.lastConnectedAt * 1000)],
+          [t('info.onlineSince'), info?.lastConnectedAt && <ShortDate at={info.lastConnectedAt * 1000} />],
           [
             t('info.version'),
             info && [shortVersion(info.version), info.platform].filter(Boolean).join(' · '),
@@ -351,9 +352,6 @@ function Groups({ server, client, info }: GroupsProps) {
     </ul>
   );
 }
-
-const since = (at: number): string =>
-  formatDate(at, new Date(at).toDateString() === new Date().toDateString() ? 'time' : 'dayAndTime');
 
 const signals = { good: SignalHigh, fair: SignalMedium, poor: SignalLow };
 
