@@ -273,7 +273,10 @@ export const views = [
     }),
   }),
   main('whisper', {
-    act: voice({ talking: true, whisperHeld: true, whisperTarget: { clientIds: [2, 3], channelIds: [4] } }),
+    act: voice({ talking: true, whisperReaches: { clientIds: [2, 3], channelIds: [4] } }),
+  }),
+  main('whisper-to-nobody', {
+    act: voice({ talking: true, whisperReaches: { clientIds: [], channelIds: [] } }),
   }),
   main('key-to-talk', {
     settings: { pushToTalkKey: 'mouse3', people: { 'uid/3=': { volume: 100, muted: true } } },

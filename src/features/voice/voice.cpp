@@ -61,10 +61,11 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                           play(id, std::move(packet));
                       }};
     tabs.follow("initserver", [](Tab& tab, const Command&) { tab.of<Strangers>().clear(); });
-    // Whoever is missing on a whisper list may come, and the other way round.
-    for (auto command : {"notifycliententerview", "notifyclientleftview"})
+    // Whoever is missing in a whisper may come, and the other way round.
+    for (auto command : {"notifycliententerview", "notifyclientleftview", "notifychannelcreated",
+                         "notifychannelshow", "notifychanneldeleted", "notifychannelhide"})
         tabs.follow(command, [this](Tab& tab, const Command&) {
-            if (whispers.list(tab)) show_state();
+            if (whispers.list(tab) || whispers.reached()) show_state();
         });
     keys.changed = whispers.changed = [this] { show_state(); };
     keys.close_microphone = [this] { close_microphone(); };
@@ -76,6 +77,10 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
 }
 
 Json Voice::state() const {
+    auto audience = [](const WhisperTargets& people) {
+        return Json{{"clientIds", people.client_ids}, {"channelIds", people.channel_ids}};
+    };
+    auto reached = whispers.reached();
     VoiceSettings settings = engine.settings();
     ShownMicrophone microphone = shown_microphone(tabs);
     Error trouble = engine.device_error();
@@ -95,6 +100,7 @@ Json Voice::state() const {
         {"desktopShortcuts", keys.desktop_shortcuts() ? Json(keys.desktop_shortcuts()->keys) : Json()},
         {"whisperTarget", whispers.target()},
         {"whisperHeld", engine.is_whispering()},
+        {"whisperReaches", reached ? audience(*reached) : Json()},
         {"audioError", trouble.text},
         {"audioErrorKind", trouble.kind},
         {"audioErrorWords", words_json(trouble)},
@@ -103,9 +109,10 @@ Json Voice::state() const {
     Json lists = Json::array(), strangers = Json::array();
     for (auto& tab : tabs.tabs) {
         auto& id = tab->session.id;
-        if (auto list = whispers.list(*tab))
-            lists.push_back(
-                {{"connectionId", id}, {"clientIds", list->client_ids}, {"channelIds", list->channel_ids}});
+        if (auto list = whispers.list(*tab)) {
+            lists.push_back(audience(*list));
+            lists.back()["connectionId"] = id;
+        }
         for (auto clid : tab->session.whispering)
             if (auto stranger = tab->session.clients.find(clid) ? nullptr : person(*tab, clid))
                 strangers.push_back({{"connectionId", id},

@@ -123,6 +123,12 @@ void Whispers::whisper_to(const Target& target, std::uint64_t wanted) {
         {{"code", code}, {"message", error.text}, {"words", words_json(error)}, {"targetCount", wanted}});
 }
 
+std::optional<WhisperTargets> Whispers::reached() const {
+    if (!engine.is_whispering() || !held_target.people) return {};
+    auto tab = speaking_tab(tabs);
+    return tab ? find_audience(*tab, *held_target.people) : WhisperTargets{};
+}
+
 void Whispers::set_keys(std::map<std::string, WhisperKey> now) {
     keys = std::move(now);
     std::erase_if(held, [&](const std::string& id) { return !keys.contains(id); });

@@ -48,6 +48,8 @@ class Whispers {
     // list; another waits until a release has ended it, and begins then, without a word for all in between.
     void hold(std::vector<std::string> ids);
     bool is_held_by(const std::string& id) const { return engine.is_whispering() && source == id; }
+    // Who hears the whisper that is held, while people come, go and get other numbers. None = no whisper.
+    std::optional<WhisperTargets> reached() const;
 
     // Who hears the user on a server while no whisper is held: kept while he is muted, over a new login and
     // while another server hears him. What he has said to a few is never for all only because he was

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "features/voice/voice_program.h"
+#include "session/notifications.h"
 #include "session/voice_routing.h"
 
 namespace kq {
@@ -193,6 +194,30 @@ TEST_F(TalkKeysTest, AHoldReachesWhomAPluginHasChosenLast) {
     EXPECT_EQ(reached(), Json({2, 5}));
     first.end();
     EXPECT_EQ(reached(), Json({2}));
+}
+
+TEST_F(TalkKeysTest, WhileAKeyIsHeldThePagesKnowWhoHearsItNow) {
+    auto hear = [&](std::string_view text) {
+        for (const Command& command : parse_commands(text)) handle_notification(*tab, command);
+    };
+    auto told = [&] { return next_event("voice:on-state-changed")["whisperReaches"]; };
+    hear("notifycliententerview clid=2 client_unique_identifier=bob");
+    hear("notifychannelcreated cid=7 channel_name=Den");
+    ask("configure-whisper-holds",
+        {{"holds", {{{"id", "a"}, {"binding", "f8"}, {"targetUids", {"bob"}}, {"targetChannelIds", {7}}}}}});
+    EXPECT_EQ(ask("get-state")["whisperReaches"], nullptr);
+    press(f8);
+    emitted.clear();
+    hear("notifychanneldeleted cid=7");
+    EXPECT_EQ(told(), (Json{{"clientIds", {2}}, {"channelIds", Json::array()}}));
+    hear("notifyclientleftview clid=2");
+    EXPECT_EQ(told(), (Json{{"clientIds", Json::array()}, {"channelIds", Json::array()}}));
+    // His number has gone to somebody else.
+    hear("notifycliententerview clid=2 client_unique_identifier=stranger");
+    hear("notifycliententerview clid=9 client_unique_identifier=bob");
+    EXPECT_EQ(told()["clientIds"], Json({9}));
+    release(f8);
+    EXPECT_EQ(ask("get-state")["whisperReaches"], nullptr);
 }
 
 TEST_F(TalkKeysTest, AWhisperToNobodyIsHeardByNobodyAndSaidOnceInAWhile) {

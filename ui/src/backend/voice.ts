@@ -9,11 +9,14 @@ export interface WhisperTarget {
   channelIds?: number[];
 }
 
-// On this server nobody else hears the user.
-export interface WhisperList {
-  connectionId: string;
+export interface Audience {
   clientIds: number[];
   channelIds: number[];
+}
+
+// On this server nobody else hears the user.
+export interface WhisperList extends Audience {
+  connectionId: string;
 }
 
 export interface VoiceState {
@@ -30,6 +33,7 @@ export interface VoiceState {
   // whisper. null = it watches none for programs.
   desktopShortcuts: Record<string, string> | null;
   whisperHeld: boolean;
+  whisperReaches: Audience | null; // who hears the whisper that is held, now; null = none is
   nativeVoice: boolean;
   inputDeviceId: string;
   outputDeviceId: string;

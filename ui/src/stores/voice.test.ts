@@ -7,7 +7,9 @@ import { microphoneStatus } from './voice';
 test.each<[Partial<VoiceState>, string]>([
   [{}, 'open'],
   [{ talking: true }, 'talking'],
-  [{ talking: true, whisperHeld: true }, 'whispering'],
+  [{ talking: true, whisperReaches: { clientIds: [], channelIds: [4] } }, 'whispering'],
+  [{ talking: true, whisperReaches: { clientIds: [], channelIds: [] } }, 'unheard'],
+  [{ whisperLists: [{ connectionId: 'c1', clientIds: [], channelIds: [] }] }, 'unheard'],
   [{ talking: true, whisperLists: [{ connectionId: 'c1', clientIds: [2], channelIds: [] }] }, 'whispering'],
   [{ talking: true, whisperLists: [{ connectionId: 'c2', clientIds: [2], channelIds: [] }] }, 'talking'],
   [{ pushToTalk: true }, 'waiting-for-key'],

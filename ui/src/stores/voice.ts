@@ -1,5 +1,5 @@
 import { onEvent, quietly, request } from '../backend/backend';
-import type { VoiceState } from '../backend/voice';
+import type { Audience, VoiceState } from '../backend/voice';
 import { Store } from './store';
 
 // Null until the backend has told how the microphone stands.
@@ -25,6 +25,7 @@ export async function setDeafened(deafened: boolean): Promise<void> {
 export type MicrophoneStatus =
   | 'unknown'
   | 'idle'
+  | 'unheard'
   | 'failed'
   | 'muted'
   | 'deafened'
@@ -34,9 +35,14 @@ export type MicrophoneStatus =
   | 'open'
   | 'waiting-for-key';
 
-// Whether only those hear him whom he has chosen, by holding a key or until he takes it back.
-const isWhisper = ({ whisperHeld, whisperLists, microphoneConnectionId }: VoiceState): boolean =>
-  whisperHeld || whisperLists.some(({ connectionId }) => connectionId === microphoneConnectionId);
+// Those of whom he has chosen, by holding a key or until he takes it back, who are there to hear him. None = everybody
+// hears him.
+const audience = ({
+  whisperReaches,
+  whisperLists,
+  microphoneConnectionId,
+}: VoiceState): Audience | undefined =>
+  whisperReaches ?? whisperLists.find(({ connectionId }) => connectionId === microphoneConnectionId);
 
 // What becomes of a word that the user says now, with the tab in front and any behind it connected or not.
 export function microphoneStatus(
@@ -48,8 +54,10 @@ export function microphoneStatus(
   if (!connected.front) return 'idle';
   if (state.deafened) return 'deafened';
   if (state.muted) return 'muted';
-  if (connected.isSilenced && !isWhisper(state)) return 'idle';
-  if (state.talking) return isWhisper(state) ? 'whispering' : 'talking';
+  const only = audience(state);
+  if (connected.isSilenced && !only) return 'idle';
+  if (only && only.clientIds.length + only.channelIds.length === 0) return 'unheard';
+  if (state.talking) return only ? 'whispering' : 'talking';
   // Trouble with the loudspeaker closes no microphone.
   if (state.audioErrorKind === 'microphone') return 'failed';
   return state.pushToTalk && !state.pttHeld ? 'waiting-for-key' : 'open';

@@ -5,7 +5,7 @@ import { bindingLabel } from '../../actions/hotkeys';
 import { reveal, speakOnlyTo } from '../../actions/people';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
-import type { VoiceState, WhisperList, WhisperTarget } from '../../backend/voice';
+import type { Audience, VoiceState, WhisperList } from '../../backend/voice';
 import { Avatar } from '../../components/pictures/Avatar';
 import { useNode } from '../../stores/channelTree';
 import { announce, run } from '../../stores/dialogs';
@@ -19,6 +19,7 @@ import { Added } from '../Added';
 const icons: Record<MicrophoneStatus, typeof Mic> = {
   unknown: MicOff,
   idle: MicOff,
+  unheard: TriangleAlert,
   failed: TriangleAlert,
   muted: MicOff,
   deafened: VolumeX,
@@ -30,7 +31,13 @@ const icons: Record<MicrophoneStatus, typeof Mic> = {
 };
 
 // What the ring around the face cannot tell.
-const besideFace = new Set<MicrophoneStatus>(['waiting-for-key', 'whispering', 'elsewhere', 'failed']);
+const besideFace = new Set<MicrophoneStatus>([
+  'waiting-for-key',
+  'whispering',
+  'unheard',
+  'elsewhere',
+  'failed',
+]);
 
 // Whoever talks need not be told so at every word.
 const openWays = new Set<MicrophoneStatus>(['open', 'talking', 'whispering', 'waiting-for-key']);
@@ -80,7 +87,7 @@ export function VoiceDock() {
         {active && (
           <Place
             server={active}
-            whisper={status === 'whispering' && state?.whisperHeld ? state.whisperTarget : null}
+            whisper={status === 'whispering' || status === 'unheard' ? state?.whisperReaches : null}
           />
         )}
       </div>
@@ -215,7 +222,7 @@ function OwnFace({ server }: { server: Server }) {
 }
 
 // Where the user is, and the way there in a long tree; while he holds a key to whisper, to whom.
-function Place({ server, whisper }: { server: Server; whisper: WhisperTarget | null }) {
+function Place({ server, whisper }: { server: Server; whisper: Audience | null | undefined }) {
   const self = useStore(server.tree.self);
   const channel = useNode(server.tree, self?.parentId ?? '');
   if (!self || !channel) return null;
@@ -227,7 +234,7 @@ function Place({ server, whisper }: { server: Server; whisper: WhisperTarget | n
   );
 }
 
-function onlyFor({ tree }: Server, { clientIds = [], channelIds = [] }: WhisperTarget): string {
+function onlyFor({ tree }: Server, { clientIds, channelIds }: Audience): string {
   const nodes = [...clientIds.map((id) => `u-${id}`), ...channelIds.map((id) => `ch-${id}`)];
   const names = nodes.map((id) => tree.client(id)?.meta.nickname ?? tree.get(id)?.name).filter(Boolean);
   return names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody');
