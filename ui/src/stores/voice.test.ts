@@ -27,12 +27,13 @@ test.each<[Partial<VoiceState>, string]>([
 });
 
 test.each([
-  [{}, { front: false, behind: true }, 'idle'],
+  [{}, { front: false, behind: true }, 'offline'],
   [{ micElsewhereActive: true }, { front: false, behind: true }, 'elsewhere'],
-  [{ micElsewhereActive: true }, { front: false, behind: false }, 'idle'],
+  [{ micElsewhereActive: true }, { front: false, behind: false }, 'offline'],
   // The other server is looked for, and hears the user as soon as it is back.
   [{ micElsewhereActive: true }, { front: true, behind: false }, 'elsewhere'],
   [{}, { front: true, behind: true }, 'open'],
+  [{}, { front: true, behind: false, isSilenced: true }, 'idle'],
 ])('microphone %j with connections %j', (part, connected, status) => {
   expect(microphoneStatus({ ...voiceState, ...part }, connected)).toBe(status);
 });

@@ -24,6 +24,7 @@ export async function setDeafened(deafened: boolean): Promise<void> {
 
 export type MicrophoneStatus =
   | 'unknown'
+  | 'offline'
   | 'idle'
   | 'unheard'
   | 'failed'
@@ -51,7 +52,7 @@ export function microphoneStatus(
 ): MicrophoneStatus {
   if (!state) return 'unknown';
   if (state.micElsewhereActive && (connected.front || connected.behind)) return 'elsewhere';
-  if (!connected.front) return 'idle';
+  if (!connected.front) return 'offline';
   if (state.deafened) return 'deafened';
   if (state.muted) return 'muted';
   const only = audience(state);

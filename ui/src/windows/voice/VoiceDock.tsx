@@ -18,6 +18,7 @@ import { Added } from '../Added';
 
 const icons: Record<MicrophoneStatus, typeof Mic> = {
   unknown: MicOff,
+  offline: null, // a sign would look like trouble with the microphone
   idle: MicOff,
   unheard: TriangleAlert,
   failed: TriangleAlert,
@@ -81,7 +82,7 @@ export function VoiceDock() {
         />
       )}
       {active && <OwnFace server={active} />}
-      {(!active || besideFace.has(status)) && <Icon size={18} className="voice-dock-icon" />}
+      {Icon && (!active || besideFace.has(status)) && <Icon size={18} className="voice-dock-icon" />}
       <div className="voice-dock-text">
         <strong>{t(`voice.status.${status}`)}</strong>
         {active && (
