@@ -69,3 +69,28 @@ test('two people and what they know of each other', async (t) => {
     await page.waitForFunction(() => document.querySelector('.curve path')?.getAttribute('d').includes('L'));
   });
 });
+
+test('whoever talks has his name on the screen, wherever the tree stands', async (t) => {
+  const program = await startProgram(t, english);
+  const config = join(program.home, 'server.json');
+  writeFileSync(config, JSON.stringify({ channels: [{ name: 'Lobby', default: true }] }));
+  const server = await startServer(t, '--people', '40', '--talkers', '2', config);
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  const named = (names) =>
+    until(`"${names}" beside the microphone`, () =>
+      page.evaluate(
+        (wanted) => [...document.querySelectorAll('.voice-dock-others span')].map((one) => one.textContent).join() === wanted,
+        names,
+      ),
+    );
+  const scrollTo = (part) => page.$eval('.channel-tree', (tree, to) => (tree.scrollTop = tree.scrollHeight * to), part);
+  await scrollTo(0);
+  await named('Talker 1,Talker 2');
+  await scrollTo(1);
+  await named('');
+  await scrollTo(0);
+  await page.locator(`${row('Lobby')} .tree-toggle`).click();
+  await named('Talker 1,Talker 2');
+});

@@ -32,6 +32,7 @@ export class Server {
   readonly greetingRead = new Store('');
   // The row to which the user was led last.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
+  readonly inSight = new Store<ReadonlySet<string> | null>(null); // rows of the tree; null = this window has none
   readonly isWatching = new Store(false); // what others show there: it needs room
   // The channel that he has chosen himself: being there needs no notice.
   joining = '';

@@ -41,6 +41,7 @@ export function useTreeRows(server: Server) {
   const arrive = useStandstill(server, list.ref, rows);
   useOwnPlace(server, rows, scrollTo, arrive, joinsByKey);
   useLeading(server, rows, shown);
+  useSight(server, list.ref, rows);
 
   // Whoever has the place of one who has left is told about in his stead.
   useEffect(() => {
@@ -220,4 +221,30 @@ function useLeading(server: Server, rows: TreeRow[], { focus, scrollTo }: Shown)
     if (wanted?.takesFocus) focus(row);
   };
   useEffect(() => server.shown.subscribe(() => setTimeout(() => lead.current())), [server]);
+}
+
+const covered = 6; // pixels of a row that may be cut off: its name can still be read
+
+// Whoever talks beyond the edge is shown elsewhere.
+function useSight({ inSight }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
+  useEffect(() => {
+    const box = list.current!;
+    let last = '';
+    function look(): void {
+      const first = Math.max(0, Math.ceil((box.scrollTop - covered) / rowHeight));
+      const end = Math.floor((box.scrollTop + box.clientHeight + covered) / rowHeight);
+      if (last === `${first} ${end}`) return;
+      last = `${first} ${end}`;
+      inSight.set(new Set(rows.slice(first, end).map(idOf)));
+    }
+    look();
+    const size = new ResizeObserver(look);
+    size.observe(box);
+    box.addEventListener('scroll', look);
+    return () => {
+      size.disconnect();
+      box.removeEventListener('scroll', look);
+    };
+  }, [rows]);
+  useEffect(() => () => inSight.set(null), [inSight]);
 }

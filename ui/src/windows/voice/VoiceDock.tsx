@@ -13,10 +13,10 @@ import { connections, type Server, serverById, tabName } from '../../stores/serv
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
-import { say, t, type TextKey } from '../../texts';
+import { plainName, say, t, type TextKey } from '../../texts';
 import { Added } from '../Added';
 
-const icons: Record<MicrophoneStatus, typeof Mic> = {
+const icons: Record<MicrophoneStatus, typeof Mic | null> = {
   unknown: MicOff,
   offline: null, // a sign would look like trouble with the microphone
   idle: MicOff,
@@ -73,6 +73,7 @@ export function VoiceDock() {
 
   return (
     <section className={`voice-dock ${status}`} aria-label={t('voice.dock')}>
+      {active && <OutOfSight server={active} />}
       {state && (
         <Notes
           state={state}
@@ -207,6 +208,28 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
         .map(({ list, on }) => (
           <OnlyFor key={on!.id} server={on!} list={list} isBehind={on !== server} />
         ))}
+    </div>
+  );
+}
+
+// Names whoever talks where the user is and has no row in sight. The line keeps its place as long as there are such
+// people: nothing moves with every word.
+function OutOfSight({ server: { tree, inSight } }: { server: Server }) {
+  const seen = useStore(inSight);
+  const talking = useStore(tree.talking);
+  const channel = useStore(tree.self, (self) => self?.parentId);
+  useStore(tree.shape);
+  const hidden = tree.clientsBelow(channel ?? '').filter(({ id, meta }) => !meta.isSelf && !seen?.has(id));
+  if (hidden.length === 0) return null;
+  const names = hidden.filter(({ id }) => talking.has(id)).map(({ meta }) => plainName(meta.nickname));
+  return (
+    <div className="voice-dock-others" title={names.join('\n')}>
+      {names.length > 0 && <AudioLines size={13} role="img" aria-label={t('person.talking')} />}
+      {names.map((name, i) => (
+        <span key={i} dir="auto">
+          {name}
+        </span>
+      ))}
     </div>
   );
 }
