@@ -245,15 +245,30 @@ function OwnFace({ server }: { server: Server }) {
   );
 }
 
-// Where the user is, and the way there in a long tree; while he holds a key to whisper, to whom.
+// Where the user is, and the way there in a long tree; while he holds a key to whisper, to whom. Several servers may
+// have such a channel: then it says on which.
 function Place({ server, whisper }: { server: Server; whisper: Audience | null | undefined }) {
+  const { list } = useStore(connections);
   const self = useStore(server.tree.self);
   const channel = useNode(server.tree, self?.parentId ?? '');
   if (!self || !channel) return null;
-  const place = whisper ? onlyFor(server, whisper) : `${self.meta.nickname} · ${channel.name}`;
+  const tab = list.find(({ id }) => id === server.id);
+  const isOneOfSeveral = list.filter(({ state }) => state === 'connected').length > 1;
+  const place = whisper
+    ? [onlyFor(server, whisper)]
+    : isOneOfSeveral && tab
+      ? [tabName(tab, list), ` · ${channel.name}`]
+      : [`${self.meta.nickname} · ${channel.name}`];
   return (
-    <button className="voice-dock-place" dir="auto" title={place} onClick={() => reveal(server, self.id)}>
-      {place}
+    <button
+      className="voice-dock-place"
+      dir="auto"
+      title={place.join('')}
+      onClick={() => reveal(server, self.id)}
+    >
+      {place.map((part, i) => (
+        <span key={i}>{part}</span>
+      ))}
     </button>
   );
 }
