@@ -97,8 +97,9 @@ test('a share ends', async (t) => {
     await shows(mira, '.notices', 'Show again');
     const elsewhere = await startServer(t, '--video');
     await ipc(mira, 'connection:connect', { address: elsewhere.address, nickname: 'Mira' });
-    await press(mira, 'Show again');
-    await shows(mira, '.notices', 'a connection that no longer exists');
+    await until('no offer from the server before', () =>
+      mira.evaluate(() => document.querySelector('.notices').innerText === ''),
+    );
     assert.ok(!capturing(program.child));
     other.kill();
     await ipc(mira, 'connection:connect', { address: server.address, nickname: 'Mira' });

@@ -131,8 +131,7 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
 async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
   const before = find(share.server, share.video);
   if (before) stop(before);
-  const offer = offers.get(`${share.server.id} ${share.video}`);
-  notices.set(notices.get().filter(({ text }) => text !== offer));
+  withdraw(({ video }) => video === share.video);
   // In sight from the first moment: the user can stop what has not begun yet.
   shares.set([...shares.get(), share]);
   const cancel = () => void (isOut(share) && stop(share));
@@ -208,10 +207,23 @@ function stopFor(share: Share, reason: string): void {
   tellEnd(share.server, share, reason);
 }
 
-// The notices that offer to show again what has ended. They go once something else is shown in its place.
-const offers = new Map<string, string>();
-
 type Place = Pick<Server, 'id' | 'address'>;
+
+// The notices that offer to show again what has ended. They go with their tab, and once something else is shown, wherever
+// that is: others would read them in its picture.
+interface Offer {
+  place: Place;
+  video: Share['video'];
+  text: string;
+}
+let offers: Offer[] = [];
+
+function withdraw(isOver: (offer: Offer) => boolean): void {
+  const over = offers.filter(isOver);
+  offers = offers.filter((each) => !over.includes(each));
+  notices.set(notices.get().filter(({ text }) => over.every((each) => each.text !== text)));
+}
+
 function tellEnd(place: Place, { name, origin }: Pick<Share, 'name' | 'origin'>, reason: string): void {
   const again = async () => {
     const server = serverAt(place.id, place.address);
@@ -220,7 +232,7 @@ function tellEnd(place: Place, { name, origin }: Pick<Share, 'name' | 'origin'>,
   };
   const text = t('media.ended', { name, reason });
   showNotice(text, true, { label: t('media.again'), run: () => run(again()) });
-  offers.set(`${place.id} ${'screen' in origin ? 'screen' : 'camera'}`, text);
+  offers.push({ place, video: 'screen' in origin ? 'screen' : 'camera', text });
 }
 
 // A page that is loaded again finds here what the one before it has shown. That has ended with it.
@@ -252,6 +264,9 @@ const captureEnds: Record<string, TextKey> = {
 export function startShares(askWhatToShow: typeof ask): void {
   ask = askWhatToShow;
   tellWhatEndedWithThePage();
+  onEvent('connection:on-connections-changed', ({ connections: tabs }) =>
+    withdraw(({ place }) => !tabs.some(({ id, address }) => id === place.id && address === place.address)),
+  );
   onEvent('media:on-native-capture-ended', ({ id, reason }) => {
     const share = ofCapture(id);
     if (!share || reason === 'disconnected') return;
