@@ -110,6 +110,16 @@ test('ways onto a server, and back', async (t) => {
   await page.waitForSelector('.app-shell');
   const confirm = () => page.locator('.dialog .kq-btn-primary').click();
 
+  await t.test('a link fits into the field for the address, and shows all that it brings', async () => {
+    const value = (name) => page.$eval(`[name=${name}]`, (field) => field.value);
+    await page.locator('[name=address]').fill(`tkqserver://${server.address}?nickname=Guest&channel=Den&token=once`);
+    // As by Ctrl+A, Ctrl+X and Ctrl+V.
+    for (const command of ['SelectAll', 'Cut', 'Paste']) await page.keyboard.press('F13', { commands: [command] });
+    await until('the key', async () => (await page.$('[name=privilegeKey]')) && (await value('privilegeKey')) === 'once');
+    assert.deepEqual(await Promise.all(['address', 'nickname', 'defaultChannel'].map(value)), [server.address, 'Guest', 'Den']);
+    assert.equal((await ipc(page, 'connection:list')).connections.length, 0);
+  });
+
   await t.test('a link asks before it connects', async () => {
     await first.startAgain(`tkqserver://${server.address}?nickname=Mira`);
     await shows(page, '.dialog-facts', server.address);

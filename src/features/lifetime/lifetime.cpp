@@ -95,6 +95,10 @@ void add_lifetime(Program& program) {
         auto link = links.take(request.window);
         return link ? connect_link_json(*link) : Json();
     });
+    answer("app:read-connect-link", [](IpcRequest& request) {
+        auto link = parse_connect_link(request.text("text"));
+        return link ? connect_link_json(*link) : Json();
+    });
     router.add("app:install-from-portable", [](IpcRequest&) -> Task<Json> {
         co_return fail(
             "Der Installer wurde nicht gefunden. Bitte TalvoriKQ-Setup.exe neben die portable Version "

@@ -6,6 +6,7 @@ import type {
   FavoriteTried,
   ServerKeyChange,
 } from '../backend/connection';
+import { askAboutLink, payloadOf, readLink } from './connectLink';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
 import { isSameServer } from '../stores/serverAddress';
 import { connections } from '../stores/servers';
@@ -198,8 +199,13 @@ export function askAddress({ id, address: before }: { id: string; address: strin
         label: t('connect.connect'),
         kind: 'primary',
         run: async (address) => {
-          await request('connection:set-active', { connectionId: id });
-          await connect({ address: address.trim(), newTab: false });
+          const link = await readLink(address);
+          const follow = async (payload: ConnectPayload) => {
+            await request('connection:set-active', { connectionId: id });
+            await connect({ ...payload, newTab: false });
+          };
+          if (link) askAboutLink(link, false, () => run(follow(payloadOf(link))));
+          else await follow({ address: address.trim() });
         },
       },
     ],

@@ -82,6 +82,7 @@ declare module './channels' {
     'app:get-autostart': [null, Autostart | null];
     'app:set-autostart': [{ enabled?: boolean; startHidden?: boolean }, Autostart];
     'app:get-pending-connect-url': [null, ConnectLink | null];
+    'app:read-connect-link': [{ text: string }, ConnectLink | null]; // null = it is none
     'app:sync-application-language': [{ language?: string }, { ok: boolean; language: string }];
     'app:get-changelog': [string, string];
     'app:get-about-info': [null, AboutInfo];

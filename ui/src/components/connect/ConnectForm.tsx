@@ -2,6 +2,8 @@ import './connect.css';
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { disconnect } from '../../actions/connect';
+import { onPastedLink, payloadOf, readLink } from '../../actions/connectLink';
+import type { ConnectLink } from '../../backend/app';
 import { errorKind, errorText, errorWords, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { wayOut } from '../../stores/dialogs';
@@ -47,6 +49,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [failed, setFailed] = useState<Words>('');
   const [hadPassword, setHadPassword] = useState(false); // the last try
+  const hasSaidName = useRef(false); // the name of a link is not the user's own
   const [help, setHelp] = useState<ReturnType<typeof wayOut>>();
   const { busy, error, work } = useWork((reason) => {
     setFailed(errorWords(reason));
@@ -80,6 +83,18 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     );
   }, [tab]);
   useEffect(() => onResize?.(), [showMore, failure, account === null]);
+  // All that comes with a link is seen before it counts.
+  function take(link: ConnectLink): void {
+    const { nickname, ...rest } = payloadOf(link);
+    setValues(({ identityId, newTab, nickname: before }) => ({
+      identityId,
+      newTab,
+      nickname: nickname ?? before,
+      ...rest,
+    }));
+    if (nickname) hasSaidName.current = false;
+    if (rest.defaultChannel || rest.channelPassword || rest.privilegeKey) setShowMore(true);
+  }
   const form = useRef<HTMLFormElement>(null);
   const select = (name: Field) => form.current!.querySelector<HTMLInputElement>(`[name=${name}]`)!.select();
   useEffect(() => select('address'), []);
@@ -88,12 +103,14 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     if (mistake) select(mistake);
   }, [failure, filledFrom]);
 
-  function submit(event: FormEvent): void {
+  async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
     if (isBusy) return;
+    const link = await readLink(values.address);
+    if (link) return take(link);
     const address = values.address.trim();
     setHadPassword(Boolean(values.password));
-    changeSettings({ nickname: values.nickname ?? '', firstStartDone: true });
+    changeSettings({ firstStartDone: true, ...(hasSaidName.current && { nickname: values.nickname }) });
     void work(() => connect({ ...values, address, useForumIdentity: account ? showsAccount : undefined }));
   }
 
@@ -106,7 +123,10 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         name={name}
         type={/password/i.test(name) ? 'password' : 'text'}
         value={values[name] ?? ''}
-        onChange={(event) => setValues({ ...values, [name]: event.target.value })}
+        onChange={(event) => {
+          hasSaidName.current ||= name === 'nickname';
+          setValues({ ...values, [name]: event.target.value });
+        }}
         aria-invalid={mistake === name && !isAsked(name)}
         {...more}
       />
@@ -120,13 +140,14 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   );
 
   return (
-    <form ref={form} className="connect-form" onSubmit={submit}>
+    <form ref={form} className="connect-form" onSubmit={(event) => void submit(event)}>
       <div className="connect-fields">
         {field('address', 'connect.address', {
           required: true,
           autoFocus: true,
           placeholder: t('connect.addressExample'),
           spellCheck: false,
+          onPaste: onPastedLink(take),
         })}
         {field('nickname', 'connect.nickname', { required: true, maxLength: 30, spellCheck: false })}
         {field('password', 'connect.password', { placeholder: t('connect.ifNeeded') })}

@@ -1,4 +1,4 @@
-import { hostBeside } from '../hosts';
+import { hostBeside } from '../../stores/hosts';
 
 // Messages come from other people. Only the tags below mean something, everything else is text.
 

@@ -1,5 +1,6 @@
 import { Pencil, Plus, Tag, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { onPastedLink } from '../../actions/connectLink';
 import { errorText, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { EmptyState } from '../../components/EmptyState';
@@ -172,6 +173,10 @@ function NicknameFields({ wish }: { wish: Store<NicknameForm> }) {
           required
           spellCheck={false}
           onChange={({ target }) => wish.change({ host: target.value })}
+          onPaste={onPastedLink(({ address }) => {
+            const [, host = address, port = now.port] = /^([^:]+):(\d+)$/.exec(address) ?? [];
+            wish.change({ host, port: Number(port) });
+          })}
         />
       </Field>
       <Field label={t('nicknames.port')}>

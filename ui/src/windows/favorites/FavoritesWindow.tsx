@@ -2,6 +2,8 @@ import '../../components/sideList.css';
 import { Download, Plug, Plus, Star, Upload } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { connectFavorite } from '../../actions/connect';
+import { onPastedLink, payloadOf, readLink } from '../../actions/connectLink';
+import type { ConnectLink } from '../../backend/app';
 import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ForumAccountField, useForumAccount } from '../../components/connect/ForumAccountField';
@@ -136,13 +138,20 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
       ],
     });
   }
-  function submit(event: FormEvent): void {
+  function take(link: ConnectLink): void {
+    const { privilegeKey, nickname, ...rest } = payloadOf(link);
+    setNow((before) => ({ ...before, ...rest, nickname: nickname ?? before.nickname }));
+    if (privilegeKey) showNotice(t('favorites.withoutKey'), true);
+  }
+  async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
-    run(save(now));
+    const link = await readLink(now.address);
+    if (link) take(link);
+    else run(save(now));
   }
 
   return (
-    <form className="kq-card editor" onSubmit={submit}>
+    <form className="kq-card editor" onSubmit={(event) => void submit(event)}>
       <div className="editor-content">
         <div className="editor-fields">
           {texts.map(([name, label, type]) => (
@@ -154,6 +163,7 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
                 spellCheck={false}
                 value={String(now[name] ?? '')}
                 onChange={(event) => setNow({ ...now, [name]: event.target.value })}
+                onPaste={name === 'address' ? onPastedLink(take) : undefined}
               />
             </label>
           ))}

@@ -5,11 +5,11 @@ import { goToChannel, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, disconnect, followFavorite, reconnect } from '../../actions/connect';
+import { askAboutLink, payloadOf } from '../../actions/connectLink';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
-import { honestHost } from '../../components/hosts';
 import { features } from '../../features';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
@@ -88,10 +88,6 @@ function watchHostMessages(): void {
   });
 }
 
-// Control characters and those that turn the writing could make one value look like several.
-const oneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
-const short = (text: string | null): string => oneLine(text ?? '').slice(0, 100);
-
 // Links come from web sites: nothing happens before the user has seen where they lead. One question stands at a time;
 // of those that come meanwhile the last one waits.
 let isAsking = (): boolean => false;
@@ -102,32 +98,12 @@ function askConnectLink(link: ConnectLink): void {
     waiting = link;
     return;
   }
-  const { address, nickname, defaultChannel, privilegeKey } = link;
-  const facts: [string, string][] = [
-    [t('link.nickname'), short(nickname)],
-    [t('link.channel'), short(defaultChannel)],
-    [t('link.address'), honestHost(oneLine(address))],
-  ];
-  isAsking = openDialog({
-    title: t('link.title'),
-    isUnasked: true,
-    isPlain: true,
-    text: privilegeKey ? t('link.privilegeKey') : undefined,
-    facts: facts.filter(([, value]) => value),
-    buttons: [
-      { label: t('common.cancel') },
-      {
-        label: t('connect.connect'),
-        kind: 'primary',
-        run: () => run(followLink(link)),
-      },
-    ],
-  });
+  isAsking = askAboutLink(link, true, () => run(followLink(link)));
 }
 
 // Whoever is on that server already goes to the channel, instead of being there twice.
 async function followLink(link: ConnectLink): Promise<void> {
-  const { address, nickname, defaultChannel, privilegeKey, password, channelPassword } = link;
+  const { address, nickname, defaultChannel, privilegeKey, channelPassword } = link;
   const here = connections
     .get()
     .list.find((each) => isSameServer(each.address, address) && each.state === 'connected');
@@ -137,14 +113,7 @@ async function followLink(link: ConnectLink): Promise<void> {
     if (defaultChannel) goToChannel(server, defaultChannel);
     return;
   }
-  await connect({
-    address,
-    nickname: nickname ?? undefined,
-    defaultChannel: defaultChannel ?? undefined,
-    privilegeKey: privilegeKey ?? undefined,
-    password: password ?? undefined,
-    channelPassword: channelPassword ?? undefined,
-  });
+  await connect(payloadOf(link));
 }
 
 function watchConnectLinks(): void {

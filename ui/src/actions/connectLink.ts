@@ -1,0 +1,50 @@
+import type { ClipboardEvent } from 'react';
+import { quietly, request } from '../backend/backend';
+import type { ConnectLink } from '../backend/app';
+import type { ConnectPayload } from '../backend/connection';
+import { openDialog } from '../stores/dialogs';
+import { honestHost } from '../stores/hosts';
+import { t } from '../texts';
+
+// What friends send is a link, and many programs do not let anybody click on it: it may stand wherever an address is
+// asked for.
+export const readLink = async (text: string): Promise<ConnectLink | null> =>
+  text.includes('://') ? request('app:read-connect-link', { text }) : null;
+
+// For a field: what is pasted is there already when the link is taken apart.
+export const onPastedLink = (take: (link: ConnectLink) => void) => (event: ClipboardEvent) =>
+  quietly(readLink(event.clipboardData.getData('text')).then((link) => link && take(link)));
+
+// Control characters and those that turn the writing could make one value look like several.
+const oneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
+const short = (text: string | null): string => oneLine(text ?? '').slice(0, 100);
+
+// Nothing happens before the user has seen where the link leads. The function tells whether it is still open.
+export function askAboutLink(
+  { address, nickname, defaultChannel, privilegeKey }: ConnectLink,
+  isUnasked: boolean,
+  follow: () => void,
+): () => boolean {
+  const facts: [string, string][] = [
+    [t('link.nickname'), short(nickname)],
+    [t('link.channel'), short(defaultChannel)],
+    [t('link.address'), honestHost(oneLine(address))],
+  ];
+  return openDialog({
+    title: t('link.title'),
+    isUnasked,
+    isPlain: true,
+    text: privilegeKey ? t('link.privilegeKey') : undefined,
+    facts: facts.filter(([, value]) => value),
+    buttons: [{ label: t('common.cancel') }, { label: t('connect.connect'), kind: 'primary', run: follow }],
+  });
+}
+
+export const payloadOf = (link: ConnectLink): ConnectPayload => ({
+  address: link.address,
+  nickname: link.nickname ?? undefined,
+  defaultChannel: link.defaultChannel ?? undefined,
+  privilegeKey: link.privilegeKey ?? undefined,
+  password: link.password ?? undefined,
+  channelPassword: link.channelPassword ?? undefined,
+});
