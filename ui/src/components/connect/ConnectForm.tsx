@@ -160,7 +160,10 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
               key={address}
               type="button"
               className="link-btn"
-              onClick={() => setValues({ ...values, address, useForumIdentity: undefined })}
+              onClick={() => {
+                setValues({ ...values, address, useForumIdentity: undefined });
+                form.current!.querySelector<HTMLElement>('[type=submit]')!.focus(); // so that Enter connects
+              }}
             >
               {address}
             </button>
