@@ -11,11 +11,12 @@ import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { features } from '../../features';
+import { channelAt } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
 import { isSameServer } from '../../stores/serverAddress';
-import { activateServer, connections, serverById } from '../../stores/servers';
+import { activateServer, connections, type Server, serverById } from '../../stores/servers';
 import { say, t } from '../../texts';
 
 // What only one page may do, because every window hears every event: the main one does it.
@@ -98,22 +99,34 @@ function askConnectLink(link: ConnectLink): void {
     waiting = link;
     return;
   }
-  isAsking = askAboutLink(link, true, () => run(followLink(link)));
+  const follow = () => run(followLink(link));
+  const server = serverWithUser(link);
+  const channel = server && link.defaultChannel && channelAt(server.tree, link.defaultChannel);
+  isAsking = channel
+    ? openDialog({
+        title: t('link.join', { name: channel.name }),
+        isUnasked: true,
+        isPlain: true,
+        facts: [[t('link.address'), server.address]],
+        buttons: [{ label: t('common.cancel') }, { label: t('context.join'), kind: 'primary', run: follow }],
+      })
+    : askAboutLink(link, true, follow);
 }
 
 // Whoever is on that server already goes to the channel, instead of being there twice.
+function serverWithUser(link: ConnectLink): Server | undefined {
+  const { address, nickname, privilegeKey, channelPassword } = link;
+  if (nickname || privilegeKey || channelPassword) return undefined;
+  const { list } = connections.get();
+  const here = list.find((each) => isSameServer(each.address, address) && each.state === 'connected');
+  return here && serverById(here.id);
+}
+
 async function followLink(link: ConnectLink): Promise<void> {
-  const { address, nickname, defaultChannel, privilegeKey, channelPassword } = link;
-  const here = connections
-    .get()
-    .list.find((each) => isSameServer(each.address, address) && each.state === 'connected');
-  const server = here && serverById(here.id);
-  if (server && !nickname && !privilegeKey && !channelPassword) {
-    await activateServer(server.id);
-    if (defaultChannel) goToChannel(server, defaultChannel);
-    return;
-  }
-  await connect(payloadOf(link));
+  const server = serverWithUser(link);
+  if (!server) return connect(payloadOf(link));
+  await activateServer(server.id);
+  if (link.defaultChannel) goToChannel(server, link.defaultChannel);
 }
 
 function watchConnectLinks(): void {
