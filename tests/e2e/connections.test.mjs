@@ -111,7 +111,7 @@ test('a wrong port is said at once, and a message that a dead line swallowed can
   );
   assert.deepEqual(await texts('.unsent'), []);
 
-  // Nothing is left of a wrong one in the connect window either.
+  // A wrong one stands in the connect window alone, and not in a tab behind it as well.
   await ipc(page, 'app:open-connect-window');
   const form = await program.page('connect');
   const connectTo = async (address) => {
@@ -120,6 +120,7 @@ test('a wrong port is said at once, and a message that a dead line swallowed can
   };
   await connectTo('127.0.0.1:9');
   await form.waitForSelector('[role=alert]');
+  assert.equal(await state(), 'connected');
   await connectTo(server.address);
   await until('the second tab', async () => (await state()) === 'connected,connected');
 });

@@ -24,7 +24,7 @@ async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> 
 
 export async function closeFailed(address: string): Promise<void> {
   const failed = await failedAt(address);
-  if (failed) await request('connection:disconnect', { connectionId: failed.id });
+  if (failed && !failed.wasThere) await request('connection:disconnect', { connectionId: failed.id });
 }
 
 // The server would know him by the active one instead.

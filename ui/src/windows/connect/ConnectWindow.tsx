@@ -4,18 +4,19 @@ import { send, tellWindow } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { WindowFrame } from '../../components/WindowFrame';
-import { isSameServer } from '../../stores/serverAddress';
 import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
-  const tried = useRef('');
 
-  // Whoever corrects the address no longer needs the tab of the wrong one.
+  // He goes on here: the tab that has come to nothing would show the same form once more.
   async function connect(payload: ConnectPayload): Promise<void> {
-    if (!isSameServer(payload.address, tried.current)) await closeFailed(tried.current);
-    tried.current = payload.address;
-    await attempt(payload);
+    try {
+      await attempt(payload);
+    } catch (error) {
+      await closeFailed(payload.address);
+      throw error;
+    }
     tellWindow('plugin:window|close');
   }
 
