@@ -63,16 +63,25 @@ test('editing together', async (t) => {
     await mira.ask('app:open-server-edit-window', {});
     const form = await mira.program.page('server-edit');
     await form.locator('::-p-aria([name="Maximum number of people"])').fill('1');
-    await form.locator('[role=tab]::-p-text(Rules)').click();
-    const choice = await form.evaluateHandle(() =>
-      [...document.querySelectorAll('.field')]
-        .find((each) => each.innerText.startsWith('Server group of guests'))
-        .querySelector('button'),
-    );
-    await choice.click();
-    await form.locator('[role=option]::-p-text(Server Admin)').click();
+    await form.locator('::-p-aria([name="Places kept free"])').fill('1');
+    const choose = async (group, label, option) => {
+      await tab(form, group);
+      const choice = await form.evaluateHandle(
+        (start) =>
+          [...document.querySelectorAll('.field')]
+            .find((each) => each.innerText.startsWith(start))
+            .querySelector('button'),
+        label,
+      );
+      await choice.click();
+      await form.locator(`[role=option]::-p-text(${option})`).click();
+    };
+    await choose('Appearance', 'Show the message', 'In a window; nobody gets in');
+    await choose('Rules', 'Server group of guests', 'Server Admin');
     await press(form, 'Save');
     await shows(form, '.dialog', 'Whoever leaves cannot come back');
+    await shows(form, '.dialog', 'The server shows its message and lets nobody in');
+    await shows(form, '.dialog', 'All places are kept free');
     await shows(form, '.dialog', 'gets the group “Server Admin”');
     await press(form, 'Cancel');
     const { virtualserver_maxclients } = await mira.ask('connection:get-editable-server-properties');

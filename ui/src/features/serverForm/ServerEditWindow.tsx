@@ -42,7 +42,7 @@ export default function ServerEditWindow({ params }: WindowProps) {
       isChanged={editing.isChanged}
       submit={() =>
         editing.save(async (changes) => {
-          if (server && !(await mayChangeServer(server, changes))) return false;
+          if (server && form && !(await mayChangeServer(server, form, changes))) return false;
           return request('connection:edit-server', { ...changes, ...on() });
         })
       }

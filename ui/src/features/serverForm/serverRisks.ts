@@ -28,10 +28,27 @@ function placesRisk(server: Server, places?: number): string[] {
   return places !== undefined && places < people ? [t('serverEdit.riskOfPlaces', { people, places })] : [];
 }
 
+const onlyMessage = 3; // of the ways to show it: whoever comes reads it and has to go
+
+// Of the form as it will be, what the change does to those who want to come in.
+export function entranceRisks(form: ServerForm, changes: Partial<ServerForm>): string[] {
+  const { virtualserver_maxclients: places, virtualserver_reserved_slots: reserved } = form;
+  const areNew = 'virtualserver_maxclients' in changes || 'virtualserver_reserved_slots' in changes;
+  return [
+    ...(changes.virtualserver_hostmessage_mode === onlyMessage ? [t('serverEdit.riskOfMessage')] : []),
+    ...(areNew && reserved > 0 && reserved >= places ? [t('serverEdit.riskOfReserved')] : []),
+  ];
+}
+
 // Asks before such a change. False: the user would rather not.
-export async function mayChangeServer(server: Server, changes: Partial<ServerForm>): Promise<boolean> {
+export async function mayChangeServer(
+  server: Server,
+  form: ServerForm,
+  changes: Partial<ServerForm>,
+): Promise<boolean> {
   const risks = [
     placesRisk(server, changes.virtualserver_maxclients),
+    entranceRisks(form, changes),
     await groupRisk(server, 'server', changes.virtualserver_default_server_group),
     await groupRisk(server, 'channel', changes.virtualserver_default_channel_group),
   ].flat();
