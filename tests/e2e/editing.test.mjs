@@ -1,6 +1,7 @@
 // Two people on one server: what one changes, writes or begins to write, the other sees.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { hear, ipc, shell, startProgram, until } from './program.mjs';
 import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -255,6 +256,7 @@ test('editing together', async (t) => {
     await say(mira, 'three');
     await ana.page.waitForSelector('.dialog');
     await until('the message to be closed', async () => {
+      await sleep(150); // a key that comes sooner counts as held
       await ana.page.keyboard.press('Escape'); // not in its first second
       return (await ana.page.$('.dialog')) === null;
     });
