@@ -105,7 +105,8 @@ TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
         EXPECT_FALSE(result(painter.drawing(svg))) << svg.substr(0, 200);
     EXPECT_FALSE(result(painter.pixels(picture_file("PNG", {200, 100}).substr(0, 90))));
     (void)result(painter.drawing(""));
-    for (const std::string& svg : {deep, std::string()})  // an empty one held its place until its time was over
+    for (const std::string& svg :
+         {deep, std::string()})  // an empty one held its place until its time was over
         EXPECT_EQ(result(painter.drawing(svg)).error().text, "it has failed before") << svg.size();
     auto packed = qCompress(QByteArray(7 << 20, 'a')).mid(4).toStdString();  // behind Qt's own four bytes
     EXPECT_TRUE(result(painter.pixels(with_texts(picture_file("PNG"), 60, packed)))) << "nobody reads them";
