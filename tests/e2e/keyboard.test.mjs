@@ -176,6 +176,12 @@ test('an evening without a mouse', async (t) => {
     await until('the focus', () => page.evaluate(() => document.hasFocus()));
     assert.equal(await page.$('.menu-popover'), null);
     press('ctrl+w');
+    await shows(page, '.dialog', 'Unread private messages: 1'); // Echo's
+    await until('the way out', () => {
+      press('Tab');
+      return page.evaluate(() => document.activeElement.innerText === 'Disconnect');
+    });
+    press('Return');
     await page.waitForSelector('.welcome');
   });
 });

@@ -247,6 +247,8 @@ test('menus and dragging', async (t) => {
 
   await t.test('the server is left', async () => {
     await choose('Talvori test server', 'Disconnect');
+    await shows(page, '.dialog', 'Disconnect from Talvori test server?'); // somebody's message is not read yet
+    await page.click('.dialog .kq-btn-danger');
     await page.waitForSelector('.welcome');
   });
 });
