@@ -99,7 +99,7 @@ function Pieces({ pieces, ...how }: PiecesProps) {
         // Among letters from right to left the end of an address would stand alone, like another one.
         return (
           <a key={i} dir="auto" tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
-            {inside}
+            {piece.host ? <span className="link-words">{inside}</span> : inside}
             {piece.host && <span className="link-host"> ({piece.host})</span>}
           </a>
         );
