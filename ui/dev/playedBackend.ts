@@ -136,7 +136,15 @@ export function playBackend({
       serverAddress: false,
     }),
     'app:refresh-status-news': () => (isEmpty ? [] : world.news),
-    'app:list-services': () => ['forum', 'serverList', 'updates', 'catalog', 'reports', 'nicknames', 'videos'],
+    'app:list-services': () => [
+      'forum',
+      'serverList',
+      'updates',
+      'catalog',
+      'reports',
+      'nicknames',
+      'videos',
+    ],
     'weblist:list-servers': () => ({ ok: !isEmpty, servers: isEmpty ? [] : world.publicServers }),
     'app:can-send-reports': () => true,
     'app:list-client-logs': () => ({
