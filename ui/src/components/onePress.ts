@@ -40,7 +40,10 @@ export function startOnePress(): void {
     const { key, code, repeat, timeStamp } = event;
     if (repeat || (code === released.code && timeStamp - released.time < soonestAgain)) repeats.add(event);
     const control = controlAt(event);
-    if (!isHeld(event)) held = control;
+    if (!isHeld(event)) {
+      held = control;
+      last.time = -Infinity; // whoever types between two clicks means each of them
+    }
     // In a text they go on, and in a search from one place to the next.
     const goesOn = control === held && control?.matches('input, textarea, [contenteditable]');
     if (isHeld(event) && keysThatDo.includes(key) && !goesOn) passOver(event);
