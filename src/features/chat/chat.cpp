@@ -74,7 +74,11 @@ Result<ChatTarget> find_target(Tab& tab, std::string_view conversation) {
     }
     if (conversation.starts_with("pm-")) return ChatTarget{"1", std::string(conversation.substr(3))};
     if (conversation == "server" || conversation == "server-root") return ChatTarget{"3", "0"};
-    return ChatTarget{"2", std::string(bare_channel_id(conversation))};
+    // Servers take anything but a number for the user's own channel, and what was meant for one is read by
+    // all.
+    auto cid = parse_integer(bare_channel_id(conversation)).value_or(0);
+    if (cid < 1) return fail("failure.channelInvalid");
+    return ChatTarget{"2", std::to_string(cid)};
 }
 
 std::size_t cost(const Json& message) {

@@ -207,6 +207,10 @@ TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
     EXPECT_EQ(target("server"), "sendtextmessage targetmode=3 target=0 msg=Hi");
     EXPECT_EQ(target("server-root"), "sendtextmessage targetmode=3 target=0 msg=Hi");
     EXPECT_EQ(target("ch-ch-4"), "sendtextmessage targetmode=2 target=4 msg=Hi");
+    for (auto nobody : {"u-6", "uid-x", "", "ch-", "0", "4x"}) {
+        EXPECT_EQ(target(nobody), "Ungültiger Channel") << nobody;
+        EXPECT_THAT(commands, IsEmpty());
+    }
 
     // He has come a second time, from another computer, and writes there; then he leaves it.
     friends->session.clients.merge({{"clid", "7"}, {"client_unique_identifier", "a+b/c%="}});
