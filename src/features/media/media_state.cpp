@@ -16,7 +16,8 @@ constexpr std::size_t most_broadcasts = 500, most_entries = 5000, most_viewers =
 constexpr std::size_t most_media_lines = 100, most_lines_of_media = 500, longest_media_line = 4000;
 constexpr std::size_t longest_news = 1 << 20;     // a description is the longest
 constexpr milliseconds pause_between_lists{100};  // they are long where many show something, or watch
-constexpr seconds longest_list{2};                // from its first entry to its last, when the pages are busy
+constexpr milliseconds pause_in_list{200};        // at most, from one entry to the next
+constexpr seconds longest_list{2};                // from its first entry to its last
 
 std::optional<std::int64_t> number(const Command& news, const std::string& key) {
     auto found = news.params.find(key);
@@ -76,6 +77,22 @@ void forget_ended_streams(Tab& tab) {
     publish_viewers(tab);
 }
 
+// Nothing marks the last entry of a list: it ends with other news, or with a pause. Until then the pages keep
+// the older one, or they would take who is missing for gone.
+Task<> publish_whole_list(std::shared_ptr<Tab> tab) {
+    auto& runtime = tab->registry.runtime;
+    auto latest = runtime.now() + longest_list;
+    for (;;) {
+        auto& media = tab->of_login<MediaState>();
+        auto end = std::min(media.last_entry + pause_in_list, latest);
+        if (!media.list_goes_on || runtime.now() >= end) break;
+        co_await runtime.sleep_until(end);
+    }
+    publish_broadcasts(*tab);
+    forget_ended_streams(*tab);
+    co_return Result<>();
+}
+
 void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goes_on) {
     if (!goes_on) media.broadcasts.clear();
     auto client = client_in(news, "sclid"), type = number(news, "bt").value_or(-1);
@@ -85,11 +102,9 @@ void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goe
         media.broadcasts.size() < most_broadcasts)
         media.broadcasts[{client, type}] = *id;
 
-    publish_broadcasts(tab);
-    // The user's own may stand at the end of the list.
-    media.lists.act(
-        tab.registry.runtime, [kept = tab.shared_from_this()] { forget_ended_streams(*kept); },
-        tab.registry.runtime.now() + longest_list);
+    auto& runtime = tab.registry.runtime;
+    media.last_entry = runtime.now();
+    media.lists.act(runtime, [kept = tab.shared_from_this()] { return publish_whole_list(kept); });
 }
 
 void viewer_changed(Tab& tab, MediaState& media, const Command& news) {

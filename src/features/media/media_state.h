@@ -33,6 +33,7 @@ struct MediaState {
     // Those in our channel, as the server lists them: the ids by client and number of the kind.
     std::map<std::pair<std::int64_t, std::int64_t>, std::int64_t> broadcasts;
     bool list_goes_on = false;  // the last news was an entry of that list
+    Time last_entry;
     std::map<std::int64_t, std::int64_t> client_channels;
     bool has_begun = false;
     Scope line;  // ends when the connection is lost, or with the login

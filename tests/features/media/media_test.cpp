@@ -37,7 +37,7 @@ struct MediaTest : testing::Test {
     }
     void hear(const std::string& text) {
         hear_at_once(text);
-        program.runtime.run_for(milliseconds(100));  // between two lists for the pages
+        program.runtime.run_for(milliseconds(300));  // a list has ended, and its pages have heard it
     }
     Json ask(const std::string& channel, Json payload = nullptr, const std::string& window = "main") {
         auto answer = program.ask("media:" + channel, std::move(payload), window);
@@ -73,9 +73,15 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
     EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["screen"], 1);
     EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["camera"], nullptr);
     EXPECT_EQ(last("media:on-rtc-stream-assignment")["streamid"], "5");
-    hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
-    hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
-    program.runtime.run_for(seconds(2));
+    auto told = program.events_named("media:on-broadcasts").size();
+    for (auto entry : {"2 bt=1 bid=7", "3 bt=1 bid=8", "1 bt=1 bid=5"}) {
+        hear_at_once(std::string("notifybroadcastvideo sclid=") + entry);
+        program.runtime.run_for(milliseconds(150));
+        EXPECT_EQ(program.events_named("media:on-broadcasts").size(), told)
+            << "who is missing seems to be gone";
+    }
+    program.runtime.run_for(milliseconds(150));
+    EXPECT_EQ(last("media:on-broadcasts")["broadcasts"].size(), 3u);
     EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["screen"], 1)
         << "his own came late in the list";
     hear("notifyclientupdated clid=2");

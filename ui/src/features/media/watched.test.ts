@@ -31,11 +31,10 @@ vi.mock('./sessions', () => {
 
 const screen = (broadcastId: number, uniqueId = 'bob') =>
   ({ clientId: 2, broadcastId, type: 1, uniqueId }) as const;
-const hear = async (broadcasts: object[], wait: number) => {
+const list = async (...broadcasts: object[]) => {
   listeners.get('media:on-broadcasts')!({ connectionId: 'c1', broadcasts });
-  await vi.advanceTimersByTimeAsync(wait);
+  await vi.advanceTimersByTimeAsync(500);
 };
-const list = (...broadcasts: object[]) => hear(broadcasts, 500);
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -63,15 +62,6 @@ test('a picture comes back with the line, as loud as it was, and not to who has 
     expect(sound.setVolume).toHaveBeenLastCalledWith(20);
     watched.set([]);
   }
-});
-
-test('a picture stays when the list of who shows something comes in parts', async () => {
-  await list(screen(7));
-  await watch(server, screen(7));
-  const [before] = watched.get();
-  await hear([screen(9, 'carl')], 120);
-  await list(screen(9, 'carl'), screen(7));
-  expect(watched.get()[0]).toBe(before);
 });
 
 test('after a restart of the server nobody takes the place of whom the user watched', async () => {

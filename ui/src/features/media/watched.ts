@@ -131,8 +131,6 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
   } else replace(one, { picture: new MediaStream([track]), isApart: false });
 }
 
-const looking = new WeakMap<Server, number>();
-
 // What has ended under the eyes of the user comes back when it is shown again at once: its way may have been renewed, or
 // his line was lost.
 const missed = new Map<string, number>(); // when it ended
@@ -164,12 +162,7 @@ export function startWatching(): void {
     const server = serverById(connectionId);
     if (!server) return;
     broadcastsOf(server).set(list);
-    // A list comes in parts, one every 100 ms at most while the page is busy; the last one has all entries.
-    clearTimeout(looking.get(server));
-    looking.set(
-      server,
-      window.setTimeout(() => quietly(followList(server)), 300),
-    );
+    quietly(followList(server));
   });
 }
 
