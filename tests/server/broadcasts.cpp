@@ -138,7 +138,7 @@ Refusal describe(CommandCall& call) {
     return ok;
 }
 
-Refusal add_way(CommandCall& call) {
+Refusal add_candidate(CommandCall& call) {
     if (auto candidate = text_of(call.params, "candidate"); !candidate.empty())
         tell_unit(call.server, {{"client", call.client},
                                 {"candidate", candidate},
@@ -180,7 +180,7 @@ void forward_media(TestServer& server, const std::string& script) {
 
 const Actions broadcast_commands = {{"broadcastvideo", show},         {"broadcastvideoconfigure", configure},
                                     {"broadcastvideojoin", join},     {"broadcastvideoleave", leave},
-                                    {"requeststreaminfo", list},      {"rtcicecandidate", add_way},
+                                    {"requeststreaminfo", list},      {"rtcicecandidate", add_candidate},
                                     {"rtcsessiondescribe", describe}, {"rtcsessionreset", reset}};
 
 }  // namespace kq

@@ -26,11 +26,11 @@ std::string CaptureServer::offer(std::uint64_t id, std::unique_ptr<Capture> capt
                                  std::unique_ptr<ProgramSound> sound, CaptureWish wish) {
     auto token = random_hex(32);
     runtime.post([this, id, token, wish, opened = std::move(capture), heard = std::move(sound)]() mutable {
-        lines[id] = {token, std::move(opened), wish, nullptr, nullptr, std::move(heard)};
+        feeds[id] = {token, std::move(opened), wish, nullptr, nullptr, std::move(heard)};
         runtime.spawn([this, id]() -> Task<> {
             co_await runtime.sleep_for(patience);
-            auto line = lines.find(id);
-            if (line != lines.end() && line->second.capture) finish(id, capture_end::stalled);
+            auto feed = feeds.find(id);
+            if (feed != feeds.end() && feed->second.capture) finish(id, capture_end::stalled);
             co_return Result<>();
         });
     });
@@ -39,9 +39,9 @@ std::string CaptureServer::offer(std::uint64_t id, std::unique_ptr<Capture> capt
 
 void CaptureServer::end_sound(std::uint64_t id) {
     runtime.post([this, id] {
-        auto line = lines.find(id);
-        if (line == lines.end() || !line->second.sound) return;
-        line->second.sound.reset();
+        auto feed = feeds.find(id);
+        if (feed == feeds.end() || !feed->second.sound) return;
+        feed->second.sound.reset();
         log_info("[capture] #" + std::to_string(id) + " system sound off");
     });
 }
@@ -51,11 +51,11 @@ void CaptureServer::end(std::uint64_t id, std::string_view reason) {
 }
 
 void CaptureServer::finish(std::uint64_t id, std::string_view reason) {
-    auto line = lines.extract(id);
-    if (!line) return;
-    line.mapped().sound.reset();
-    line.mapped().stream.reset();
-    if (line.mapped().socket) line.mapped().socket->close();
+    auto feed = feeds.extract(id);
+    if (!feed) return;
+    feed.mapped().sound.reset();
+    feed.mapped().stream.reset();
+    if (feed.mapped().socket) feed.mapped().socket->close();
     events.ended(id, reason);
 }
 
@@ -90,36 +90,36 @@ Task<LocalAnswer> CaptureServer::answer(LocalRequest request) {
                 .web_socket = [take = std::move(listener.mapped())](
                                   WebSocket socket) { return listen(take, std::move(socket)); },
                 .largest_message = largest_sound};
-    auto line = std::ranges::find_if(lines, [&](auto& each) {
+    auto feed = std::ranges::find_if(feeds, [&](auto& each) {
         return each.second.capture && path == std::string(folder) + each.second.token;
     });
-    if (request.header("origin") != origin || line == lines.end()) co_return LocalAnswer{.status = 404};
+    if (request.header("origin") != origin || feed == feeds.end()) co_return LocalAnswer{.status = 404};
     co_return LocalAnswer{
-        .web_socket = [this, id = line->first](WebSocket socket) { return serve(id, std::move(socket)); }};
+        .web_socket = [this, id = feed->first](WebSocket socket) { return serve(id, std::move(socket)); }};
 }
 
 Task<> CaptureServer::serve(std::uint64_t id, WebSocket socket) {
-    auto line = lines.find(id);
-    if (line == lines.end() || !line->second.capture) co_return Result<>();
-    auto& wish = line->second.wish;
-    line->second.socket = &socket;
-    line->second.stream = std::make_unique<CaptureStream>(
-        runtime, std::move(line->second.capture), wish.limits, wish.pictures_per_second,
-        CaptureStream::Ways{
+    auto feed = feeds.find(id);
+    if (feed == feeds.end() || !feed->second.capture) co_return Result<>();
+    auto& wish = feed->second.wish;
+    feed->second.socket = &socket;
+    feed->second.stream = std::make_unique<CaptureStream>(
+        runtime, std::move(feed->second.capture), wish.limits, wish.pictures_per_second,
+        CaptureStream::Callbacks{
             .send = [&socket](std::string message) { socket.send({.bytes = std::move(message)}); },
             .ended = [this, id](std::string_view reason) { finish(id, reason); },
             .hidden = [this, id](bool hidden) { events.hidden(id, hidden); }});
-    if (auto& sound = line->second.sound)
+    if (auto& sound = feed->second.sound)
         sound->start([this, id](std::span<const float> samples, Time begin) {
             runtime.post([this, id, begin, block = std::vector(samples.begin(), samples.end())] {
-                auto found = lines.find(id);
-                if (found != lines.end()) found->second.stream->add_sound(block, begin);
+                auto found = feeds.find(id);
+                if (found != feeds.end()) found->second.stream->add_sound(block, begin);
             });
         });
     while (auto message = co_await socket.read()) {
-        line = lines.find(id);
-        if (line == lines.end()) break;
-        line->second.stream->confirmed(message->bytes == "sound" ? MessageKind::sound : MessageKind::picture);
+        feed = feeds.find(id);
+        if (feed == feeds.end()) break;
+        feed->second.stream->confirmed(message->bytes == "sound" ? MessageKind::sound : MessageKind::picture);
     }
     finish(id, capture_end::stopped);
     co_return Result<>();

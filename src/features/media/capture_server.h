@@ -38,7 +38,7 @@ class CaptureServer {
     std::string receive_sound(Sound take);
 
   private:
-    struct Line {
+    struct Feed {  // what one page gets
         std::string token;
         std::unique_ptr<Capture> capture;  // until a page has come
         CaptureWish wish;
@@ -59,7 +59,7 @@ class CaptureServer {
 
     RuntimeThread thread{"kq-pictures"};
     Runtime& runtime = thread.runtime;
-    std::map<std::uint64_t, Line> lines;     // of that thread
+    std::map<std::uint64_t, Feed> feeds;     // of that thread
     std::map<std::string, Sound> listeners;  // by their paths, until a page has come
     std::optional<LocalServer> server;
 };

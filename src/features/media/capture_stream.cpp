@@ -11,9 +11,9 @@ constexpr auto patience = seconds(6);
 }  // namespace
 
 CaptureStream::CaptureStream(Runtime& runtime_, std::unique_ptr<Capture> opened, PictureLimits limits,
-                             unsigned pictures_per_second, Ways ways_)
+                             unsigned pictures_per_second, Callbacks callbacks_)
     : runtime(runtime_),
-      ways(std::move(ways_)),
+      callbacks(std::move(callbacks_)),
       self(std::make_shared<CaptureStream*>(this)),
       writer(limits),
       capture(std::move(opened)) {
@@ -25,18 +25,19 @@ CaptureStream::CaptureStream(Runtime& runtime_, std::unique_ptr<Capture> opened,
         };
     };
     auto arrived = later([](CaptureStream& stream) { stream.send_newest(); });
-    capture->start(pictures_per_second,
-                   {.frame =
-                        [this, arrived](Pixels pixels, Time taken) {
-                            auto dropped = newest.put(writer.write(pixels, taken, std::move(memory)));
-                            if (!dropped) arrived();
-                            memory = std::move(dropped).value_or("");
-                        },
-                    .hidden = later([](CaptureStream& stream, bool hidden) { stream.ways.hidden(hidden); }),
-                    .closed = later([](CaptureStream& stream, CaptureEnd reason) {
-                        stream.end(reason == CaptureEnd::source_closed ? capture_end::source_closed
-                                                                       : capture_end::failed);
-                    })});
+    capture->start(
+        pictures_per_second,
+        {.frame =
+             [this, arrived](Pixels pixels, Time taken) {
+                 auto dropped = newest.put(writer.write(pixels, taken, std::move(memory)));
+                 if (!dropped) arrived();
+                 memory = std::move(dropped).value_or("");
+             },
+         .hidden = later([](CaptureStream& stream, bool hidden) { stream.callbacks.hidden(hidden); }),
+         .closed = later([](CaptureStream& stream, CaptureEnd reason) {
+             stream.end(reason == CaptureEnd::source_closed ? capture_end::source_closed
+                                                            : capture_end::failed);
+         })});
 }
 
 CaptureStream::~CaptureStream() {
@@ -60,7 +61,7 @@ void CaptureStream::send_newest() {
     if (!picture) return;
     set_message_number(*picture, ++picture_number);
     ++pictures_under_way;
-    ways.send(std::move(*picture));
+    callbacks.send(std::move(*picture));
 }
 
 void CaptureStream::look_for_stall() {
@@ -77,7 +78,7 @@ void CaptureStream::look_for_stall() {
 }
 
 void CaptureStream::end(std::string_view reason) {
-    if (auto ended = std::exchange(ways.ended, nullptr)) ended(reason);
+    if (auto ended = std::exchange(callbacks.ended, nullptr)) ended(reason);
 }
 
 void CaptureStream::add_sound(std::span<const float> block, Time begin) {
@@ -87,7 +88,7 @@ void CaptureStream::add_sound(std::span<const float> block, Time begin) {
     auto message = sound_message(block, begin);
     set_message_number(message, ++sound_number);
     ++sounds_under_way;
-    ways.send(std::move(message));
+    callbacks.send(std::move(message));
 }
 
 }  // namespace kq

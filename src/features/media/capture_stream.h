@@ -21,14 +21,14 @@ constexpr std::string_view stopped = "stopped", window_closed = "window-closed",
 // The functions run on the thread of `runtime`, where this object lives.
 class CaptureStream {
   public:
-    struct Ways {
+    struct Callbacks {
         std::function<void(std::string message)> send;
         std::function<void(std::string_view reason)> ended;  // once; the object may go within it
         std::function<void(bool hidden)> hidden;
     };
 
     CaptureStream(Runtime& runtime, std::unique_ptr<Capture> capture, PictureLimits limits,
-                  unsigned pictures_per_second, Ways ways);
+                  unsigned pictures_per_second, Callbacks callbacks);
     ~CaptureStream();
 
     void confirmed(MessageKind kind);
@@ -43,7 +43,7 @@ class CaptureStream {
     void end(std::string_view reason);
 
     Runtime& runtime;
-    Ways ways;
+    Callbacks callbacks;
     std::shared_ptr<CaptureStream*> self;  // none any more for work that comes late
 
     PictureWriter writer;  // of the capture's thread, as is the memory

@@ -36,8 +36,8 @@ RtcPage page_of(const IpcRequest& request) {
     return {request.window, request.page};
 }
 
-using Tabs = std::shared_ptr<Tab>;  // may be none
-using Answer = Task<Json> (*)(Media&, IpcRequest&, Tabs tab);
+using MaybeTab = std::shared_ptr<Tab>;
+using Answer = Task<Json> (*)(Media&, IpcRequest&, MaybeTab tab);
 
 // For requests whose page only wants to know that they are done.
 Task<Json> done(Task<> work) {
@@ -45,7 +45,7 @@ Task<Json> done(Task<> work) {
     co_return Json();
 }
 
-Task<Json> stop_stream(Media&, IpcRequest& request, Tabs tab) {
+Task<Json> stop_stream(Media&, IpcRequest& request, MaybeTab tab) {
     auto one = video_named(request.text("mode"));
     if (!tab) co_return Json();
     auto videos = one ? std::vector{*one} : std::vector{Video::screen, Video::camera};
@@ -53,7 +53,7 @@ Task<Json> stop_stream(Media&, IpcRequest& request, Tabs tab) {
 }
 
 // For who does not see the page that shows something: all that goes out ends here, and the page follows.
-Task<Json> stop_sharing(Media& media, IpcRequest&, Tabs) {
+Task<Json> stop_sharing(Media& media, IpcRequest&, MaybeTab) {
     auto tabs = media.tabs.tabs;
     for (auto& tab : tabs)
         for (auto video : {Video::screen, Video::camera})
@@ -63,7 +63,7 @@ Task<Json> stop_sharing(Media& media, IpcRequest&, Tabs) {
     co_return Json();
 }
 
-Task<Json> list_sources(Media& media, IpcRequest& request, Tabs) {
+Task<Json> list_sources(Media& media, IpcRequest& request, MaybeTab) {
     auto with_thumbnails = flag_at(request.payload, "thumbnails", true);
     co_return co_await media.runtime.on_pool([screens = media.screens, with_thumbnails] {
         return list_capture_sources(*screens, with_thumbnails);
@@ -71,59 +71,59 @@ Task<Json> list_sources(Media& media, IpcRequest& request, Tabs) {
 }
 
 template <Video video>
-Task<Json> start(Media&, IpcRequest& request, Tabs tab) {
+Task<Json> start(Media&, IpcRequest& request, MaybeTab tab) {
     return start_video(tab, page_of(request), video, request.payload);
 }
 
-Task<Json> configure(Media&, IpcRequest& request, Tabs tab) {
+Task<Json> configure(Media&, IpcRequest& request, MaybeTab tab) {
     auto video = video_named(request.text("mode"));
     if (!video) co_return fail("Ungültiger Modus");
     auto wanted = lenient_integer_at(request.payload, "bitrate").value_or(0);
     co_return co_await configure_video(tab, *video, wanted);
 }
 
-Task<Json> describe(Media&, IpcRequest& request, Tabs tab) {
+Task<Json> describe(Media&, IpcRequest& request, MaybeTab tab) {
     return done(describe_rtc_session(tab, page_of(request), request.text("mode"), request.text("sdp")));
 }
-Task<Json> send_candidate(Media&, IpcRequest& request, Tabs tab) {
+Task<Json> send_candidate(Media&, IpcRequest& request, MaybeTab tab) {
     return done(send_rtc_candidate(tab, page_of(request), request.payload));
 }
-Task<Json> reset(Media&, IpcRequest& request, Tabs tab) {
+Task<Json> reset(Media&, IpcRequest& request, MaybeTab tab) {
     return done(reset_rtc_session(tab, page_of(request)));
 }
 
-Task<Json> join(Media&, IpcRequest& request, Tabs tab) {
+Task<Json> join(Media&, IpcRequest& request, MaybeTab tab) {
     auto broadcast = CO_TRY(broadcast_in(request.payload));
     co_return co_await done(join_broadcast(tab, page_of(request), broadcast));
 }
-Task<Json> leave(Media&, IpcRequest& request, Tabs tab) {
+Task<Json> leave(Media&, IpcRequest& request, MaybeTab tab) {
     auto broadcast = CO_TRY(broadcast_in(request.payload));
     co_return co_await done(leave_broadcast(tab, page_of(request), broadcast));
 }
 
-Task<Json> list(Media&, IpcRequest&, Tabs tab) {
+Task<Json> list(Media&, IpcRequest&, MaybeTab tab) {
     co_return tab ? broadcast_list(*tab) : Json::array();
 }
 
 // The answer comes as news.
-Task<Json> ask_for_broadcasts(Media&, IpcRequest&, Tabs tab) {
+Task<Json> ask_for_broadcasts(Media&, IpcRequest&, MaybeTab tab) {
     if (tab && tab->session.is_connected()) (void)co_await send_request(tab, "requeststreaminfo");
     co_return Json();
 }
 
-Task<Json> permissions(Media&, IpcRequest&, Tabs tab) {
+Task<Json> permissions(Media&, IpcRequest&, MaybeTab tab) {
     return video_permissions(tab);
 }
 
 // Sound goes along with the screen.
-Task<Json> share_sound(Media&, IpcRequest& request, Tabs) {
+Task<Json> share_sound(Media&, IpcRequest& request, MaybeTab) {
     auto ssrc = std::max<std::int64_t>(lenient_integer_at(request.payload, "ssrc").value_or(0), 0);
     log_warning("[rtc] broadcastaudio ssrc=" + std::to_string(ssrc) +
                 " ignored — share audio uses audio_ssrc of broadcastvideo");
     co_return Json{{"ok", false}, {"ssrc", ssrc}, {"reason", "unsupported"}};
 }
 
-Task<Json> start_capture(Media& media, IpcRequest& request, Tabs tab) {
+Task<Json> start_capture(Media& media, IpcRequest& request, MaybeTab tab) {
     auto capture = CO_TRY(co_await media.captures.start(request.payload, request.window, request.page));
     std::uint64_t id = capture["id"];
     media.captures.end_with(id, request.page, capture_end::window_closed);
@@ -131,7 +131,7 @@ Task<Json> start_capture(Media& media, IpcRequest& request, Tabs tab) {
         media.captures.end_with(id, tab->of_login<MediaState>().line, capture_end::disconnected);
     co_return capture;
 }
-Task<Json> stop_capture(Media& media, IpcRequest& request, Tabs) {
+Task<Json> stop_capture(Media& media, IpcRequest& request, MaybeTab) {
     auto id = std::uint64_t(std::max<std::int64_t>(integer_at(request.payload, "id").value_or(0), 0));
     if (request.flag("audioOnly"))
         media.captures.end_sound(id);
@@ -141,24 +141,24 @@ Task<Json> stop_capture(Media& media, IpcRequest& request, Tabs) {
 }
 
 // The user hears a video as he hears people: deafen, volume and device hold for it.
-Task<Json> play_sound(Media& media, IpcRequest&, Tabs tab) {
+Task<Json> play_sound(Media& media, IpcRequest&, MaybeTab tab) {
     if (!tab) co_return fail("failure.notConnected");
     auto take = [play = media.play_video, number = ++media.last_video, connection = tab->session.id](
                     std::span<const float> pairs) { play(connection, number, pairs); };
     co_return Json{{"address", CO_TRY(media.captures.receive_sound(std::move(take)))}};
 }
-Task<Json> prefer_desktop(Media&, IpcRequest&, Tabs) {
+Task<Json> prefer_desktop(Media&, IpcRequest&, MaybeTab) {
     co_return Json{{"ok", true}};
 }
 
-Task<Json> send_message(Media&, IpcRequest& request, Tabs tab) {
+Task<Json> send_message(Media&, IpcRequest& request, MaybeTab tab) {
     return done(send_watch_together(tab, request.payload));
 }
-Task<Json> search(Media& media, IpcRequest& request, Tabs) {
+Task<Json> search(Media& media, IpcRequest& request, MaybeTab) {
     return search_videos(media.http, media.videos, text_or_member(request.payload, "query"), system_locale());
 }
 
-Task<Json> find_player(Media& media, IpcRequest&, Tabs) {
+Task<Json> find_player(Media& media, IpcRequest&, MaybeTab) {
     co_return media.player.places();
 }
 

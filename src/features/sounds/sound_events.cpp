@@ -114,12 +114,12 @@ std::string ascii_upper(std::string text) {
     return text;
 }
 
-struct Line {
+struct Entry {
     std::string section, key, value;
 };
 
-std::vector<Line> read_lines(std::string_view text) {
-    std::vector<Line> lines;
+std::vector<Entry> read_entries(std::string_view text) {
+    std::vector<Entry> entries;
     std::string section;
     for (auto line : split(text, '\n')) {
         line = trim(line);
@@ -128,10 +128,10 @@ std::vector<Line> read_lines(std::string_view text) {
         if (line.size() > 1 && line.starts_with('[') && line.ends_with(']'))
             section = lower(line.substr(1, line.size() - 2));
         else if (equals != line.npos)
-            lines.push_back({section, std::string(trim(line.substr(0, equals))),
-                             std::string(trim(line.substr(equals + 1)))});
+            entries.push_back({section, std::string(trim(line.substr(0, equals))),
+                               std::string(trim(line.substr(equals + 1)))});
     }
-    return lines;
+    return entries;
 }
 
 // The file of `play("file.wav")`; "" when the value says something else.
@@ -208,7 +208,7 @@ SoundFiles sounds_by_name(const fs::path& folder) {
 PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
     PackSettings pack;
     std::vector<std::pair<std::string, std::string>> sounds;  // the last file of each key, at its first place
-    for (auto& [section, key, value] : read_lines(text)) {
+    for (auto& [section, key, value] : read_entries(text)) {
         if (section == "info" && !value.empty()) {
             auto name = lower(key);
             if (name == "name") pack.name = value;

@@ -80,7 +80,7 @@ struct CaptureStreamTest : testing::Test {
     std::vector<std::string> news;
     std::unique_ptr<CaptureStream> stream = std::make_unique<CaptureStream>(
         runtime, *screen.open({}), PictureLimits(), 30,
-        CaptureStream::Ways{.send = [this](std::string message) { sent.push_back(read(message)); },
+        CaptureStream::Callbacks{.send = [this](std::string message) { sent.push_back(read(message)); },
                             .ended =
                                 [this](std::string_view reason) {
                                     news.emplace_back(reason);

@@ -17,7 +17,7 @@ const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
 // The same when somebody shows it again.
 const sourceOf = ({ clientId, type }: Broadcast) => `${type} ${clientId}`;
 
-// What others in the channel show: a line for each, and the pictures of those that the user watches, one of them large.
+// What others in the channel show: a row for each, and the pictures of those that the user watches, one of them large.
 export function Stage({ server }: Places['aboveChat']) {
   const all = useStore(broadcastsOf(server));
   const open = useStore(watched).filter((each) => each.server === server);
@@ -39,7 +39,11 @@ export function Stage({ server }: Places['aboveChat']) {
             if (one?.picture) setApart(one.picture, false);
           };
           return (
-            <Line key={keyOf(broadcast)} {...{ server, broadcast, one, enlarge }} isLarge={one === large} />
+            <BroadcastRow
+              key={keyOf(broadcast)}
+              {...{ server, broadcast, one, enlarge }}
+              isLarge={one === large}
+            />
           );
         })}
       </ul>
@@ -53,7 +57,7 @@ function useNameOf(server: Server, { clientId, nickname = '' }: Broadcast): stri
   return node && isClient(node) ? node.meta.nickname : nickname;
 }
 
-interface LineProps {
+interface BroadcastRowProps {
   server: Server;
   broadcast: Broadcast;
   one: Watched | undefined; // as the user watches it
@@ -61,7 +65,7 @@ interface LineProps {
   enlarge: () => void;
 }
 
-function Line({ server, broadcast, one, isLarge, enlarge }: LineProps) {
+function BroadcastRow({ server, broadcast, one, isLarge, enlarge }: BroadcastRowProps) {
   const name = useNameOf(server, broadcast);
   const Icon = broadcast.type === 1 ? MonitorUp : Camera;
   const about = useId();

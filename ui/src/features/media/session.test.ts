@@ -18,17 +18,17 @@ class Connection {
   connectionState = 'new';
   signalingState = 'stable';
   localDescription = { sdp: '' };
-  lines: { direction: string; mid: string; receiver: object; sender: object }[] = [];
+  transceivers: { direction: string; mid: string; receiver: object; sender: object }[] = [];
   onconnectionstatechange = () => {};
   constructor() {
     connection = this;
   }
-  getTransceivers = () => this.lines;
+  getTransceivers = () => this.transceivers;
   addTransceiver(_: object, { direction }: { direction: string }) {
     const ends = { receiver: { track: {} }, sender: { replaceTrack: async () => {} } };
-    const line = { direction, mid: String(this.lines.length), ...ends };
-    this.lines.push(line);
-    return line;
+    const transceiver = { direction, mid: String(this.transceivers.length), ...ends };
+    this.transceivers.push(transceiver);
+    return transceiver;
   }
   setLocalDescription = async () => {};
   setRemoteDescription = async () => {};
@@ -59,7 +59,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('what is stopped before its turn leaves no line open', async () => {
+test('what is stopped before its turn leaves no transceiver open', async () => {
   const camera = session.show({ camera: track });
   const screen = session.show({ screen: track });
   session.hide(['screen']);
@@ -69,12 +69,12 @@ test('what is stopped before its turn leaves no line open', async () => {
   }
   await Promise.all([camera, screen]);
   await vi.advanceTimersByTimeAsync(1);
-  expect(connection.lines.map(({ direction }) => direction)).toEqual(['sendonly', 'inactive']);
+  expect(connection.transceivers.map(({ direction }) => direction)).toEqual(['sendonly', 'inactive']);
 });
 
-test('the server learns of one broadcast and its lines before it hears of the next', async () => {
+test('the server learns of one broadcast and its description before it hears of the next', async () => {
   const order: string[] = [];
-  connection.setLocalDescription = async () => void order.push('lines');
+  connection.setLocalDescription = async () => void order.push('description');
   const join = (name: string) => async () => order.push(name);
   const both = ['one', 'two'].map((name) => session.watch(['video'], join(name)));
   for (let i = 0; i < 3; i++) {
@@ -82,10 +82,10 @@ test('the server learns of one broadcast and its lines before it hears of the ne
     answer();
   }
   await Promise.all(both);
-  expect(order).toEqual(['one', 'lines', 'two', 'lines']);
+  expect(order).toEqual(['one', 'description', 'two', 'description']);
 });
 
-test('a way that stands still is given up, one that recovers is not', async () => {
+test('a connection that stands still is given up, one that recovers is not', async () => {
   connection.become('connected');
   connection.become('disconnected');
   await vi.advanceTimersByTimeAsync(5000);
@@ -97,7 +97,7 @@ test('a way that stands still is given up, one that recovers is not', async () =
   expect(lost.mock.calls).toEqual([[true]]);
 });
 
-test('a server that does not answer is as good as no way', async () => {
+test('a server that does not answer is as good as no connection', async () => {
   const shown = expect(session.show({ screen: track })).rejects.toThrow();
   await vi.advanceTimersByTimeAsync(11_000);
   await shown;
@@ -112,13 +112,16 @@ test('a server does not have the user knock at thousands of doors', async () => 
     addIceCandidate: tried,
     setRemoteDescription: described,
   });
-  const ways = Array.from({ length: 5000 }, (_, port) => `candidate:1 1 udp 1 192.0.2.1 ${port} typ host`);
+  const candidates = Array.from(
+    { length: 5000 },
+    (_, port) => `candidate:1 1 udp 1 192.0.2.1 ${port} typ host`,
+  );
   const name = listeners.get('media:on-rtc-ice-candidate')!;
-  ways.forEach((candidate) => name({ connectionId: '1', candidate }));
+  candidates.forEach((candidate) => name({ connectionId: '1', candidate }));
   expect(tried).toHaveBeenCalledTimes(100);
 
-  const sdp = (some: string[]) => `v=0\r\n${some.map((way) => `a=${way}\r\n`).join('')}`;
-  listeners.get('media:on-rtc-description')!({ connectionId: '1', mode: 'offer', sdp: sdp(ways) });
+  const sdp = (some: string[]) => `v=0\r\n${some.map((each) => `a=${each}\r\n`).join('')}`;
+  listeners.get('media:on-rtc-description')!({ connectionId: '1', mode: 'offer', sdp: sdp(candidates) });
   await vi.advanceTimersByTimeAsync(1);
-  expect(described).toHaveBeenCalledWith({ type: 'offer', sdp: sdp(ways.slice(0, 100)) });
+  expect(described).toHaveBeenCalledWith({ type: 'offer', sdp: sdp(candidates.slice(0, 100)) });
 });

@@ -3,30 +3,30 @@ import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import { openConnection } from './engine';
 
-// What the user sends has lines of its own, which stay when they are not in use.
-export type Line = 'screen' | 'screen-sound' | 'camera';
+// What the user sends. Each has a transceiver of its own, which stays when it is not in use.
+export type Track = 'screen' | 'screen-sound' | 'camera';
 
 export interface Quality {
   bitrate: number;
-  keeps: 'size' | 'motion'; // when the way is too narrow for both
+  keeps: 'size' | 'motion'; // when there is too little bandwidth for both
 }
 
-const patience = 10_000; // ms for an answer, and for a way that stands still
-const mostWays = 100; // to the server; each is tried, whomever it leads to
-const firstBitrate = 4000; // kbit/s; the engine begins with 300 otherwise, and text stays blurred for long
+const patience = 10_000; // ms for an answer, and for a connection that stands still
+const mostCandidates = 100; // addresses of the server; each is tried, whomever it leads to
+const firstBitrate = 4000; // kbit/s; WebRTC begins with 300 otherwise, and text stays blurred for long
 
-// The one way between this page and a server for pictures and their sound: it carries what the user shows and what he
+// The one WebRTC connection between this page and a server: it carries what the user shows and what he
 // watches. The page offers, the server answers; an offer of the server is answered, too.
 export class Session {
   private readonly connection = openConnection();
-  private readonly sending = new Map<Line, RTCRtpTransceiver>();
+  private readonly sending = new Map<Track, RTCRtpTransceiver>();
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>(); // what they carry; null = free
   private readonly unfollow: (() => void)[];
   private step: Promise<unknown>; // descriptions change one after the other
   private offered: Promise<unknown> = Promise.resolve();
   private answered: ((sdp: string) => void) | null = null;
   private early: RTCIceCandidateInit[] = []; // candidates that came before the first description
-  private readonly ways = new Set<string>(); // that the server has named
+  private readonly candidates = new Set<string>(); // that the server has named
   private hasWorked = false;
   private standstill = 0; // the timer
 
@@ -42,8 +42,8 @@ export class Session {
     connection.onconnectionstatechange = () => this.look();
     connection.onicecandidate = ({ candidate }) => {
       if (!candidate?.candidate) return;
-      const way = { candidate: candidate.candidate, mediaLine: candidate.sdpMLineIndex ?? 0 };
-      quietly(this.offered.then(() => request('media:rtc-ice-candidate', { ...onServer(server), ...way })));
+      const own = { candidate: candidate.candidate, mediaLine: candidate.sdpMLineIndex ?? 0 };
+      quietly(this.offered.then(() => request('media:rtc-ice-candidate', { ...onServer(server), ...own })));
     };
     connection.ontrack = ({ track, transceiver, streams: [stream] }) => {
       if (!stream) return;
@@ -71,26 +71,26 @@ export class Session {
   }
 
   // The numbers under which the tracks travel.
-  show(tracks: Partial<Record<Line, MediaStreamTrack>>): Promise<Partial<Record<Line, number>>> {
+  show(tracks: Partial<Record<Track, MediaStreamTrack>>): Promise<Partial<Record<Track, number>>> {
     return this.inTurn(async () => {
-      const lines = Object.entries(tracks) as [Line, MediaStreamTrack][];
-      for (const [name, track] of lines) {
-        const line = this.sending.get(name);
-        if (!line) {
+      const shown = Object.entries(tracks) as [Track, MediaStreamTrack][];
+      for (const [name, track] of shown) {
+        const transceiver = this.sending.get(name);
+        if (!transceiver) {
           const added = this.connection.addTransceiver(track, { direction: 'sendonly' });
           if (track.kind === 'video') added.setCodecPreferences(wishedCodecs());
           this.sending.set(name, added);
           continue;
         }
-        await line.sender.replaceTrack(track);
-        line.direction = 'sendonly';
+        await transceiver.sender.replaceTrack(track);
+        transceiver.direction = 'sendonly';
       }
       await this.offer();
-      return Object.fromEntries(lines.map(([name]) => [name, this.numberOf(this.sending.get(name)!)]));
+      return Object.fromEntries(shown.map(([name]) => [name, this.numberOf(this.sending.get(name)!)]));
     });
   }
 
-  async setQuality(name: Line, { bitrate, keeps }: Quality): Promise<void> {
+  async setQuality(name: Track, { bitrate, keeps }: Quality): Promise<void> {
     const sender = this.sending.get(name)?.sender;
     if (!sender) return;
     const parameters = sender.getParameters();
@@ -100,13 +100,13 @@ export class Session {
   }
 
   // Nothing leaves from now on; the server hears of it later.
-  hide(names: Line[]): void {
+  hide(names: Track[]): void {
     const rest = () => {
       for (const name of names) {
-        const line = this.sending.get(name);
-        if (!line || this.connection.signalingState === 'closed') continue;
-        void line.sender.replaceTrack(null);
-        line.direction = 'inactive';
+        const transceiver = this.sending.get(name);
+        if (!transceiver || this.connection.signalingState === 'closed') continue;
+        void transceiver.sender.replaceTrack(null);
+        transceiver.direction = 'inactive';
       }
     };
     rest();
@@ -117,12 +117,12 @@ export class Session {
     quietly(this.inTurn(restAndTell));
   }
 
-  // The server gives the lines to what `join` has told it last.
+  // The server sends over the free transceivers what `join` has told it last.
   watch(kinds: ('video' | 'audio')[], join: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
       await join();
       for (const kind of kinds) {
-        const free = [...this.receiving].find(([line, of]) => !of && line.receiver.track.kind === kind)?.[0];
+        const free = [...this.receiving].find(([each, of]) => !of && each.receiver.track.kind === kind)?.[0];
         if (free) free.direction = 'recvonly';
         else this.receiving.set(this.connection.addTransceiver(kind, { direction: 'recvonly' }), null);
       }
@@ -133,10 +133,10 @@ export class Session {
   leave(stream: string, tell?: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
       await tell?.();
-      for (const [line, of] of this.receiving) {
+      for (const [transceiver, of] of this.receiving) {
         if (of !== stream) continue;
-        line.direction = 'inactive';
-        this.receiving.set(line, null);
+        transceiver.direction = 'inactive';
+        this.receiving.set(transceiver, null);
       }
       await this.offer();
     });
@@ -204,13 +204,15 @@ export class Session {
     await request('media:rtc-description', { ...onServer(server), mode: 'answer', sdp: own });
   }
 
-  private mayTry(way: string): boolean {
-    if (this.ways.size < mostWays) this.ways.add(way);
-    return this.ways.has(way);
+  private mayTry(candidate: string): boolean {
+    if (this.candidates.size < mostCandidates) this.candidates.add(candidate);
+    return this.candidates.has(candidate);
   }
 
   private withoutExcess(sdp: string): string {
-    return sdp.replace(/^a=(candidate:.*)\r?\n/gm, (line, way: string) => (this.mayTry(way) ? line : ''));
+    return sdp.replace(/^a=(candidate:.*)\r?\n/gm, (line, candidate: string) =>
+      this.mayTry(candidate) ? line : '',
+    );
   }
 
   private add(candidate: RTCIceCandidateInit): void {
@@ -230,7 +232,7 @@ export class Session {
   }
 }
 
-// The engine would take VP8, whose threads spin while they wait for each other: beside a game that needs the processor,
+// Left to itself, WebRTC takes VP8, whose threads spin while they wait for each other: beside a game that needs the processor,
 // 3 pictures a second are left. H.264 keeps its 30, and knows how to move text that somebody scrolls.
 function wishedCodecs(): RTCRtpCodec[] {
   const all = RTCRtpSender.getCapabilities('video')?.codecs ?? [];

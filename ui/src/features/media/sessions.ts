@@ -13,7 +13,7 @@ export function onTrack(taker: Take): void {
   take = taker;
 }
 
-// The way to a server is made when something is to travel on it, and lasts until the connection ends.
+// A session begins when something is to travel on it, and lasts until the connection ends.
 export function sessionOf(server: Server): Session {
   return sessions.get(server) ?? begin(server, Promise.resolve());
 }
@@ -31,7 +31,7 @@ function begin(server: Server, ready: Promise<unknown>): Session {
 
 export const hasSession = (server: Server): boolean => sessions.has(server);
 
-// `ended` hears of each server that is no longer connected, or gone; `broken` when only the way for pictures has failed,
+// `ended` hears of each server that is no longer connected, or gone; `broken` when only its session has failed,
 // and a new one has taken its place: what has travelled there is to begin anew, unless it never got through.
 export function startSessions(ended: (server: Server) => void, broken: typeof lost): void {
   lost = broken;

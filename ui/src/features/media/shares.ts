@@ -6,7 +6,7 @@ import { Store } from '../../stores/store';
 import { say, t, type TextKey } from '../../texts';
 import { type Size, startCapture } from './capture';
 import type { Source, Video } from './channels';
-import type { Line, Quality } from './session';
+import type { Quality, Track } from './session';
 import { hasSession, sessionOf } from './sessions';
 
 // Where a picture comes from.
@@ -31,7 +31,7 @@ export interface Share {
 export const shares = new Store<Share[]>([]);
 export const viewers = new Store<({ server: Server; names: string[] } & Record<Video, number>)[]>([]);
 
-const lines: Record<Video, Line[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
+const tracks: Record<Video, Track[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
 // It may stand there anew: hidden, for instance.
 const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture === picture);
 const find = (server: Server, video: Video) =>
@@ -146,7 +146,7 @@ async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
 async function send(share: Share): Promise<void> {
   const { server, video, picture, sound, quality } = share;
   const session = sessionOf(server);
-  // The user may have stopped it meanwhile, or it goes over another way by now.
+  // The user may have stopped it meanwhile, or it goes over another session by now.
   const isWanted = () => isOut(share) && sessionOf(server) === session;
   try {
     const [track] = picture.getVideoTracks();
@@ -183,7 +183,7 @@ async function changeBitrate({ server, video, quality }: Share, wanted: number):
 function remove(share: Share): void {
   share.end();
   shares.set(shares.get().filter((each) => each.picture !== share.picture));
-  if (hasSession(share.server)) sessionOf(share.server).hide(lines[share.video]);
+  if (hasSession(share.server)) sessionOf(share.server).hide(tracks[share.video]);
 }
 
 export function stop(share: Share): void {
@@ -304,7 +304,7 @@ export function startShares(askWhatToShow: typeof ask): void {
   });
 }
 
-// The way for pictures has failed. They go on over the next one, unless they never got through.
+// The session has failed. Pictures go on over the next one, unless they never got through.
 export function renewShares(server: Server, hasWorked: boolean): void {
   for (const share of shares.get()) {
     if (share.server !== server) continue;

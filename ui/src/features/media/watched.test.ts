@@ -3,9 +3,9 @@ import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { renewWatched, setVolume, startWatching, stopWatching, watch, watched } from './watched';
 
-const { listeners, ways, sound } = vi.hoisted(() => ({
+const { listeners, network, sound } = vi.hoisted(() => ({
   listeners: new Map<string, (event: object) => void>(),
-  ways: { isCut: false, take: (() => {}) as (server: object, stream: string, track: object) => void },
+  network: { isCut: false, take: (() => {}) as (server: object, stream: string, track: object) => void },
   sound: { setVolume: vi.fn(), end: () => {} },
 }));
 const status = new Store({ state: 'connected' });
@@ -19,12 +19,13 @@ vi.mock('../../stores/servers', () => ({ onServer: () => ({}), serverById: () =>
 vi.mock('./playSound', () => ({ playSound: () => sound }));
 vi.mock('./sessions', () => {
   const session = {
-    watch: (_: string[], join: () => Promise<unknown>) => (ways.isCut ? Promise.reject(new Error()) : join()),
+    watch: (_: string[], join: () => Promise<unknown>) =>
+      network.isCut ? Promise.reject(new Error()) : join(),
     leave: async () => {},
   };
   return {
     hasSession: () => true,
-    onTrack: (take: typeof ways.take) => (ways.take = take),
+    onTrack: (take: typeof network.take) => (network.take = take),
     sessionOf: () => session,
   };
 });
@@ -50,7 +51,7 @@ test('a picture comes back with the line, as loud as it was, and not to who has 
   ] as const) {
     await list(screen(7));
     await watch(server, screen(7));
-    ways.take(server, '7', { kind: 'audio' });
+    network.take(server, '7', { kind: 'audio' });
     setVolume(watched.get()[0]!, 20);
     status.set({ state });
     stopWatching(server);
@@ -58,7 +59,7 @@ test('a picture comes back with the line, as loud as it was, and not to who has 
     status.set({ state: 'connected' });
     await list(screen(8));
     expect(watched.get(), state).toHaveLength(count);
-    ways.take(server, '8', { kind: 'audio' });
+    network.take(server, '8', { kind: 'audio' });
     expect(sound.setVolume).toHaveBeenLastCalledWith(20);
     watched.set([]);
   }
@@ -77,12 +78,12 @@ test('after a restart of the server nobody takes the place of whom the user watc
 test('a picture comes back, too, when it was missed before the line was known to be lost', async () => {
   await list(screen(7));
   await watch(server, screen(7));
-  ways.isCut = true;
+  network.isCut = true;
   await renewWatched(server, true);
   status.set({ state: 'reconnecting' });
   stopWatching(server);
   expect(watched.get()).toEqual([]);
-  ways.isCut = false;
+  network.isCut = false;
   status.set({ state: 'connected' });
   await list(screen(8));
   expect(watched.get()).toHaveLength(1);

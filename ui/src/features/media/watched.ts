@@ -63,7 +63,7 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
       window.setTimeout(() => giveUp(server, broadcast), longestWait),
     );
   } catch (error) {
-    // It may come over another way by now.
+    // It may come over another session by now.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
     drop(server, broadcast);
     if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));
@@ -131,7 +131,7 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
   } else replace(one, { picture: new MediaStream([track]), isApart: false });
 }
 
-// What has ended under the eyes of the user comes back when it is shown again at once: its way may have been renewed, or
+// What has ended under the eyes of the user comes back when it is shown again at once: its session may have been renewed, or
 // his line was lost.
 const missed = new Map<string, number>(); // when it ended
 const patience = 30_000; // ms
@@ -166,7 +166,7 @@ export function startWatching(): void {
   });
 }
 
-// The way for pictures has failed. They come over the next one, unless they never got through.
+// The session has failed. Pictures come over the next one, unless they never got through.
 export async function renewWatched(server: Server, hasWorked: boolean): Promise<void> {
   for (const { server: of, broadcast } of watched.get()) {
     if (of !== server) continue;
