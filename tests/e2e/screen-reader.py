@@ -10,9 +10,22 @@ wish = GLib.Variant("(ssv)", ("org.a11y.Status", "IsEnabled", GLib.Variant("b", 
 Gio.bus_get_sync(Gio.BusType.SESSION).call_sync(*status, wish, None, Gio.DBusCallFlags.NONE, -1)
 
 
+def texts(parent):
+    for child in (parent.get_child_at_index(i) for i in range(parent.get_child_count())):
+        yield child.get_name()
+        yield from texts(child)
+
+
+# Readers go into a cell, and the engine gives rows of a tree the same role: what has a text in there is read in place
+# of the row's own name.
+def name(source):
+    inner = texts(source) if source.get_role() == Atspi.Role.TABLE_CELL else []
+    return " ".join(filter(None, inner)) or source.get_name()
+
+
 def tell(event):
     if event.detail1:
-        print(event.source.get_name(), event.source.get_description(), sep="\n", flush=True)
+        print(name(event.source), event.source.get_description(), sep="\n", flush=True)
         table = event.source
         while table and not table.get_table_iface():
             table = table.get_parent()

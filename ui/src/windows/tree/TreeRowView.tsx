@@ -66,20 +66,23 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       draggable={client !== null || channel !== null}
       style={{ top: place['data-index'] * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
     >
-      <span className="tree-toggle">
-        {hasChildren && !isSpacer && (isCollapsed ? <ChevronRight size={13} /> : <ChevronDown size={13} />)}
-      </span>
-      {client ? (
-        <ClientRow connectionId={connectionId} client={client} isMutedForMe={isMutedForMe} />
-      ) : channel ? (
-        <ChannelRow connectionId={connectionId} channel={channel} />
-      ) : (
-        <ServerRow
-          connectionId={connectionId}
-          name={name}
-          icon={node.type === 'server' ? node.meta?.remoteIcon : null}
-        />
-      )}
+      {/* The row's name says it all: screen readers would read these words in its place. */}
+      <div className="tree-parts" aria-hidden>
+        <span className="tree-toggle">
+          {hasChildren && !isSpacer && (isCollapsed ? <ChevronRight size={13} /> : <ChevronDown size={13} />)}
+        </span>
+        {client ? (
+          <ClientRow connectionId={connectionId} client={client} isMutedForMe={isMutedForMe} />
+        ) : channel ? (
+          <ChannelRow connectionId={connectionId} channel={channel} />
+        ) : (
+          <ServerRow
+            connectionId={connectionId}
+            name={name}
+            icon={node.type === 'server' ? node.meta?.remoteIcon : null}
+          />
+        )}
+      </div>
     </div>
   );
 });
