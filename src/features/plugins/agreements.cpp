@@ -7,6 +7,8 @@ namespace kq {
 namespace {
 
 constexpr const char *file = "plugin-permissions.json", *origins = "plugin-origins.json";
+// Beside the permissions, where no manifest can ask for them.
+constexpr const char *digits = "digits", *no_digits = "no digits";
 
 Result<> change_notes(const fs::path& data_dir, const char* name, const std::function<void(Json&)>& change) {
     TRY(update_json_file(
@@ -51,7 +53,27 @@ std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& d
 }
 
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest) {
-    return change_notes(data_dir, file, [&](Json& notes) { notes[manifest.id] = wishes_of(manifest); });
+    return change_notes(data_dir, file, [&](Json& notes) {
+        auto agreed = wishes_of(manifest);
+        if (std::ranges::count(texts_at(notes, manifest.id), digits)) agreed.push_back(digits);
+        notes[manifest.id] = agreed;
+    });
+}
+
+std::optional<bool> may_read_digits(const fs::path& data_dir, const std::string& id) {
+    auto decided = texts_at(read_json_file(data_dir, file), id);
+    if (std::ranges::count(decided, digits)) return true;
+    if (std::ranges::count(decided, no_digits)) return false;
+    return {};
+}
+
+Result<> decide_on_digits(const fs::path& data_dir, const std::string& id, bool may_read) {
+    return change_notes(data_dir, file, [&](Json& notes) {
+        auto decided = texts_at(notes, id);
+        std::erase_if(decided, [](auto& each) { return each == digits || each == no_digits; });
+        decided.push_back(may_read ? digits : no_digits);
+        notes[id] = decided;
+    });
 }
 
 Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, const std::string& new_id) {

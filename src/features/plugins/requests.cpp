@@ -51,6 +51,18 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
     co_return co_await list.as_json();
 }
 
+// He has been asked because the plugin wants them.
+Task<Json> answer_digits(PluginList list, TalkKeys& keys, IpcRequest& request) {
+    auto plugin = list.plugins.find(text_at(request.payload, "id"));
+    if (!plugin || !plugin->wants_digits) co_return Json();
+    CO_TRY(co_await list.program.runtime.on_pool(
+        [data = list.program.data, id = plugin->manifest.id, may = flag_at(request.payload, "allowed")] {
+            return decide_on_digits(data, id, may);
+        }));
+    watch_shortcuts(list.plugins, keys, plugin);
+    co_return Json();
+}
+
 // With whatever has changed in its folder.
 Task<Json> restart(PluginList list, IpcRequest& request) {
     co_await list.plugins.stop(text_or_member(request.payload, "id"));
@@ -112,7 +124,8 @@ void add_plugins(Program& program) {
     serve_news(plugins, program.tabs);
     serve_connection_calls(plugins, program.tabs);
     serve_voice_calls(plugins, program.get<Voice>());
-    serve_shortcut_calls(plugins, program.get<Voice>().keys);
+    auto& keys = program.get<Voice>().keys;
+    serve_shortcut_calls(plugins, keys);
     serve_window_calls(plugins, program.windows);
 
     finish_plugin_changes(plugins.folder());
@@ -121,6 +134,8 @@ void add_plugins(Program& program) {
     program.router.add("plugins:list", [list](IpcRequest&) { return list.as_json(); });
     program.router.add("plugins:enable", [list](IpcRequest& request) { return enable(list, request); });
     program.router.add("plugins:disable", [list](IpcRequest& request) { return disable(list, request); });
+    program.router.add("plugins:answer-digits",
+                       [list, &keys](IpcRequest& request) { return answer_digits(list, keys, request); });
     program.router.add("plugins:restart", [list](IpcRequest& request) { return restart(list, request); });
     program.router.add("plugins:open-folder",
                        [list](IpcRequest& request) { return open_folder(list, request); });

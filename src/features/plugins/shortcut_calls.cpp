@@ -3,6 +3,7 @@
 #include "base/clean_text.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "features/plugins/agreements.h"
 #include "features/plugins/allowance.h"
 #include "runtime/one_for_all.h"
 
@@ -57,32 +58,16 @@ bool is_shift(KeyCode code) {
     return code == 0x10 || code == 0xa0 || code == 0xa1;
 }
 
-void watch_later(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin) {
-    auto& own = plugin->of<Shortcuts>();
-    auto& runtime = plugins.needs.runtime;
-    auto watch = [&plugins, &keys, &runtime, &own, plugin]() -> Task<> {
-        co_await own.allowance.wait(runtime, plugin->scope);
-
-        // Others may have the same keys: each has a name of its own.
-        const std::string beginning = "plugin " + plugin->manifest.id + " \"";
-        auto name = first_characters(without_steering(plugin->manifest.name), 60);
-        auto wanted = Json::array();
-        for (auto& accelerator : own.accelerators)
-            wanted.push_back({{"id", beginning + accelerator + '"'},
-                              {"binding", *plugin_hotkey(accelerator)},
-                              {"description", name + ": " + accelerator}});
-        auto pressed = [&plugins, weak = std::weak_ptr(plugin), beginning](const std::string& id) {
-            auto accelerator = id.substr(beginning.size(), id.size() - beginning.size() - 1);
-            if (auto kept = weak.lock()) plugins.tell(*kept, "__shortcut", {{"accel", accelerator}});
-        };
-        keys.configure_actions(plugin->scope, wanted, std::move(pressed));
-        const bool works = keys.sees_all_keys() || keys.desktop_shortcuts();
-        if (!works && !wanted.empty() && !std::exchange(own.has_warned, true))
-            plugins.warn(*plugin,
-                         "its keys work in the background only while the user lets the desktop watch keys");
-        co_return Result<>();
+// Soundboards use them. Whoever hears them also reads what is typed there elsewhere, like PINs.
+bool types_digit(KeyCode code) {
+    return (code >= 0x60 && code <= 0x69) || code == 0x6c || code == 0x6e;
+}
+bool reads_digits(const std::string& accelerator) {
+    auto is_typing = [](const std::vector<KeyCode>& key) {
+        return std::ranges::any_of(
+            key, [](KeyCode code) { return types_digit(code) || types_text(code) || is_shift(code); });
     };
-    own.changes.act(runtime, std::move(watch), runtime.now() + pause);
+    return std::ranges::all_of(parse_hotkey(*plugin_hotkey(accelerator))->keys, is_typing);
 }
 
 Result<> add(std::vector<std::string>& own, const std::string& accelerator) {
@@ -115,6 +100,44 @@ Result<std::string> plugin_hotkey(std::string_view accelerator) {
     return text;
 }
 
+void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin) {
+    auto& own = plugin->of<Shortcuts>();
+    auto& runtime = plugins.needs.runtime;
+    auto watch = [&plugins, &keys, &runtime, &own, plugin]() -> Task<> {
+        co_await own.allowance.wait(runtime, plugin->scope);
+        bool may_read = false;
+        if (std::ranges::any_of(own.accelerators, reads_digits)) {
+            auto decided =
+                CO_TRY(co_await runtime.on_pool([data = plugins.needs.data_dir, id = plugin->manifest.id] {
+                    return may_read_digits(data, id);
+                }));
+            may_read = decided.value_or(false);
+            if (std::exchange(plugin->wants_digits, !decided) != !decided) plugins.changed();
+        }
+
+        // Others may have the same keys: each has a name of its own.
+        const std::string beginning = "plugin " + plugin->manifest.id + " \"";
+        auto name = first_characters(without_steering(plugin->manifest.name), 60);
+        auto wanted = Json::array();
+        for (auto& accelerator : own.accelerators)
+            if (may_read || !reads_digits(accelerator))
+                wanted.push_back({{"id", beginning + accelerator + '"'},
+                                  {"binding", *plugin_hotkey(accelerator)},
+                                  {"description", name + ": " + accelerator}});
+        auto pressed = [&plugins, weak = std::weak_ptr(plugin), beginning](const std::string& id) {
+            auto accelerator = id.substr(beginning.size(), id.size() - beginning.size() - 1);
+            if (auto kept = weak.lock()) plugins.tell(*kept, "__shortcut", {{"accel", accelerator}});
+        };
+        keys.configure_actions(plugin->scope, wanted, std::move(pressed));
+        const bool works = keys.sees_all_keys() || keys.desktop_shortcuts();
+        if (!works && !wanted.empty() && !std::exchange(own.has_warned, true))
+            plugins.warn(*plugin,
+                         "its keys work in the background only while the user lets the desktop watch keys");
+        co_return Result<>();
+    };
+    own.changes.act(runtime, std::move(watch), runtime.now() + pause);
+}
+
 void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys) {
     using Work = std::function<Json(const RunningPlugin& plugin, std::vector<std::string>& own,
                                     const std::string& accelerator)>;
@@ -123,7 +146,7 @@ void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys) {
             auto& own = call.plugin->of<Shortcuts>().accelerators;
             auto before = own;
             auto answer = work(*call.plugin, own, text_at(call.arguments, "accel"));
-            if (own != before) watch_later(plugins, keys, call.plugin);
+            if (own != before) watch_shortcuts(plugins, keys, call.plugin);
             co_return answer;
         });
     };

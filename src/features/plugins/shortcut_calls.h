@@ -9,6 +9,9 @@ namespace kq {
 // as the event "__shortcut".
 void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys);
 
+// Also once the user has decided which of them it may have.
+void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin);
+
 // What plugins write as "CommandOrControl+Shift+X", in the words of parse_hotkey. Fails for what is no key,
 // and for keys that only type text: whoever hears them reads passwords.
 Result<std::string> plugin_hotkey(std::string_view accelerator);

@@ -87,5 +87,35 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
     });
 }
 
+TEST_F(PluginShortcutTest, HearsDigitsOnlyOnceTheUserHasAgreed) {
+    serve_shortcut_calls(plugins, keys);
+    constexpr KeyCode f8 = 0x77, ctrl = 0xa2, numpad5 = 0x65, numpad6 = 0x66, separator = 0x6c;
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        page = desktop.pages["Plugin demo"];
+        auto plugin = plugins.find("demo");
+        for (auto accelerator : {"Num5", "Shift+Num6", "vk108", "F8"})
+            EXPECT_TRUE(CO_TRY(co_await ask("register", accelerator))) << accelerator;
+        co_await until([&] { return plugin->wants_digits; });
+        co_await until([&] { return keyboard.watched.contains(f8); });
+        for (KeyCode digit : {numpad5, numpad6, separator}) EXPECT_FALSE(keyboard.watched.contains(digit));
+
+        EXPECT_TRUE(decide_on_digits(folder.path, "demo", false));
+        EXPECT_TRUE(CO_TRY(co_await ask("register", "Ctrl+Num5")));  // types nothing
+        co_await until([&] { return keyboard.watched.contains(numpad5) && !plugin->wants_digits; });
+        EXPECT_TRUE(keyboard.watched.contains(ctrl));
+        EXPECT_FALSE(keyboard.watched.contains(numpad6));
+
+        // Whoever switches it on again is asked anew; what he has agreed to holds.
+        EXPECT_TRUE(agree_to_plugin(folder.path, plugin->manifest));
+        EXPECT_FALSE(may_read_digits(folder.path, "demo"));
+        EXPECT_TRUE(decide_on_digits(folder.path, "demo", true));
+        EXPECT_TRUE(agree_to_plugin(folder.path, plugin->manifest));
+        watch_shortcuts(plugins, keys, plugin);
+        co_await until([&] { return keyboard.watched.contains(numpad6); });
+        co_return Result<>();
+    });
+}
+
 }  // namespace
 }  // namespace kq

@@ -10,6 +10,7 @@ export interface Plugin {
   running: boolean; // also while it starts or ends
   starting?: true;
   canOpenUi: boolean;
+  wantsDigits?: true; // of the number pad, which it hears only once the user has agreed
   newPermissions?: string[]; // there as long as the user has to agree before it starts
   catalogId?: string;
   error?: string; // why it does not run, or what is wrong with it
@@ -23,6 +24,7 @@ declare module '../../backend/channels' {
     'plugins:list': [null, Plugin[]];
     'plugins:enable': [{ id: string }, Plugin[]]; // the user agrees to all that it asks for
     'plugins:disable': [{ id: string }, Plugin[]];
+    'plugins:answer-digits': [{ id: string; allowed: boolean }, null];
     'plugins:restart': [{ id: string }, Plugin[]];
     'plugins:open-ui': [{ id: string }, { ok: boolean }];
     'plugins:uninstall': [{ id: string }, Plugin[]];

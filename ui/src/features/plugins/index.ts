@@ -1,8 +1,9 @@
 import { Blocks } from 'lucide-react';
-import { request } from '../../backend/backend';
+import { onEvent, quietly, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
+import { askAboutDigits } from './rights';
 
 export const plugins: Feature = {
   settingsPages: [
@@ -21,5 +22,9 @@ export const plugins: Feature = {
         run: () => run(request('app:open-settings-window', { page: 'plugins' })),
       },
     ],
+  },
+  start() {
+    onEvent('plugins:on-changed', askAboutDigits);
+    quietly(request('plugins:list').then(askAboutDigits)); // a page before this one may have asked in vain
   },
 };

@@ -1,3 +1,4 @@
+import { quietly, request } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
 import { plainName, t, type TextKey } from '../../texts';
 import type { Plugin } from './channels';
@@ -62,6 +63,28 @@ export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
       { label: t(isKnown ? 'plugins.agree' : 'plugins.turnOn'), kind: 'primary', run: turnOn },
     ],
   });
+}
+
+const questions = new Map<string, () => boolean>(); // by plugin: whether it is still open
+
+// A plugin asks for these keys while it runs. Nothing agrees but a click on its button: the user may be typing there.
+export function askAboutDigits(plugins: Plugin[]): void {
+  for (const { id, name, wantsDigits } of plugins) {
+    if (!wantsDigits || questions.get(id)?.()) continue;
+    const answer = (allowed: boolean) => request('plugins:answer-digits', { id, allowed });
+    const question = openDialog({
+      title: t('plugins.digitsTitle', { name: plainName(name) }),
+      text: t('plugins.digitsText'),
+      isUnasked: true,
+      isPlain: true,
+      buttons: [
+        { label: t('common.cancel'), run: () => answer(false) },
+        { label: t('plugins.agree'), run: () => answer(true) },
+      ],
+      dismissed: () => quietly(answer(false)),
+    });
+    questions.set(id, question);
+  }
 }
 
 export function showRights({ name, permissions }: Plugin): void {
