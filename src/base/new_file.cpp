@@ -5,8 +5,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <fstream>
 #include <string>
 #include <system_error>
+#include <vector>
 
 #include "base/data_folder.h"
 #include "base/system_error.h"
@@ -49,6 +51,31 @@ Result<NewFile> NewFile::create_document(const fs::path& place, std::string_view
 
 Result<> NewFile::write(std::string_view bytes) {
     return write_all(file, bytes);
+}
+
+Result<> NewFile::take(const fs::path& other) {
+    struct stat info{};
+    if (::fstat(file, &info) != 0 || ::chmod(other.c_str(), info.st_mode & 0777) != 0) return system_error();
+    int taken = ::open(other.c_str(), O_WRONLY | O_CLOEXEC);
+    if (taken < 0) return system_error();
+    if (::rename(other.c_str(), unfinished.c_str()) == 0) {
+        ::close(std::exchange(file, taken));
+        has_name = true;
+        return {};
+    }
+    int error = errno;
+    ::close(taken);
+    if (error != EXDEV) return system_error(error);
+
+    std::ifstream source(other, std::ios::binary);
+    std::vector<char> piece(1 << 20);
+    do {
+        source.read(piece.data(), std::streamsize(piece.size()));
+        TRY(write({piece.data(), std::size_t(source.gcount())}));
+    } while (source);
+    if (!source.eof()) return system_error(EIO);
+    ::unlink(other.c_str());
+    return {};
 }
 
 Result<> NewFile::finish(bool flush) {

@@ -21,6 +21,8 @@ class NewFile {
     static Result<NewFile> create_document(const fs::path& place, std::string_view ending);
 
     Result<> write(std::string_view bytes);
+    // All of another file, which is gone then. On the same disk there need not be room for two of them.
+    Result<> take(const fs::path& other);
     // A file that is flushed first is whole also after a crash; a large one takes its time.
     Result<> finish(bool flush = true);
 

@@ -134,6 +134,13 @@ Words translated_words(std::string_view key, WordValues values) {
     return words;
 }
 
+std::string say(const Words& words) {
+    if (words.key.empty()) return words.text;
+    WordValues values;
+    for (auto& [name, value] : words.values) values.emplace_back(name, say(value));
+    return translated_words(words.key, std::move(values)).text;
+}
+
 std::string current_locale() {
     {
         std::lock_guard lock(locale_lock);

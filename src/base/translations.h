@@ -18,6 +18,9 @@ std::string german_text(std::string_view key, const WordValues& values);
 // The same for a line whose values may be words that pages say themselves.
 Words translated_words(std::string_view key, WordValues values = {});
 
+// What our pages say for these words, for dialogs of the desktop.
+std::string say(const Words& words);
+
 // The language code in use: the chosen one, else that of the system.
 std::string current_locale();
 bool is_right_to_left();

@@ -9,8 +9,8 @@ namespace kq {
 // An empty folder for one test, gone afterwards.
 struct TemporaryFolder {
     std::filesystem::path path;
-    TemporaryFolder() {
-        auto name = (std::filesystem::temp_directory_path() / "kq-test-XXXXXX").string();
+    explicit TemporaryFolder(const std::filesystem::path& parent = std::filesystem::temp_directory_path()) {
+        auto name = (parent / "kq-test-XXXXXX").string();
         path = ::mkdtemp(name.data());
     }
     ~TemporaryFolder() { std::filesystem::remove_all(path); }

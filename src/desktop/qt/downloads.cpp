@@ -1,24 +1,20 @@
 #include "desktop/qt/downloads.h"
 
 #include <QFileInfo>
-#include <QTemporaryDir>
 #include <QWebEnginePage>
-#include <memory>
 
 #include "base/log.h"
+#include "base/new_file.h"
+#include "base/system_error.h"
+#include "base/text.h"
+#include "base/translations.h"
 #include "desktop/qt/conversions.h"
+#include "desktop/qt/main_thread.h"
 
 namespace kq {
 namespace {
 
 constexpr int most_downloads = 10;  // of a world in a minute
-
-void move_file(const QString& from, const QString& to) {
-    QFile::remove(to);  // the dialog has asked
-    if (QFile arrived(from); !arrived.rename(to))
-        log_error("[main] " + to.toStdString() +
-                  " cannot be written: " + arrived.errorString().toStdString());
-}
 
 }  // namespace
 
@@ -36,19 +32,43 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     QObject::connect(
         &download, &QWebEngineDownloadRequest::isFinishedChanged, window,
         [this, &download, window, place, name] {
-            if (download.state() != QWebEngineDownloadRequest::DownloadCompleted)
-                return log_warning("[main] a file of " + window->world().name +
-                                   " has not arrived: " + download.interruptReasonString().toStdString());
+            MessageDialog failure{.kind = MessageDialog::Kind::error,
+                                  .window = window->label(),
+                                  .title = window->world().asks_as,
+                                  .buttons = {lookup_translation("common.close")}};
+            if (download.state() != QWebEngineDownloadRequest::DownloadCompleted) {
+                log_warning("[main] a file of " + window->world().name +
+                            " has not arrived: " + download.interruptReasonString().toStdString());
+                if (download.interruptReason() == QWebEngineDownloadRequest::FileNoSpace)
+                    tell(std::move(failure), system_error(ENOSPC).error());
+                return;
+            }
             dialogs.choose_files({.kind = FileDialog::Kind::save,
                                   .window = window->label(),
                                   .title = window->world().asks_as,
                                   .start = name.toStdString()},
-                                 [place](const QStringList& chosen) {
+                                 [=, this, failure = std::move(failure)](const QStringList& chosen) {
                                      for (const QString& file : chosen)
-                                         move_file(place->filePath("file"), file);
+                                         runtime.spawn(put(place, file, failure));
                                  });
         });
     download.accept();
+}
+
+// The disk may be slow or full: what is there already stays until the new file is whole.
+Task<> Downloads::put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure) {
+    auto saved = co_await runtime.on_thread([&]() -> Result<> {
+        auto made = TRY(NewFile::create_document(file.toStdString(), "." + random_hex(8) + ".part"));
+        TRY(made.take(arrived->filePath("file").toStdString()));
+        return made.finish(made.replaces());
+    });
+    if (!saved) on_main_thread([=, this, reason = saved.error()] { tell(failure, reason); });
+    co_return saved;
+}
+
+void Downloads::tell(MessageDialog failure, const Error& reason) {
+    failure.text = say(make_error("failure.fileWrite", {{"reason", reason}}));
+    dialogs.show_message(failure, [](auto) {});
 }
 
 bool Downloads::is_one_too_many(const std::string& world) {

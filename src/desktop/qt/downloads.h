@@ -1,7 +1,9 @@
 #pragma once
 
+#include <QTemporaryDir>
 #include <QWebEngineDownloadRequest>
 #include <map>
+#include <memory>
 #include <string>
 
 #include "desktop/qt/dialogs.h"
@@ -13,14 +15,17 @@ namespace kq {
 // chooses. Main thread.
 class Downloads {
   public:
-    explicit Downloads(Dialogs& dialogs) : dialogs(dialogs) {}
+    Downloads(Dialogs& dialogs, Runtime& runtime) : dialogs(dialogs), runtime(runtime) {}
 
     void save(QWebEngineDownloadRequest& download);
 
   private:
     bool is_one_too_many(const std::string& world);
+    Task<> put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure);
+    void tell(MessageDialog failure, const Error& reason);
 
     Dialogs& dialogs;
+    Runtime& runtime;
     std::map<std::string, std::pair<Time, int>> counts;  // of this minute, by world
 };
 

@@ -525,7 +525,7 @@ class QtDesktop : public Desktop {
     BlobWatch blobs{{.profiles = [this] { return profiles_of_others(); },
                      .keeps_too_much = [this](auto* profile) { close_all_in(profile); }}};
     Dialogs dialogs{windows};
-    Downloads downloads{dialogs};
+    Downloads downloads{dialogs, runtime};
     QPointer<Window> ready_page;  // no window yet, and in none of the lists
     std::optional<PageWorld> world_of_ready_page;
     std::map<std::string, Time> revived;

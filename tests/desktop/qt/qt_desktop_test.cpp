@@ -6,9 +6,11 @@
 #include <brotli/encode.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <QApplication>
 #include <QDrag>
+#include <QMessageBox>
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QWebEngineView>
@@ -246,6 +248,59 @@ TEST(QtDesktop, SeveralFoldersCanBeChosen) {
     diary.note("chosen");
     user.join();
     EXPECT_EQ(chosen, (std::vector<std::string>{folder.path / "a", folder.path / "c", folder.path / ".d"}));
+}
+
+// A page gives the user a file, which he puts where an older one is.
+TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
+    Guest guest;
+    guest.world.asks_as = "Demo gives";
+    guest.world.data_folder = own.data_folder;
+    const TemporaryFolder folder("/dev/shm");  // another disk than where it arrives
+    const auto file = folder.path / "scores";
+    write_file(file, "old").value();
+    EXPECT_EQ(ways_open_to({.label = "giver", .world = guest.world, .page = ""}), "");
+    auto wait_until = [](auto is_so) {
+        for (int i = 0; i < 100 && !is_so(); ++i) std::this_thread::sleep_for(milliseconds(100));
+        return is_so();
+    };
+    auto run = [](const std::string& command) { return std::system(command.c_str()) == 0; };
+    auto make_room = [](rlim_t bytes) {
+        rlimit disk{bytes, RLIM_INFINITY};
+        ::setrlimit(RLIMIT_FSIZE, &disk);
+    };
+    auto save = [&](rlim_t room) {
+        wait_for(desktop->run_script("giver", R"(
+            Object.assign(document.createElement('a'),
+                {download: 'scores', href: URL.createObjectURL(new Blob(['x'.repeat(300000)]))}).click())",
+                                     guest.world.origin));
+        EXPECT_TRUE(wait_until([&] { return run("xdotool search --name 'Demo gives' >/dev/null"); }));
+        make_room(room);
+        EXPECT_TRUE(run(fmt::format(
+            "xdotool search --name 'Demo gives' windowactivate --sync sleep 0.5 key ctrl+a type '{}' && "
+            "xdotool key Return sleep 0.5 key shift+Tab key Return",  // and is asked whether he means it
+            file.string())));
+    };
+    auto message = [] {
+        QString text;
+        auto look = [&] {
+            for (QWidget* widget : QApplication::topLevelWidgets())
+                if (auto* box = qobject_cast<QMessageBox*>(widget); box && box->isVisible())
+                    text = box->text();
+        };
+        QMetaObject::invokeMethod(qApp, look, Qt::BlockingQueuedConnection);
+        return text.toStdString();
+    };
+
+    std::signal(SIGXFSZ, SIG_IGN);
+    save(100'000);
+    EXPECT_TRUE(wait_until([&] { return message().ends_with(": File too large"); })) << message();
+    EXPECT_EQ(read_file(file), "old");
+    make_room(RLIM_INFINITY);
+    run("xdotool key Return");
+    EXPECT_TRUE(wait_until([&] { return message().empty(); }));
+    save(RLIM_INFINITY);
+    EXPECT_TRUE(wait_until([&] { return fs::file_size(file) == 300'000; }));
+    runtime.post([] { desktop->close_window("giver"); });
 }
 
 TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
