@@ -36,6 +36,7 @@ test('what is deleted is what the question was about, whatever folder is open by
   backend.answers['connection:delete-channel-file'] = async ({ path, name }) => {
     deleted.push(`${path} ${name}`);
     await browser.open('/copies');
+    if (name === 'a.txt') throw Object.assign(new Error(), { kind: 'file-missing' }); // has gone already
     if (deleted.length === 2) throw new Error('locked');
     return null;
   };

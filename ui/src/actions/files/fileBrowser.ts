@@ -118,7 +118,10 @@ export class FileBrowser {
     const removeAll = oneByOne(
       entries,
       ({ name }) => name,
-      ({ path, name }) => request('connection:delete-channel-file', { ...this.in(path), name }),
+      ({ path, name }) =>
+        request('connection:delete-channel-file', { ...this.in(path), name }).catch((error: unknown) => {
+          if (errorKind(error) !== 'file-missing') throw error; // somebody else has deleted it meanwhile
+        }),
     );
     openDialog({
       title:
