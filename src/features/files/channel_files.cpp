@@ -124,7 +124,9 @@ class TransferProgress {
             progress["error"] = error.text;
             progress["words"] = words_json(error);
         }
-        emit_tab_event(*tab, "connection:on-file-transfer-progress", std::move(progress));
+        // Also when the tab has closed: who has seen a file begin hears its end.
+        progress["connectionId"] = tab->session.id;
+        emit_event(tab->registry.events, "connection:on-file-transfer-progress", std::move(progress));
     }
 
     std::shared_ptr<Tab> tab;

@@ -242,6 +242,21 @@ TEST_F(Transfers, WhoLeavesTheServerKeepsNoHalfOfAFile) {
     EXPECT_THAT(local_files(), ElementsAre());
 }
 
+TEST_F(Transfers, PagesHearTheEndOfAFileAlsoWhenItsTabHasClosed) {
+    host->files.put(1, "/there", "");
+    fs::resize_file(*host->files.place(1, "/there"), 2ULL << 30);
+    Json last;
+    events.connect([&](const IpcEvent& event) {
+        if (event.channel != "connection:on-file-transfer-progress") return;
+        last = event.args[0];
+        runtime.post([&] { close_tab(registry, "tab-1"); });
+    });
+    EXPECT_FALSE(ask_for("connection:download-channel-file",
+                         {{"name", "there"}, {"destinationPath", home.path / "copy"}}));
+    EXPECT_EQ(last["status"], "error");
+    EXPECT_EQ(last["connectionId"], "tab-1");
+}
+
 TEST_F(Transfers, TheUserCanStopOneFile) {
     constexpr std::uint64_t size = 2ULL << 30;
     host->files.put(1, "/there", "");
