@@ -31,6 +31,8 @@ constexpr std::uint16_t usual_port = 30303;
 constexpr std::size_t longest_key = 512;
 constexpr std::size_t most_listed_bytes = 32 << 20;
 constexpr seconds ticket_patience(5);
+constexpr milliseconds verdict_patience(300), between_looks(3000);
+constexpr seconds arrival_patience(45);
 
 struct Listing {
     Listing(Tab& tab, std::int64_t channel, std::string path)
@@ -160,7 +162,7 @@ void take_status(Tab& tab, const Command& command) {
     talk->news.notify();
 }
 
-Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
+Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket, RemoteFile file,
                                             std::shared_ptr<TransferTalk> talk) {
     auto& files = tab.of_login<ServerFiles>();
     auto key = prop_text(ticket, "ftkey");
@@ -176,11 +178,11 @@ Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
                            .key = std::move(key),
                            .seal = std::move(seal)},
                           parse_integer<std::uint64_t>(trim(prop_text(ticket, "size"))),
+                          std::move(file),
                           std::move(talk)};
 }
 
-}  // namespace
-
+// `command` is "ftinitupload" or "ftinitdownload", `more` what it takes beside the file.
 Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string command, RemoteFile file,
                                     Parameters more) {
     auto path = resolve_channel_file_path(file.channel, "", file.path);  // blanks belong to the name
@@ -204,7 +206,7 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
         if (auto row = std::ranges::find_if(rows, [](auto& each) { return each.contains("ftkey"); });
             row != rows.end()) {
             learn_place(*tab, *row);
-            co_return read_transfer_ticket(*tab, *row, talk);
+            co_return read_transfer_ticket(*tab, *row, std::move(file), talk);
         }
         auto end = runtime.now() + ticket_patience;
         while (!talk->ticket && !talk->refusal)
@@ -212,11 +214,18 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
                 co_return std::unexpected(
                     transfer_error(make_error("failure.transferSilent", {{"command", command}})));
         if (talk->refusal) co_return std::unexpected(*talk->refusal);
-        co_return read_transfer_ticket(*tab, *talk->ticket, talk);
+        co_return read_transfer_ticket(*tab, *talk->ticket, std::move(file), talk);
     }
     co_return std::unexpected(missing);
 }
 
+Task<TransferTicket> ask_to_read(std::shared_ptr<Tab> tab, RemoteFile file) {
+    return ask_for_ticket(std::move(tab), "ftinitdownload", std::move(file),
+                          {{"seekpos", "0"}, {"proto", "1"}});
+}
+
+// What the server says of a transfer beside its connection: true = it has every byte. Not every server says
+// so; false = it has said nothing so far.
 Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, milliseconds patience) {
     auto talk = ticket.talk;
     auto end = runtime.now() + patience;
@@ -224,6 +233,59 @@ Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, millisec
         if (!co_await talk->news.wait(end)) break;
     if (talk->refusal) co_return std::unexpected(*talk->refusal);
     co_return talk->complete;
+}
+
+// The name under which the server gives away what was sent: the own avatar's short one leads only there.
+RemoteFile as_others_see_it(const Tab& tab, RemoteFile file) {
+    if (file.path != "/avatar" || file.channel) return file;
+    if (auto self = tab.session.clients.find(tab.session.own_clid))
+        if (auto key = avatar_key_from_uid(prop_text(*self, "client_unique_identifier")))
+            file.path += "_" + *key;
+    return file;
+}
+
+}  // namespace
+
+Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size) {
+    return ask_for_ticket(
+        std::move(tab), "ftinitupload", std::move(file),
+        {{"size", std::to_string(size)}, {"overwrite", "1"}, {"resume", "0"}, {"proto", "1"}});
+}
+
+Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file) {
+    auto ticket = CO_TRY(co_await ask_to_read(std::move(tab), std::move(file)));
+    // Without a size nobody knows when the file is whole.
+    if (!ticket.size) co_return fail("failure.fileSizeUnknown");
+    co_return ticket;
+}
+
+Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
+                    Result<> moved, const std::function<bool()>& is_wanted) {
+    if (!moved && moved.error().kind != failure::transfer)
+        co_return moved;  // it is not to do with the server
+    Runtime& runtime = tab->registry.runtime;
+    if (CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience))) co_return Result<>();
+    if (!moved) co_return moved;
+    // It says nothing. Its system may have taken the bytes for one who is no longer there, or who is slow:
+    // the file has arrived once the server would give it to us.
+    const auto file = as_others_see_it(*tab, ticket.file);
+    for (auto end = runtime.now() + arrival_patience;;) {
+        auto found = co_await ask_to_read(tab, file);
+        bool is_missing =
+            found ? found->size.value_or(size) != size : refusal_kind(found.error()) == refusal::file_missing;
+        if (!found && !found.error().server_code) co_return std::unexpected(found.error());
+        if (!is_missing) co_return Result<>();  // or it may not be had: the server is there, at least
+        if (CO_TRY(co_await hear_verdict(runtime, ticket, between_looks))) co_return Result<>();
+        if (!is_wanted()) co_return fail("failure.stopped");
+        if (runtime.now() >= end)
+            co_return incomplete_transfer(found ? *found->size : 0, size, failure::transfer);
+    }
+}
+
+Task<> judge_download(Runtime& runtime, const TransferTicket& ticket, Result<> moved) {
+    if (!moved && moved.error().kind == failure::transfer)
+        CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience));
+    co_return moved;
 }
 
 Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience) {

@@ -15,15 +15,17 @@ struct TransferTalk;
 struct TransferTicket {
     TransferRoute route;
     std::optional<std::uint64_t> size;  // of a download
+    RemoteFile file;
     std::shared_ptr<TransferTalk> talk;
 };
 
-// `command` is "ftinitupload" or "ftinitdownload", `more` what it takes beside the file.
-Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string command, RemoteFile file,
-                                    Parameters more);
+Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size);
+Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file);  // its size is known
 
-// The bytes have passed, or the connection broke off. Whether the server has kept them, and why not, it says
-// beside it: true = it has them all. Not every server says so; false = it has said nothing so far.
-Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, milliseconds patience);
+// Whether a file has arrived, and why not, once the connection that carried it has ended with `moved`: the
+// server may know it better.
+Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
+                    Result<> moved, const std::function<bool()>& is_wanted);
+Task<> judge_download(Runtime& runtime, const TransferTicket& ticket, Result<> moved);
 
 }  // namespace kq

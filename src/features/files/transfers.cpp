@@ -20,9 +20,6 @@ namespace kq {
 namespace {
 
 constexpr std::uint64_t left_free = 64 << 20;  // for whatever else is written on the same disk
-constexpr milliseconds verdict_patience(300), between_looks(3000);
-constexpr seconds arrival_patience(45);
-const Parameters download_parameters{{"seekpos", "0"}, {"proto", "1"}};
 
 // Who drops a hundred files somewhere does not flood the server with them: a few travel at a time, the others
 // follow in their order.
@@ -33,14 +30,6 @@ struct Travellers {
     std::set<std::string> names;
     Time seen;
 };
-
-Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file) {
-    auto ticket = CO_TRY(
-        co_await ask_for_ticket(std::move(tab), "ftinitdownload", std::move(file), download_parameters));
-    // Without a size nobody knows when the file is whole.
-    if (!ticket.size) co_return fail("failure.fileSizeUnknown");
-    co_return ticket;
-}
 
 // A large file on its way, as the runtime thread sees it. Belongs to the task that waits for the transfer,
 // and so outlives it.
@@ -75,33 +64,6 @@ struct Journey {
     }
 };
 
-// Why a transfer has failed: the server may know it better than we do.
-Task<> explain(Runtime& runtime, const TransferTicket& ticket, Error failed) {
-    if (failed.kind == failure::transfer) CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience));
-    co_return std::unexpected(std::move(failed));
-}
-
-// The server has said nothing of a file that was sent to it. Its system may have taken the bytes for one who
-// is no longer there, or who is slow: it has arrived once the server would give it to us.
-Task<> look_for_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, RemoteFile file,
-                       std::uint64_t size, const TransferObserver& observer) {
-    Runtime& runtime = tab->registry.runtime;
-    if (auto self = tab->session.clients.find(tab->session.own_clid); file.path == "/avatar" && !file.channel)
-        if (auto key = avatar_key_from_uid(self ? prop_text(*self, "client_unique_identifier") : ""))
-            file.path += "_" + *key;  // the short name is only for its owner, and for the way there
-    for (auto end = runtime.now() + arrival_patience;;) {
-        auto found = co_await ask_for_ticket(tab, "ftinitdownload", file, download_parameters);
-        bool is_missing =
-            found ? found->size.value_or(size) != size : refusal_kind(found.error()) == refusal::file_missing;
-        if (!found && !found.error().server_code) co_return std::unexpected(found.error());
-        if (!is_missing) co_return Result<>();  // or it may not be had: the server is there, at least
-        if (CO_TRY(co_await hear_verdict(runtime, ticket, between_looks))) co_return Result<>();
-        if (!observer.is_wanted()) co_return fail("failure.stopped");
-        if (runtime.now() >= end)
-            co_return incomplete_transfer(found ? *found->size : 0, size, failure::transfer);
-    }
-}
-
 std::unexpected<Error> is_in_the_way() {
     return fail("refusal.fileExists", failure::file_exists);
 }
@@ -126,19 +88,14 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
     if (!size) co_return fail("failure.fileEmpty");
     if (existing == Existing::kept && CO_TRY(co_await is_taken(tab, file))) co_return is_in_the_way();
     Runtime& runtime = tab->registry.runtime;
-    auto ticket = CO_TRY(co_await ask_for_ticket(
-        tab, "ftinitupload", file,
-        {{"size", std::to_string(size)}, {"overwrite", "1"}, {"resume", "0"}, {"proto", "1"}}));
+    auto ticket = CO_TRY(co_await ask_for_upload(tab, std::move(file), size));
     Journey journey{tab, std::move(observer), size};
     journey.observer.started(size);
     auto moved = co_await runtime.on_thread(tab->scope, [&, source = std::move(source)](auto tab_closes) {
         return send_file(ticket.route, size, source, journey.counter(tab_closes));
     });
-    if (!moved && moved.error().kind != failure::transfer)
-        co_return moved;  // it is not to do with the server
-    if (CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience))) co_return Result<>();
-    if (!moved) co_return moved;
-    co_return co_await look_for_upload(std::move(tab), ticket, std::move(file), size, journey.observer);
+    co_return co_await judge_upload(std::move(tab), ticket, size, std::move(moved),
+                                    journey.observer.is_wanted);
 }
 
 struct OpenFile {
@@ -186,7 +143,7 @@ Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std:
             TRY(receive_file(route, size, take, [&](auto) { return !tab_closes.stop_requested(); }));
             return received;
         });
-    if (!bytes) CO_TRY(co_await explain(runtime, ticket, bytes.error()));
+    if (!bytes) CO_TRY(co_await judge_download(runtime, ticket, std::unexpected(bytes.error())));
     co_return bytes;
 }
 
@@ -232,8 +189,7 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
     auto saved = co_await runtime.on_thread(tab->scope, [&](auto tab_closes) {
         return save(ticket.route, journey.size, destination, journey.counter(tab_closes), existing);
     });
-    if (!saved) CO_TRY(co_await explain(runtime, ticket, saved.error()));
-    co_return Result<>();
+    co_return co_await judge_download(runtime, ticket, std::move(saved));
 }
 
 Task<> end_transfers(Runtime& runtime) {
