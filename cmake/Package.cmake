@@ -11,7 +11,7 @@ set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION net)
 # A newer build of the same version is newer for apt, too, and so is that for the next Debian.
 set(CPACK_DEBIAN_PACKAGE_VERSION ${PROJECT_VERSION}+${KQ_BUILD_TIME}~deb${debian})
-# What is linked is found; this is not: the engine's process, pictures and texts of its windows, and what the program
+# What is linked is found; this is not: the browser's process, pictures and texts of its windows, and what the program
 # runs.
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_DEPENDS "libqt6webenginecore6-bin, qt6-image-formats-plugins, qt6-translations-l10n, \

@@ -163,7 +163,7 @@ int main(int argc, char** argv) {
     runtime.stop();
     runtime_thread.join();
     events.connect({});
-    // The engine first ends the picture that it paints, which takes minutes under some themes.
+    // The browser first ends the picture that it paints, which takes minutes under some themes.
     std::thread([code] {
         std::this_thread::sleep_for(std::chrono::seconds(10));
         std::_Exit(code);

@@ -50,7 +50,7 @@ struct Program {
         return std::nullopt;
     };
     std::function<fs::path()> log_file = [] { return fs::path(); };  // of this run; any thread
-    std::string browser_version = {};                                // of the engine that shows the pages
+    std::string browser_version = {};                                // of the browser that shows the pages
 
     // Told what this start was called with, and later ones that hand over to it.
     std::vector<std::function<void(const std::vector<std::string>& arguments)>> on_start = {};

@@ -21,7 +21,7 @@ struct PageDoor {
     std::function<void(FileRequest request, FileAnswer answer)> file;
 };
 
-// What the engine does for a page. No page is given the microphone, the screen or the user's place: the
+// What the browser does for a page. No page is given the microphone, the screen or the user's place: the
 // program records by itself, where he sees it and can end it.
 struct PageGrants {
     bool notices = false;  // of the desktop
@@ -55,7 +55,7 @@ struct PageWorld {
     // loop.
     std::function<std::string(const std::string& question)> answer_at_once;
     bool logs = false;  // what its pages say on the console is for the log; ours always do
-    // Hears it in place of the log: what scripts say there, and the engine about their work. On the thread of
+    // Hears it in place of the log: what scripts say there, and the browser about their work. On the thread of
     // the window loop.
     std::function<void(std::string text, std::string script)> hears_console;
     std::shared_ptr<const PageDoor> door;
@@ -85,7 +85,7 @@ PageWorld main_page(PageWorld own);
 PageWorld popout_page(const fs::path& data_dir);  // that the main window's page opens and draws into
 PageWorld preview_page(const fs::path& data_dir, OpenLink open_link);  // of the web, within the program
 
-// As far as the engine and the door are concerned.
+// As far as the browser and the door are concerned.
 inline bool has_same_rights(const PageWorld& one, const PageWorld& other) {
     return one.name == other.name && one.origin == other.origin && one.data_folder == other.data_folder &&
            one.grants == other.grants && one.door == other.door;

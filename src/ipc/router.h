@@ -53,7 +53,7 @@ class Router {
     // How long the page in a window lasts.
     void set_page_scope(std::function<Scope(const std::string& window)> look_up);
 
-    // "fnm-soundpack", each scheme once. The pages' engine knows those that desktop/qt/schemes.cpp lists.
+    // "fnm-soundpack", each scheme once. The pages' browser knows those that desktop/qt/schemes.cpp lists.
     void serve(std::string scheme, FileProvider provider);
 
     // An unknown channel is logged once and answered with [] when its name contains "list", else with null.

@@ -32,7 +32,7 @@ void done(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
 }
 
-// The pages' engine plays from processes that it has started.
+// The pages' browser plays from processes that it has started.
 bool is_ours(std::int64_t process) {
     for (int steps = 0; process > 1 && steps < 20; ++steps) {
         if (process == ::getpid()) return true;

@@ -311,7 +311,7 @@ class X11Capture : public Capture {
     auto next_event() const { return owned(xcb_poll_for_event(connection)); }
 
     void take_events(bool& has_changed) {
-        // Events also come with the answer about the pointer, and then nothing announces them any more.
+        // Reading a reply queues the events that came before it; poll() does not announce those.
         for (auto event = next_event(); event; event = next_event()) {
             bool may_have_moved = false;
             for (; event; event = next_event()) follow(*event, has_changed, may_have_moved);

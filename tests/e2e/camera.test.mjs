@@ -1,4 +1,4 @@
-// The user chooses a camera, sees himself, and then others do. The engine plays the cameras.
+// The user chooses a camera, sees himself, and then others do. The browser plays the cameras.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';

@@ -94,18 +94,18 @@ test('the main window in a crowd', async (t) => {
   await page.evaluate(prepare, (await ipc(page, 'connection:list')).activeConnectionId);
   await until('an event', () => page.evaluate(() => 'happen' in window));
 
-  const engine = await page.createCDPSession();
-  await engine.send('Performance.disable');
-  await engine.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const devTools = await page.createCDPSession();
+  await devTools.send('Performance.disable');
+  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' });
   const metric = async (wanted) =>
-    (await engine.send('Performance.getMetrics')).metrics.find(({ name }) => name === wanted).value;
+    (await devTools.send('Performance.getMetrics')).metrics.find(({ name }) => name === wanted).value;
   const workOf = async (times, action) => {
     const before = await metric('TaskDuration');
     for (let i = 0; i < times; i++) await action();
     return (((await metric('TaskDuration')) - before) * 1000) / times;
   };
   const held = async () => {
-    for (let i = 0; i < 2; i++) await engine.send('HeapProfiler.collectGarbage');
+    for (let i = 0; i < 2; i++) await devTools.send('HeapProfiler.collectGarbage');
     return { megabytes: (await metric('JSHeapUsedSize')) / 2 ** 20, nodes: await metric('Nodes') };
   };
   let minute = 0;

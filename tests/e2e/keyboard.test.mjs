@@ -48,8 +48,8 @@ test('an evening without a mouse', async (t) => {
   });
 
   await t.test('what asks for words shows at once on a touch screen, too', async () => {
-    const engine = await page.createCDPSession();
-    const touch = (enabled) => engine.send('Emulation.setTouchEmulationEnabled', { enabled, maxTouchPoints: 5 });
+    const devTools = await page.createCDPSession();
+    const touch = (enabled) => devTools.send('Emulation.setTouchEmulationEnabled', { enabled, maxTouchPoints: 5 });
     await touch(true);
     press('ctrl+k');
     await focused(page, '.jump input');

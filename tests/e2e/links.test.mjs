@@ -124,7 +124,7 @@ test('links', async (t) => {
     assert.equal(system.opened().length, 3);
   });
 
-  await t.test("open their program with the user's settings, not those of our web engine", () => {
+  await t.test("open their program with the user's settings, not those of our own browser", () => {
     for (const name of ['QTWEBENGINE_CHROMIUM_FLAGS', 'GLIBC_TUNABLES', 'QT_XCB_GL_INTEGRATION'])
       assert.equal(system.variable(name), site.env[name] ?? process.env[name] ?? '', name);
   });

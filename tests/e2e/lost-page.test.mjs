@@ -98,7 +98,7 @@ test('the desktop takes its question back once the page responds', async (t) => 
   await shows(main, '.notices', 'your microphone is muted');
 });
 
-test('the desktop asks until the user has left an engine that cannot begin pages', async (t) => {
+test('the desktop asks until the user has left a browser that cannot begin pages', async (t) => {
   const program = await startProgram(t, english);
   await (await program.page('main')).waitForSelector('.app-shell');
   for (const helper of family(program.child.pid).slice(1)) process.kill(helper, 'SIGKILL');

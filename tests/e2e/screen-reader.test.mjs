@@ -57,7 +57,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const page = await pageOf('main');
   const press = (key) => execFileSync('xdotool', ['key', key]);
 
-  // Older engines do not tell readers in time which empty field it is.
+  // Older browsers do not tell readers in time which empty field it is.
   const isOld = Number(/Chrome\/(\d+)/.exec(await page.evaluate(() => navigator.userAgent))[1]) < 122;
   const namesField = isOld ? isSaid : hears;
   await namesField('Address');

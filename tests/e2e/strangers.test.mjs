@@ -139,7 +139,7 @@ test('strangers', async (t) => {
     await write(mira, 'Message to Lobby', 'half a sentence');
     await sleep(600);
     const loaded = new Promise((done) => mira.once('load', done));
-    mira.createCDPSession().then((engine) => engine.send('Page.crash')).catch(() => {});
+    mira.createCDPSession().then((devTools) => devTools.send('Page.crash')).catch(() => {});
     await loaded;
     await until('the sentence', () =>
       mira.evaluate(() => document.querySelector('.chat-input-row textarea')?.value === 'half a sentence').catch(() => false),

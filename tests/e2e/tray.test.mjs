@@ -125,7 +125,7 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   assert.equal(await shell(main, 'window|is_visible'), false);
   assert.deepEqual(program.windows(), []);
 
-  // The loudspeaker is switched off, and everything that belongs to the program sleeps. At first the engine still tidies
+  // The loudspeaker is switched off, and everything that belongs to the program sleeps. At first the browser still tidies
   // up, and another program may come in between: what counts is the usual moment of the last ten seconds.
   await until('silence', () => /speaker\t.*SUSPENDED/.test(execFileSync('pactl', ['list', 'short', 'sinks'])));
   const used = (measure) => family(program.child.pid).reduce((sum, each) => sum + measure(each), 0);

@@ -102,7 +102,7 @@ const dateStyles = {
   date: { dateStyle: 'long' },
   everything: { dateStyle: 'long', timeStyle: 'medium' },
 } as const;
-// Making a format takes far longer than using it, and memory that the engine is slow to give back.
+// Making a format takes far longer than using it, and memory that the browser is slow to give back.
 const dateFormats: Record<string, Intl.DateTimeFormat> = {};
 
 // Servers can name moments that no calendar has.

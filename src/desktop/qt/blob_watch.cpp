@@ -16,7 +16,7 @@ constexpr double most_in_blobs = 500 << 20;
 constexpr std::int64_t noticeable = 100 << 20;  // by so much has this process grown since
 constexpr auto pause = 1s, patience = 20s;
 
-// The engine has a page that lists all Blobs of a profile. Each takes some memory, however small it is.
+// The browser has a page that lists all Blobs of a profile. Each takes some memory, however small it is.
 constexpr char list[] = "chrome://blob-internals/";
 constexpr char sum_of_list[] = R"(
     [...document.querySelectorAll('li')].reduce((sum, {textContent: line}) =>
@@ -41,7 +41,7 @@ void BlobWatch::begin() {
     timer.start(pause);
 }
 
-// We hold much ourselves, a long recording for one. So the engine is asked, but only when there is a reason:
+// We hold much ourselves, a long recording for one. So the browser is asked, but only when there is a reason:
 // its list costs a process.
 void BlobWatch::look() {
     auto profiles = program.profiles();

@@ -27,7 +27,7 @@ class BlobWatch : public QObject {
 
     Program program;
     QTimer timer;
-    std::int64_t seen = 0;  // of our memory, when the engine was asked last
+    std::int64_t seen = 0;  // of our memory, when the browser was asked last
 };
 
 }  // namespace kq

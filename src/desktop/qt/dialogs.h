@@ -26,7 +26,7 @@ class Dialogs {
     void ask_for_text(const MessageDialog& wanted, const std::string& start,
                       std::function<void(std::string text)> answer);
     void choose_files(const FileDialog& wanted, std::function<void(QStringList paths)> answer);
-    // For the engine, which waits for the answer. Only the window of the dialog waits with it.
+    // For the browser, which waits for the answer. Only the window of the dialog waits with it.
     QStringList wait_for_files(const FileDialog& wanted);
 
     // Those of the page before which it comes up; without one, or for a plugin's unseen one, of the main

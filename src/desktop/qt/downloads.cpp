@@ -18,7 +18,7 @@ constexpr int most_downloads = 10;  // of a world in a minute
 
 }  // namespace
 
-// While the engine asks where to, no page works. So the file comes first, beside what the page stores, and
+// While the browser asks where to, no page works. So the file comes first, beside what the page stores, and
 // the user is asked when it is there.
 void Downloads::save(QWebEngineDownloadRequest& download) {
     auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));

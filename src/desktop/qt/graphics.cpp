@@ -54,7 +54,7 @@ void hide_opengl() {
 
 void prepare_graphics() {
     if (has_graphics_card() || user_has_chosen()) {
-        QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);  // the web engine draws into the windows'
+        QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);  // the browser draws into the windows'
         return;
     }
     draw_without_opengl();

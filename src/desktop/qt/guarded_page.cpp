@@ -71,18 +71,18 @@ GuardedPage::GuardedPage(QWebEngineProfile* profile, const WindowOptions& window
 }
 
 void GuardedPage::set_grants() {
-    auto& engine = *settings();
+    auto& allowed = *settings();
     // Without a click. Frames in our pages may be from elsewhere.
-    engine.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, !is_ours(world()));
+    allowed.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, !is_ours(world()));
     // All of them come to acceptNavigationRequest.
-    engine.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);
+    allowed.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);
     const PageGrants& grants = world().grants;
-    engine.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);
-    engine.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
-    engine.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
-    engine.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
+    allowed.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);
+    allowed.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
+    allowed.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
+    allowed.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
     // Else whoever has once shown his camera tells servers all addresses of this computer.
-    engine.setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
+    allowed.setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
 }
 
 void GuardedPage::answer_permissions() {
@@ -121,7 +121,7 @@ void GuardedPage::limit_others() {
     minute->start(std::chrono::minutes(1));
 }
 
-// The engine would ask the user whether he may leave, in a dialog for which all pages wait.
+// The browser would ask the user whether he may leave, in a dialog for which all pages wait.
 void GuardedPage::keep_quiet_when_left() {
     QWebEngineScript script;
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
@@ -135,7 +135,7 @@ bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, b
     // What else is accepted starts the program that the system has for it, also from a hidden frame.
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
     bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
-    // Of a detour the engine asks here first, and whoever loads it only when it is on its way.
+    // Redirections, too: RequestGuard only hears of them once they are being followed.
     if (!is_main_frame) return is_page && may_fetch(world(), address);
     if (address == QUrl("about:blank")) return true;
     auto name = address.toString(QUrl::FullyEncoded);
@@ -162,8 +162,8 @@ void GuardedPage::leave_by(const QString& address) {
     if (is_ours(world()) || ++links <= most_links) open_link(address);
 }
 
-// Reading an address of megabytes takes seconds, and the engine reads those of frames, too. Who has one after
-// the other leaves no time for anything else.
+// Reading an address of megabytes takes seconds, and the browser reads those of frames, too. Who has one
+// after the other leaves no time for anything else.
 void GuardedPage::weigh(const QUrl& address) {
     weight += address.toEncoded().size();
     if (weight > most_weight) Q_EMIT holds_up_program();
@@ -215,7 +215,7 @@ void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, 
 
 }  // namespace kq
 
-// The engine calls this for every address in a page, be it that of a picture or of a link below the mouse,
+// The browser calls this for every address in a page, be it that of a picture or of a link below the mouse,
 // before it asks anybody: a host of accents would hold up all windows for minutes. The program's own
 // functions go before those of its libraries, so this one stands in for Qt's.
 QUrl QUrl::fromEncoded(kq::EncodedAddress address, ParsingMode mode) {

@@ -32,8 +32,8 @@ class GuardedPage : public QWebEnginePage {
 
   protected:
     bool acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) override;
-    // While the engine shows one of these nothing else of the program works: pages that need them get others,
-    // see PageWorld::script.
+    // While the browser shows one of these nothing else of the program works: pages that need them get
+    // others, see PageWorld::script.
     void javaScriptAlert(const QUrl&, const QString&) override {}
     bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
     bool javaScriptPrompt(const QUrl& origin, const QString& question, const QString&,

@@ -29,11 +29,11 @@ struct PageEvent {
 PageEvent page_event(std::string channel, Json args);
 
 // Where a pop-out begins. Only our pages know it, else frames from elsewhere could have windows of ours, and
-// what they write into an empty one ends the program in the engine.
+// what they write into an empty one ends the program in the browser.
 const QString& popout_address();
 
 // What makes window.kq, from Qt's own script and ours. Our pages load it as bridge.js: of scripts that it is
-// to run in a page by itself, the engine loses those of whichever page comes next after one has died.
+// to run in a page by itself, the browser loses those of whichever page comes next after one has died.
 QByteArray page_bridge_script(const QString& popouts = {});
 
 // What the page of one window can reach of the program: the door of its world. It exists in the main frame

@@ -16,7 +16,7 @@ constexpr std::chrono::milliseconds patience_with_others = 4s;
 // Our pages fill this element; other pages have none.
 constexpr char shows_something[] = "document.getElementById('root')?.childElementCount !== 0";
 
-// How long this thread has worked. It carries what all pages ask of the engine.
+// How long this thread has worked. It carries what all pages ask of the browser.
 std::chrono::nanoseconds work_so_far() {
     timespec time{};
     ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -37,7 +37,7 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
         reacts = true;  // what is loaded next does
         if (std::exchange(loads_at_end, false))
-            QTimer::singleShot(0, this, &PageWatch::load_now);  // the engine is not done with the old one
+            QTimer::singleShot(0, this, &PageWatch::load_now);  // the browser is not done with the old one
         else if (status != QWebEnginePage::NormalTerminationStatus)
             set_state(State::gone);
     });
@@ -92,7 +92,7 @@ void PageWatch::load(const QUrl& address) {
     coming = address;
     if (is_ours) return window->load(address);
     load_now();
-    // Else a page that hangs stays: the engine waits for its consent, without end.
+    // Else a page that hangs stays: the browser waits for its consent, without end.
     reacts = false;
     window->page()->runJavaScript("0", [self = QPointer(this)](const QVariant&) {
         if (self) self->reacts = true;

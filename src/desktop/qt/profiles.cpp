@@ -28,7 +28,7 @@ std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& fol
     return profile;
 }
 
-// The engine runs within this process: whatever it has not closed is among our own open files.
+// The browser runs within this process: whatever it has not closed is among our own open files.
 bool has_open_files_in(const std::string& folder) {
     std::error_code gone;
     for (auto& open : std::filesystem::directory_iterator("/proc/self/fd", gone))
@@ -43,7 +43,7 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
         : QWebEngineUrlRequestInterceptor(parent), world(std::move(world)) {}
 
     void interceptRequest(QWebEngineUrlRequestInfo& request) override {
-        // The sockets of a service worker belong to no page, and the engine asks nobody about them.
+        // The sockets of a service worker belong to no page, and the browser asks nobody about them.
         bool escapes = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeServiceWorker;
         request.block(escapes || !may_fetch(world, request.requestUrl()));
     }

@@ -12,7 +12,7 @@
 
 namespace kq {
 
-// The engine's browser profiles, one for each folder in which pages store something. Main thread.
+// The browser's profiles, one for each folder in which pages store something. Main thread.
 class Profiles {
   public:
     // `prepare` sees each new one before a page does.
@@ -24,7 +24,7 @@ class Profiles {
     // with the last window of their world: to be called when one has closed, with the worlds that are left.
     void end_all_but(const std::set<std::string>& worlds);
 
-    // The engine is still writing what the pages of an ended profile have stored. A new one in the same
+    // The browser is still writing what the pages of an ended profile have stored. A new one in the same
     // folder has to wait, else it would find files that nobody has closed, and begin with empty ones.
     bool is_ending(const std::string& folder);
 

@@ -26,10 +26,10 @@
 #include "base/translations.h"
 #include "desktop/qt/activation.h"
 #include "desktop/qt/blob_watch.h"
+#include "desktop/qt/browser_start.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/dialogs.h"
 #include "desktop/qt/downloads.h"
-#include "desktop/qt/engine_start.h"
 #include "desktop/qt/graphics.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/menus.h"
@@ -370,7 +370,7 @@ class QtDesktop : public Desktop {
         QTimer::singleShot(500, dead, &Window::load_again);
     }
 
-    // A page from elsewhere may ask the engine for more than it can do, without end, and then nobody gets a
+    // A page from elsewhere may ask the browser for more than it can do, without end, and then nobody gets a
     // turn. Either it is known which, or one of ours waits: then it is the one that works most.
     void end_delay(const std::string& held_up) {
         if (Window* window = find(held_up); window && !is_ours(window->world()))
@@ -537,7 +537,7 @@ class QtDesktop : public Desktop {
         early;  // events from before, each with the window it is for
 };
 
-// The web engine reads file names in the encoding of the locale. In one of another encoding than UTF-8, like
+// The browser reads file names in the encoding of the locale. In one of another encoding than UTF-8, like
 // plain "C", pages would get files without names and could not read them.
 void prepare_file_names() {
     std::setlocale(LC_ALL, "");
@@ -561,7 +561,7 @@ void prepare_desktop() {
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
                                          const Assets& assets, const std::string& first_folder) {
     choose_graphics();
-    EngineStart start;
+    BrowserStart start;
     return std::make_unique<QtDesktop>(runtime, callbacks, assets, first_folder);
 }
 

@@ -13,7 +13,7 @@ void prepare_desktop();
 
 // The desktop on Qt. Made and destroyed on the main thread while the QApplication exists; `callbacks` and
 // `assets` stay where they are as long as it lives. `first_folder` is the data folder of the world that the
-// first window will be in: the engine starts with it.
+// first window will be in: the browser starts with it.
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
                                          const Assets& assets, const std::string& first_folder);
 

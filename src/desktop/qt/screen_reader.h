@@ -6,14 +6,14 @@ namespace kq {
 
 bool tells_screen_readers();  // of our pages
 
-// The web engine tells screen readers of its pages only when it has started so, and then a scrolling
+// The browser tells screen readers of its pages only when it has started so, and then a scrolling
 // conversation costs everybody a third more. So it does where somebody listens; whoever begins later learns
 // that the program has to start anew.
 class ScreenReader : public QObject {
     Q_OBJECT
 
   public:
-    ScreenReader();  // before the engine starts
+    ScreenReader();  // before the browser starts
 
   private Q_SLOTS:
     void change(const QString& interface, const QVariantMap& now);

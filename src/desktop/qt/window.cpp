@@ -59,7 +59,7 @@ QPoint moved_into(const QRect& free, QPoint position, QSize size) {
             within(position.y(), size.height(), free.y(), free.height())};
 }
 
-// The engine calls a page without a title by its address, with or without the scheme.
+// The browser calls a page without a title by its address, with or without the scheme.
 bool names_address(const QString& title, const QUrl& address) {
     QString name = address.toString();
     return name == title || name.endsWith("//" + title) || name.endsWith("//" + title + "/");
@@ -186,7 +186,7 @@ void Window::connect_page(Runtime& runtime) {
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
     connect(page_bridge, &PageBridge::reads_out, this,
             [this](const QString& text) { read_out(*this, text); });
-    // The only thing that the engine tells of a picture once it can be shown is how large the page has
+    // The only thing that the browser tells of a picture once it can be shown is how large the page has
     // become.
     connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {
         if (opens_when_drawn && size.height() >= height_of_drawn_page) open_with_next_picture();
@@ -239,7 +239,7 @@ void Window::open_when_drawn() {
     });
 }
 
-// The engine has painted it, and hands it over within a moment.
+// The browser has painted it, and hands it over within a moment.
 void Window::open_with_next_picture() {
     auto open_once = [this] {
         if (opens_when_drawn) open();
@@ -284,7 +284,7 @@ void Window::change(const WindowChange& change) {
         // Nothing shines through a window that was not made for it.
         if (!testAttribute(Qt::WA_TranslucentBackground)) background.setAlpha(255);
         setPalette(change.menus ? colours_of(*change.menus) : colours_on(background));
-        // The engine would wait for the hidden page's next picture sixty times a second.
+        // The browser would wait for the hidden page's next picture sixty times a second.
         if (isVisible()) colour_page();
     }
     // Not by a script: a page that is still loading would miss it.
@@ -334,7 +334,7 @@ void Window::change(const WindowChange& change) {
         windowHandle()->startSystemMove();
 }
 
-// The engine knows none that is half transparent: the window has it behind the page.
+// The browser knows none that is half transparent: the window has it behind the page.
 void Window::colour_page() {
     const bool is_opaque = background.alpha() == 255;
     page()->setBackgroundColor(is_opaque ? background : Qt::transparent);
@@ -388,7 +388,7 @@ WindowState Window::state() const {
             .route = url().fragment(QUrl::FullyEncoded).toStdString()};
 }
 
-// The page may go elsewhere while the script is on its way, so that asks once more.
+// The page may have gone elsewhere before the script runs there, so the script checks the origin again.
 void Window::run_script(const std::string& script, const std::string& origin,
                         std::function<void(Json)> answer) {
     if (!is_from(url(), origin)) return answer(nullptr);
@@ -490,7 +490,7 @@ void Window::stay_in_sight() {
     if (!page()->isVisible()) page()->setVisible(true);
 }
 
-// The engine has one ready that nobody will look at: it would ask whether it is taken sixty times a second.
+// The browser has one ready that nobody will look at: it would ask whether it is taken sixty times a second.
 void Window::take_last_picture() {
     if (isVisible()) return;
     if (auto* shown = findChild<QQuickWidget*>()) shown->grabFramebuffer();
@@ -536,7 +536,7 @@ bool Window::event(QEvent* event) {
     return QWebEngineView::event(event);
 }
 
-// The engine's own menu is for those who browse.
+// The browser's own menu is for those who browse.
 void Window::contextMenuEvent(QContextMenuEvent* event) {
     const QWebEngineContextMenuRequest* clicked = lastContextMenuRequest();
     if (!is_ours(wanted.world) || !clicked) return QWebEngineView::contextMenuEvent(event);
@@ -552,7 +552,7 @@ void Window::contextMenuEvent(QContextMenuEvent* event) {
 }
 
 bool Window::eventFilter(QObject* receiver, QEvent* event) {
-    // The engine opens one whenever a page asks for a colour: one click would let it fill the screen.
+    // The browser opens one whenever a page asks for a colour: one click would let it fill the screen.
     if (!is_ours(wanted.world) && event->type() == QEvent::Polish)
         if (auto* dialog = qobject_cast<QColorDialog*>(receiver)) {
             dialog->setAttribute(Qt::WA_DontShowOnScreen);
@@ -571,12 +571,12 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
             opens_by_key = opens_menus(static_cast<QKeyEvent*>(event)->key());
     }
 
-    // Over a menu the engine forgets to tell the page when the window loses the focus next.
+    // Over a menu the browser forgets to tell the page when the window loses the focus next.
     if ((event->type() == QEvent::FocusOut || event->type() == QEvent::FocusIn) && receiver == focusProxy() &&
         static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason)
         return true;
 
-    // The engine leaves the way back to us, and a page may have none.
+    // The browser leaves the way back to us, and a page may have none.
     if (page_fills_screen && event->type() == QEvent::KeyPress &&
         static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) {
         triggerPageAction(QWebEnginePage::ExitFullScreen);

@@ -162,7 +162,7 @@ void relay(Tab& tab, const char* event, const Command& news) {
     emit_tab_event(tab, event, std::move(payload));
 }
 
-// The engine compares the lines of a description with each other: thousands of them hold the page up for
+// The browser compares the lines of a description with each other: thousands of them hold the page up for
 // minutes, or end it.
 bool is_readable(std::string_view description) {
     std::size_t parts = 0, lines = 0;  // of the last part

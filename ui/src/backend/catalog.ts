@@ -35,6 +35,6 @@ declare module './channels' {
   }
 }
 
-// The program names its schemes as hosts; the engine knows them as schemes.
+// The program names its schemes as hosts; the browser knows them as schemes.
 export const programAddress = (url: string) =>
   url.replace(/^http:\/\/(fnm-[a-z-]+)\.localhost\//, '$1://localhost/');

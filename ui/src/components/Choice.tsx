@@ -16,7 +16,7 @@ function showSoon(mark: HTMLElement | null): void {
   requestAnimationFrame(() => requestAnimationFrame(() => mark?.scrollIntoView({ block: 'center' })));
 }
 
-// One of several. Its list looks like the menus, which the engine's own cannot.
+// One of several. Its list looks like the menus, which the browser's own cannot.
 export function Choice<T extends string>(props: ChoiceProps<T>) {
   const { label, value, options, onChange, autoFocus } = props;
   const shown = options.find((option) => option.value === value);

@@ -12,7 +12,7 @@ function complaintAbout({ validity, min, max }: HTMLInputElement): string {
     : t('common.atLeast', { least: least! });
 }
 
-// What does not fit into a field is said below it. The engine would do so in the language and the colours of the system.
+// What does not fit into a field is said below it. The browser would do so in the language and the colours of the system.
 export function startComplaints(): void {
   const bubble = document.createElement('div');
   bubble.className = 'tip complaint';

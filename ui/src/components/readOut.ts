@@ -2,7 +2,7 @@ import { isFirstPicture } from '../stores/firstPicture';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 
-// The engine tells screen readers where the user is, but not what changes elsewhere, and an older one not well which
+// The browser tells screen readers where the user is, but not what changes elsewhere, and an older one not well which
 // empty field he comes to: it speaks of the caret there first. While a reader runs, the program has it say both.
 export function startReadingOut(): void {
   const { readOut } = window.kq;

@@ -1,6 +1,6 @@
 import { showFace } from './pictures/tipFace';
 
-// The engine's own tips are yellow, whatever the window looks like. These take the place of every `title`. What only says
+// The browser's own tips are yellow, whatever the window looks like. These take the place of every `title`. What only says
 // again what a screen reader is told by the name is a `data-tip`: titles are read out, too.
 const delay = 500; // milliseconds
 

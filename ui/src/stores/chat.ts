@@ -36,7 +36,7 @@ export interface ChatState {
 }
 
 const keptLines = 500;
-// The engine lays out all of them at once: more letters than this hold the page up for seconds.
+// The browser lays out all of them at once: more letters than this hold the page up for seconds.
 const keptLetters = 125_000;
 const strangers = 20; // open private conversations in which the user has not looked yet
 const typingLasts = 8_000; // milliseconds without news

@@ -42,7 +42,7 @@ export interface Settings {
   shareRate: number; // pictures a second
   shareSound: boolean; // what other programs play goes along
   shareKeeps: string; // "size" or "motion", when the way is too narrow for both
-  camera: string; // the one that he showed last, as the engine calls it
+  camera: string; // the one that he showed last, as the browser calls it
   channelLifetime: string; // of the channel that the user made last
 }
 
@@ -131,7 +131,7 @@ export async function startSettings(): Promise<void> {
   if (old) changeSettings(settings.get());
 }
 
-// Before, they lay in the engine's own storage, which loses the last changes in a crash.
+// Before, they lay in the browser's own storage, which loses the last changes in a crash.
 function fromOldStorage(): Partial<Settings & ViewPreferences> | null {
   try {
     const old = JSON.parse(localStorage.getItem('kq.settings') ?? 'null') as unknown;

@@ -16,7 +16,7 @@ export function colorScheme(
 }
 
 // The page's policy lets no style sheet load from outside, but pictures that people link go through the program: a
-// theme must not have any fetched that way. Escapes, and line breaks in an address, mean nothing to the engine.
+// theme must not have any fetched that way. Escapes, and line breaks in an address, mean nothing to the browser.
 export function asksForOutsidePictures(css: string): boolean {
   const plain = css
     .replace(/\\(?:([\da-f]{1,6})(?:\r\n|\s)?|\r\n|([^]))/gi, (_, code?: string, character?: string) =>
@@ -35,7 +35,7 @@ function rest(): void {
   if (!mustRest()) theme.change({}); // whoever reads its colours may have met our own
 }
 
-// A theme may ask for more than the engine can paint in minutes. Scripts run on meanwhile: only who clicks or types sees
+// A theme may ask for more than the browser can paint in minutes. Scripts run on meanwhile: only who clicks or types sees
 // nothing happen, after a new start as well. Time is counted in looks, or a page that was held up would blame its theme.
 const patience = 10; // looks, one a second
 let watch = 0; // the timer

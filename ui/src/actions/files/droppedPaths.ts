@@ -18,7 +18,7 @@ export const followDrops = (): (() => void) =>
 // Where the files lie that were just dropped, all or some of them; nothing when nobody says it.
 export async function droppedPaths(files: File[]): Promise<string[]> {
   const names = new Set(files.map(({ name }) => name));
-  // The engine has no name for a file whose letters the system's locale cannot tell.
+  // The browser has no name for a file whose letters the system's locale cannot tell.
   const meant = () => latest.filter((path) => names.has(baseName(path)) || names.has(''));
   if (meant().length !== files.length) {
     await new Promise<void>((resolve) => {

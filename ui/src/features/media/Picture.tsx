@@ -31,7 +31,7 @@ export function Picture({ stream, label, isMirrored, arrived }: PictureProps) {
     shown.srcObject = stream;
     return () => {
       keep(stream, shown);
-      shown.srcObject = null; // or the engine goes on drawing it, unseen
+      shown.srcObject = null; // or the browser goes on drawing it, unseen
     };
   }, [stream]);
   return (

@@ -19,7 +19,7 @@ const colorSpace: VideoColorSpaceInit = {
   fullRange: false,
 };
 // What stands still is sent again. At first soon, so that it becomes sharp: once for each change before, which had to
-// share the way. Then for whoever begins to watch. At last seldom, since each time costs as much as a change; but whoever
+// share the bandwidth. Then for whoever begins to watch. At last seldom, since each time costs as much as a change; but whoever
 // hears nothing for 3 s asks for a whole new picture, which costs more and is less sharp.
 const mostSoon = 10;
 const soon = 100; // ms
@@ -116,7 +116,7 @@ function frameOf({ content, codedWidth, codedHeight, at, timestamp: taken }: Pic
   return new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace });
 }
 
-// Some of its points, which is much faster than to have the engine draw it small.
+// Some of its points, which is much faster than to have the browser draw it small.
 function shrink(picture: Picture): Picture {
   const scale = Math.min(1, previewSide / Math.max(picture.codedWidth, picture.codedHeight));
   const side = (length: number) => Math.max(2, 2 * Math.round((length * scale) / 2));

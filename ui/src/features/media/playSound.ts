@@ -13,7 +13,7 @@ export interface PlayedSound {
 
 // The program plays it, so that deafen, volume and device hold for it.
 export function playSound(server: Server, track: MediaStreamTrack): PlayedSound {
-  // The engine decodes only what somebody listens to.
+  // The browser decodes only what somebody listens to.
   const listener = new Audio();
   listener.muted = true;
   const listenTo = () => {

@@ -1,7 +1,7 @@
 import { onEvent, quietly, request } from '../../backend/backend';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
-import { openConnection } from './engine';
+import { openConnection } from './webrtc';
 
 // What the user sends. Each has a transceiver of its own, which stays when it is not in use.
 export type Track = 'screen' | 'screen-sound' | 'camera';

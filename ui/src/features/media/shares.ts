@@ -10,7 +10,7 @@ import type { Quality, Track } from './session';
 import { hasSession, sessionOf } from './sessions';
 
 // Where a picture comes from.
-type Origin = { screen: Source; isSilent?: boolean } | { camera: string }; // or the engine's name for a camera
+type Origin = { screen: Source; isSilent?: boolean } | { camera: string }; // or the browser's name for a camera
 
 // Something of the user's that goes out at this moment.
 export interface Share {
@@ -115,7 +115,7 @@ export async function shareCamera(
 let ask: (server: Server) => void = () => {}; // what he wants to show
 
 // Only what is still there is shown without asking him: the desktop gives the number of a closed window to the next one,
-// and the engine would take another camera for one that is gone.
+// and the browser would take another camera for one that is gone.
 async function shareAgain(server: Server, origin: Origin): Promise<void> {
   if ('screen' in origin) {
     const { id, label } = origin.screen;

@@ -7,7 +7,7 @@ import type { SoundPack } from './channels';
 export const spokenPacks = ['speech', 'speech_female', 'speech_male'] as const;
 const spokenLanguages = ['de', 'en', 'es', 'it'];
 
-const longestSound = 60_000; // milliseconds; as the engine has it for WAV files
+const longestSound = 60_000; // milliseconds; as the browser has it for WAV files
 
 export function soundFile(installed: SoundPack | undefined, key: string): string | undefined {
   if (!installed) {
@@ -39,7 +39,7 @@ export async function playSound(
     await request('voice:play-local-sound', { packId: isThere ? id : spokenPacks[0], file, volume, turn });
   } catch (error) {
     if (!installed) throw error;
-    // The engine of the page plays what is no WAV file.
+    // The browser of the page plays what is no WAV file.
     const sound = new Audio(packFile(id, file));
     sound.volume = volume;
     await sound.play().catch(() => Promise.reject(error));

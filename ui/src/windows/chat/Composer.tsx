@@ -18,7 +18,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const connected = state === 'connected';
   const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
 
-  // The engine keeps a field for undoing what was typed in it, and with it all that it was part of.
+  // The browser keeps a field for undoing what was typed in it, and with it all that it was part of.
   useLayoutEffect(() => {
     const field = box.current!;
     return () => queueMicrotask(() => field.isConnected || field.remove());

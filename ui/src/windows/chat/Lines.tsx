@@ -28,7 +28,7 @@ import { linkedPerson } from './linkedPerson';
 import { type ClientLink, Markup } from '../../components/markup/Markup';
 
 const none: Unsent[] = [];
-// Only what needs it is clipped: the engine goes through all that is clipped with each key that somebody types.
+// Only what needs it is clipped: the browser goes through all that is clipped with each key that somebody types.
 const hasTowers = (text: string) => /\p{M}{3}/u.test(text);
 
 interface LinesProps {

@@ -53,7 +53,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
       onDoubleClick={onDoubleClick}
       onContextMenu={onContextMenu}
     >
-      {/* A group: where rows lie right in the tree, the engine takes it for a table, and dies as a screen reader asks for
+      {/* A group: where rows lie right in the tree, the browser takes it for a table, and dies as a screen reader asks for
           its cells. */}
       <div role="group" style={{ position: 'relative', height: shown.height }}>
         {shown.drawn.map(({ index }) => {

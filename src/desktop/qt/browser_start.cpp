@@ -1,4 +1,4 @@
-#include "desktop/qt/engine_start.h"
+#include "desktop/qt/browser_start.h"
 
 #include <malloc.h>
 
@@ -14,10 +14,10 @@ constexpr int large_block = 1 << 20;
 
 }  // namespace
 
-EngineStart::EngineStart() {
+BrowserStart::BrowserStart() {
     mallopt(M_MMAP_THRESHOLD, large_block);
     prepend("GLIBC_TUNABLES", "glibc.malloc.mmap_threshold=" + QByteArray::number(large_block), ':');
-    // The engine's own lines on the standard error stream help nobody who uses the program. And our pages
+    // The browser's own lines on the standard error stream help nobody who uses the program. And our pages
     // stay open all day: their scripts' heap is to be tidied as it goes, not to spread for an hour first.
     // Nobody is asked what the sockets of shared workers reach, and nothing of ours needs these workers.
     prepend("QTWEBENGINE_CHROMIUM_FLAGS",
@@ -25,12 +25,12 @@ EngineStart::EngineStart() {
 }
 
 // What was not set stays as an empty variable: taking one out is not safe while other threads read them.
-EngineStart::~EngineStart() {
+BrowserStart::~BrowserStart() {
     for (auto& [variable, value] : before) qputenv(variable, value);
 }
 
 // What the user has set comes last, and so it holds.
-void EngineStart::prepend(const char* variable, const QByteArray& ours, char separator) {
+void BrowserStart::prepend(const char* variable, const QByteArray& ours, char separator) {
     QByteArray theirs = qgetenv(variable);
     before.emplace_back(variable, theirs);
     qputenv(variable, theirs.isEmpty() ? ours : ours + separator + theirs);

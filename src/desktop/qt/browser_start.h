@@ -6,15 +6,15 @@
 
 namespace kq {
 
-// Tells the web engine, which starts with the first profile, and its helper processes how to behave. They
+// Tells the browser, which starts with the first profile, and its helper processes how to behave. They
 // only listen to the environment, so it is changed for as long as this lives; programs opened later do not
 // see it.
-class EngineStart {
+class BrowserStart {
   public:
-    EngineStart();
-    ~EngineStart();
-    EngineStart(const EngineStart&) = delete;
-    EngineStart& operator=(const EngineStart&) = delete;
+    BrowserStart();
+    ~BrowserStart();
+    BrowserStart(const BrowserStart&) = delete;
+    BrowserStart& operator=(const BrowserStart&) = delete;
 
   private:
     void prepend(const char* variable, const QByteArray& ours, char separator);

@@ -1,4 +1,4 @@
-// What the engine offers to make and to read tracks, and TypeScript does not know.
+// What the browser offers to make and to read tracks, and TypeScript does not know.
 export interface Generator<T> extends MediaStreamTrack {
   writable: WritableStream<T>;
 }
@@ -10,7 +10,7 @@ declare global {
   };
 }
 
-// Left to itself, the engine fills the way of a screen up to 100 kbit/s: beside one that stands still it would look
+// Left to itself, WebRTC fills the stream of a screen up to 100 kbit/s: beside one that stands still it would look
 // 200 times a second for something to fill it with.
 export function openConnection(): RTCPeerConnection {
   const Connection = RTCPeerConnection as new (
