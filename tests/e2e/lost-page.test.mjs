@@ -69,6 +69,29 @@ test('the key that mutes also works while the page is begun anew', async (t) => 
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
 });
 
+test('the key that mutes does not wait for a page that hangs, and the page changes nothing later', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  const hotkeys = [{ action: 'microphone-toggle', binding: 'f7' }];
+  await ipc(main, 'app:patch-view-preferences', { hotkeys });
+  await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'f7' }] });
+  await ipc(main, 'voice:set-muted', false);
+  await until('the focus', () => main.evaluate(() => document.hasFocus()));
+  const busy = main.evaluate(() => { for (const end = Date.now() + 2500; Date.now() < end; ); });
+  await sleep(300);
+  const press = () => execFileSync('xdotool', ['key', 'F7']);
+  press();
+  await until('silence', () => program.output.includes('its keys close the microphone'), 1500);
+  press(); // as one does when nothing happens in the window
+  await busy;
+  await sleep(500);
+  const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
+  assert.equal(await isMuted(), true);
+  press();
+  await until('the next key', async () => !(await isMuted()));
+});
+
 test('a page that hangs is begun anew, and the desktop asks when it hangs again', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');

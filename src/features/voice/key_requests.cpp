@@ -1,23 +1,16 @@
 #include "base/json.h"
 #include "base/moment.h"
 #include "features/voice/voice.h"
-#include "session/mute.h"
-#include "session/voice_routing.h"
 
 namespace kq {
 namespace {
 
-// The main page does what a key is for. It may hang in the panel, where nobody sees that, so silence does not
-// wait for it; and it can tell by the time when somebody has waited in vain for the opposite.
 void pass_on(Voice& voice, const std::string& action) {
-    const ShownMicrophone now = shown_microphone(voice.tabs);
-    const bool mutes = action == "microphone-mute" || (action == "microphone-toggle" && !now.muted),
-               deafens = action == "sound-toggle" && !now.deafened;
-    if (mutes) set_input_muted(voice.tabs, true);
-    if (deafens) set_output_muted(voice.tabs, true);
+    const bool is_done = voice.sound_keys.close_at_once(action);
     emit_event(voice.tabs.events, "voice:on-hotkey-action",
-               {{"action", action}, {"isDone", mutes || deafens}, {"time", unix_milliseconds()}});
-    voice.expect_page();
+               {{"action", action}, {"isDone", is_done}, {"time", unix_milliseconds()}});
+    // It may hang in the panel, where nobody sees that.
+    voice.sound_keys.ask_page("main", [] {});
 }
 
 }  // namespace
@@ -25,6 +18,9 @@ void pass_on(Voice& voice, const std::string& action) {
 void add_talk_key_requests(Router& router, Voice& voice) {
     TalkKeys& keys = voice.keys;
     Whispers& whispers = voice.whispers;
+    keys.leave_to_page = [&](const std::string& action) {
+        voice.sound_keys.leave_to_page(action, keys.page_in_front);
+    };
     auto add = [&](std::string channel, std::function<Json(const Json& payload)> answer) {
         router.add(std::move(channel),
                    [answer](IpcRequest& request) -> Task<Json> { co_return answer(request.payload); });
@@ -74,8 +70,14 @@ void add_talk_key_requests(Router& router, Voice& voice) {
         CO_TRY(whispers.set_list(request.payload));
         co_return nullptr;
     });
-    router.add("voice:set-keys-in-frame", [&](IpcRequest& request) -> Task<Json> {
-        keys.set_keys_in_frame(request.page, request.window, request.payload == true);
+    add("voice:press-sound-key", [&](const Json& payload) {
+        voice.sound_keys.press(text_at(payload, "action"), integer_at(payload, "time").value_or(0));
+        return nullptr;
+    });
+    router.add("voice:set-key-focus", [&](IpcRequest& request) -> Task<Json> {
+        auto written = texts_at(request.payload, "written");
+        keys.set_focus(request.page,
+                       {request.window, request.flag("isInFrame"), {written.begin(), written.end()}});
         co_return nullptr;
     });
     router.add("voice:set-held-keys", [&](IpcRequest& request) -> Task<Json> {

@@ -84,13 +84,15 @@ void TalkKeys::lose_keys_of_page(const std::string& window) {
     follow_keys();
 }
 
-void TalkKeys::set_keys_in_frame(const Scope& page, const std::string& window, bool are_there) {
-    are_there ? frames.set(page, window) : frames.drop(page);
+const TalkKeys::Focus* TalkKeys::focus_in_front() const {
+    auto there =
+        std::ranges::find_if(focuses.all(), [&](auto& focus) { return focus.value.window == page_in_front; });
+    return there == focuses.all().end() ? nullptr : &there->value;
 }
 
 bool TalkKeys::is_own_page_in_front() const {
-    return !page_in_front.empty() &&
-           std::ranges::none_of(frames.all(), [&](auto& frame) { return frame.value == page_in_front; });
+    auto focus = focus_in_front();
+    return !page_in_front.empty() && !(focus && focus->is_in_frame);
 }
 
 void TalkKeys::watch() {
@@ -201,8 +203,12 @@ void TalkKeys::follow_keys() {
                                is_own_page_in_front() && !binding.hotkey.ends_with_mouse &&
                                !is_held_on_desktop;
             bool is_part = is_part_of_any(binding, whisper_keys) || is_part_of_any(binding, wish.keys);
-            if (!before.contains(binding.id) && !is_for_page && (is_held_on_desktop || !is_part))
+            if (before.contains(binding.id) || (is_part && !is_held_on_desktop)) continue;
+            auto focus = focus_in_front();
+            if (!is_for_page)
                 done.push_back([act = wish.pressed, id = binding.id] { act(id); });
+            else if (!focus || !focus->written.contains(binding.id))
+                done.push_back([this, id = binding.id] { leave_to_page(id); });
         }
     for (auto& act : done) act();
 }

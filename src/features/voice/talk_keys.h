@@ -32,8 +32,15 @@ class TalkKeys {
     // The window whose page hears the user's keys itself: none during a menu or dialog, nor where somebody
     // else's page is in front.
     std::string page_in_front;
-    // Somebody else's page in a frame of ours hears them instead, until ours says otherwise or has gone.
-    void set_keys_in_frame(const Scope& page, const std::string& window, bool are_there);
+    // Where in a page of ours the keys go, until it says otherwise or has gone.
+    struct Focus {
+        std::string window;
+        bool is_in_frame = false;       // somebody else's page hears them instead
+        std::set<std::string> written;  // actions whose keys only write something there
+    };
+    void set_focus(const Scope& page, Focus focus) { focuses.set(page, std::move(focus)); }
+    // An action of the user's that the page in front hears itself.
+    std::function<void(const std::string& id)> leave_to_page = [](auto&) {};
 
     // Keys that a page sees itself, where this keyboard cannot: ids of whispers, and the one for
     // push-to-talk. Held until it says otherwise, or has gone; and while one is held it says so again and
@@ -73,6 +80,7 @@ class TalkKeys {
     void offer_shortcuts();
     void follow_keys();
     void pass_over(const std::set<KeyCode>& keys);  // for actions, as long as they are held
+    const Focus* focus_in_front() const;            // null = the page there has told of none
     bool is_own_page_in_front() const;
     bool is_down(const Binding& binding) const;  // as this keyboard or a page says
     bool is_down_on_desktop(const Binding& binding) const;
@@ -87,7 +95,7 @@ class TalkKeys {
     std::optional<Binding> push_to_talk;
     std::vector<Binding> whisper_keys;
     Wishes<Actions> actions{[this] { watch(); }};
-    Wishes<std::string> frames;  // that have the keys, by window
+    Wishes<Focus> focuses;
 
     PressedKeys pressed;
     std::set<KeyCode> watched, fresh;  // the fresh ones until the keyboard has told of them

@@ -201,9 +201,10 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
 void add_voice(Program& program) {
     auto& voice = program.keep<Voice>(program.router, program.tabs, program.audio, program.keyboard);
     // A page that is asked and does not answer is taken for dead, also out of sight.
-    voice.expect_page = [&windows = program.windows] {
-        windows.runtime.spawn([&]() -> Task<> {
-            co_await windows.desktop.run_script("main", "0", windows.pages().origin);
+    voice.sound_keys.ask_page = [&windows = program.windows](const std::string& window, auto answered) {
+        windows.runtime.spawn([&windows, window, answered]() -> Task<> {
+            co_await windows.desktop.run_script(window, "0", windows.pages().origin);
+            answered();
             co_return Result<>();
         });
     };

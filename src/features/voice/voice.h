@@ -1,6 +1,7 @@
 #pragma once
 
 #include "features/voice/recording.h"
+#include "features/voice/sound_keys.h"
 #include "features/voice/talk_keys.h"
 #include "features/voice/whispers.h"
 #include "ipc/router.h"
@@ -29,8 +30,6 @@ class Voice {
 
     void close_microphone();  // on every server
 
-    std::function<void()> expect_page = [] {};  // to react soon: the user has pressed a key for it
-
     // How the user wants to hear a person, whatever number he has now.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
     // For a client, as long as he is there. Holds until the owner ends, or the user himself decides about
@@ -49,6 +48,7 @@ class Voice {
     Saver<VoiceSettings> settings_file;
     Whispers whispers;
     TalkKeys keys;
+    SoundKeys sound_keys{tabs};
     Recording recording;
 
   private:

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
+#include "base/moment.h"
 #include "features/voice/voice_program.h"
 #include "session/notifications.h"
 #include "session/voice_routing.h"
@@ -472,13 +475,13 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
         return !news().empty();
     };
     EXPECT_FALSE(fires());
-    ask("set-keys-in-frame", true, "settings");
+    ask("set-key-focus", {{"isInFrame", true}}, "settings");
     EXPECT_FALSE(fires());
-    ask("set-keys-in-frame", true, "main");
+    ask("set-key-focus", {{"isInFrame", true}}, "main");
     EXPECT_TRUE(fires()) << "the video in its frame hears them";
-    ask("set-keys-in-frame", false, "main");
+    ask("set-key-focus", {{"isInFrame", false}}, "main");
     EXPECT_FALSE(fires());
-    ask("set-keys-in-frame", true, "main");
+    ask("set-key-focus", {{"isInFrame", true}}, "main");
     page.end();
     EXPECT_FALSE(fires());
     voice.keys.page_in_front = "";  // but a plugin's, or a dialog
@@ -502,7 +505,7 @@ TEST_F(TalkKeysTest, WhoWantsSilenceDoesNotWaitForThePage) {
         actions.push_back({{"id", id}, {"binding", binding}});
     ask("configure-hotkey-actions", {{"actions", actions}});
     int expected = 0;
-    voice.expect_page = [&] { ++expected; };
+    voice.sound_keys.ask_page = [&](auto&, auto) { ++expected; };
     for (KeyCode key : {KeyCode(0x76), f8, f9}) {
         ask("set-deafened", false);
         ask("set-muted", false);
@@ -516,6 +519,85 @@ TEST_F(TalkKeysTest, WhoWantsSilenceDoesNotWaitForThePage) {
     EXPECT_TRUE(state("deafened")) << "the rest is the page's";
     EXPECT_EQ(next_event("voice:on-hotkey-action")["isDone"], false);
     EXPECT_EQ(expected, 4);
+}
+
+// The page that hears the keys in its window, or hangs and comes to them later.
+struct PageInFront : TalkKeysTest {
+    bool hangs = false;
+    std::vector<std::function<void()>> waiting;
+    PageInFront() {
+        ask("configure-hotkey-actions", {{"actions",
+                                          {{{"id", "microphone-toggle"}, {"binding", "f8"}},
+                                           {{"id", "sound-toggle"}, {"binding", "f9"}}}}});
+        keyboard.own_window_in_front = true;
+        voice.keys.page_in_front = "main";
+        voice.sound_keys.ask_page = [&](auto&, auto answered) {
+            hangs ? waiting.push_back(answered) : answered();
+        };
+    }
+    void press_here(KeyCode key) {
+        const auto action = key == f8 ? "microphone-toggle" : "sound-toggle";
+        const auto time = unix_milliseconds();
+        auto come_to_it = [=, this] { ask("press-sound-key", {{"action", action}, {"time", time}}); };
+        press(key);
+        release(key);
+        hangs ? waiting.push_back(come_to_it) : come_to_it();
+        std::this_thread::sleep_for(milliseconds(2));
+    }
+    void wake() {
+        hangs = false;
+        for (auto& each : std::exchange(waiting, {})) each();
+    }
+};
+
+TEST_F(PageInFront, IsNotWaitedForByWhoWantsSilence) {
+    ask("set-muted", false);
+    press_here(f8);
+    EXPECT_TRUE(state("muted"));
+    press_here(f8);
+    runtime.run_for(seconds(2));
+    EXPECT_FALSE(state("muted")) << "a page that is alive decides alone";
+
+    hangs = true;
+    press_here(f8);
+    EXPECT_FALSE(state("muted")) << "it may only be busy";
+    runtime.run_for(SoundKeys::patience);
+    EXPECT_TRUE(state("muted"));
+    press_here(f8);  // nothing has changed in the window
+    EXPECT_TRUE(state("muted"));
+    press_here(f9);
+    EXPECT_TRUE(state("deafened"));
+    wake();
+    EXPECT_TRUE(state("muted") && state("deafened")) << "what it comes to late is done";
+    press_here(f9);
+    EXPECT_FALSE(state("deafened")) << "and the next key counts";
+}
+
+TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
+    hangs = true;
+    ask("set-muted", true);
+    press_here(f8);  // to open it
+    runtime.run_for(seconds(1));
+    EXPECT_TRUE(state("muted"));
+    keyboard.own_window_in_front = false;
+    ask("configure-hotkey-actions", {{"actions", {{{"id", "microphone-mute"}, {"binding", "f7"}}}}});
+    press(0x76);
+    wake();
+    EXPECT_TRUE(state("muted"));
+    ask("press-sound-key", {{"action", "microphone-open"}, {"time", unix_milliseconds() + 1}});
+    EXPECT_FALSE(state("muted"));
+    ask("press-sound-key", {{"action", "microphone-mute"}, {"time", unix_milliseconds() + 1}});
+    ask("press-sound-key", {{"action", "microphone-open"}, {"time", unix_milliseconds() - 4000}});
+    EXPECT_TRUE(state("muted")) << "he has waited in vain";
+}
+
+TEST_F(PageInFront, WritesWithKeysThatCloseTheMicrophoneElsewhere) {
+    ask("set-key-focus", {{"written", {"microphone-toggle"}}});
+    hangs = true;
+    ask("set-muted", false);
+    press(f8);
+    runtime.run_for(seconds(1));
+    EXPECT_FALSE(state("muted"));
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { settings } from '../stores/settings';
 import { isUsedToWrite, keyBinding, letterOf, startHotkeys } from './hotkeys';
 
 const press = (key: string, code: string, held = '') => ({
@@ -47,29 +48,28 @@ test('one is warned of talk keys with which one also writes', () => {
     expect(isUsedToWrite(binding), binding).toBe(false);
 });
 
-test('of several keys that a busy page comes to at once, the last one holds', async () => {
-  const state = { muted: true, deafened: false };
-  const ipc = async (channel: string, wanted: boolean) => {
-    if (channel === 'voice:set-muted') state.muted = wanted;
-    if (channel === 'voice:set-deafened') state.muted = state.deafened = wanted;
-    return { ...state };
-  };
+test('a busy page says of each key when it was pressed, and repeats nothing that is done', async () => {
+  const asked: unknown[] = [];
+  const ipc = async (channel: string, payload: unknown) => void asked.push([channel, payload]);
   let tell = (_: object) => {};
   const on = (listener: typeof tell) => void (tell = listener);
-  vi.stubGlobal('window', { addEventListener() {}, kq: { ipc, on } });
+  const listeners: Record<string, (event: object) => void> = {};
+  const addEventListener = (type: string, listener: () => void) => void (listeners[type] = listener);
+  vi.stubGlobal('window', { addEventListener, kq: { ipc, on } });
+  vi.spyOn(settings, 'get').mockReturnValue({
+    ...settings.get(),
+    hotkeys: [{ action: 'microphone-toggle', binding: 'f8' }],
+  });
+  vi.spyOn(Date, 'now').mockReturnValue(50_000);
+  vi.spyOn(performance, 'now').mockReturnValue(7000);
   startHotkeys(true);
-  const press = (action: string, isDone: boolean) =>
-    tell({ channel: 'voice:on-hotkey-action', args: [{ action, isDone, time: Date.now() }] });
 
-  for (const [next, isDone] of [
-    ['microphone-mute', true],
-    ['sound-toggle', true],
-    ['microphone-toggle', false],
-  ] as const) {
-    press('microphone-toggle', false);
-    press(next, isDone);
-    await new Promise((done) => setTimeout(done));
-    expect(state.muted, next).toBe(true);
-    Object.assign(state, { muted: true, deafened: false });
-  }
+  const target = { closest: () => null, matches: () => false };
+  listeners.keydown!({ ...press('F8', 'F8'), target, timeStamp: 4000, preventDefault() {} });
+  for (const isDone of [true, false])
+    tell({ channel: 'voice:on-hotkey-action', args: [{ action: 'sound-toggle', isDone, time: 48_000 }] });
+  expect(asked).toEqual([
+    ['voice:press-sound-key', { action: 'microphone-toggle', time: 47_000 }],
+    ['voice:press-sound-key', { action: 'sound-toggle', time: 48_000 }],
+  ]);
 });

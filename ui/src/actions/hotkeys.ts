@@ -4,12 +4,15 @@ import { settings } from '../stores/settings';
 import { voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
 
+// The backend does what opens or closes the microphone: a page that was busy may come to it too late.
+const turnsSound = (action: string) => (time: number) => request('voice:press-sound-key', { action, time });
+
 // What a key can do, in whichever window it is pressed. The names are kept in the user's settings.
 export const hotkeyActions = {
-  'microphone-toggle': async () => request('voice:set-muted', !(await request('voice:get-state')).muted),
-  'microphone-mute': () => request('voice:set-muted', true),
-  'microphone-open': () => request('voice:set-muted', false),
-  'sound-toggle': async () => request('voice:set-deafened', !(await request('voice:get-state')).deafened),
+  'microphone-toggle': turnsSound('microphone-toggle'),
+  'microphone-mute': turnsSound('microphone-mute'),
+  'microphone-open': turnsSound('microphone-open'),
+  'sound-toggle': turnsSound('sound-toggle'),
   'next-server': async () => {
     const { connections, activeConnectionId } = await request('connection:list');
     const at = connections.findIndex(({ id }) => id === activeConnectionId);
@@ -111,33 +114,32 @@ export function commandKeys(event: KeyboardEvent): (string | null)[] {
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
 // Mouse buttons are the backend's business here, too, unless it sees none (on Wayland).
 export function startHotkeys(isMainWindow: boolean): void {
-  // One after the other: a page that was busy comes to several at once, and what the last one says holds.
-  let last: Promise<unknown> = Promise.resolve();
-  const inTurn = (work: () => Promise<unknown>) => run((last = last.then(work, work)));
-  const isOfSound = (action: string) => /^(microphone|sound)-/.test(action);
-  const act = (action: string) => {
-    if (!(action in hotkeyActions)) return;
-    const work: () => Promise<unknown> = hotkeyActions[action as HotkeyAction];
-    isOfSound(action) ? inTurn(work) : run(work());
+  const act = (action: string, time: number) => {
+    if (action in hotkeyActions) run(hotkeyActions[action as HotkeyAction](time));
   };
   const press = (event: Event, ...pressed: (string | null)[]) => {
     const match = settings.get().hotkeys.find(({ binding }) => pressed.includes(binding));
     if (!match) return;
     event.preventDefault();
-    act(match.action);
+    act(match.action, Date.now() - Math.round(performance.now() - event.timeStamp));
   };
   // While a frame has the focus, its page hears the keys, and ours are the backend's business. A frame may go without a
-  // word.
+  // word. And if this page hangs, only the backend can tell whether a key was to write something.
   let watch: ReturnType<typeof setInterval> | undefined;
-  const lookForFrame = () => {
-    const isInFrame = document.activeElement instanceof HTMLIFrameElement;
-    if (isInFrame === (watch !== undefined)) return;
+  let told = 'false ';
+  const lookAtFocus = () => {
+    const at = document.activeElement;
+    const isInFrame = at instanceof HTMLIFrameElement;
+    const { hotkeys } = settings.get();
+    const written = hotkeys.filter(({ binding }) => at && takes(at, binding)).map(({ action }) => action);
+    const now = `${isInFrame} ${written}`;
+    if (now === told) return;
+    told = now;
     clearInterval(watch);
-    watch = isInFrame ? setInterval(lookForFrame, 200) : undefined;
-    send('voice:set-keys-in-frame', isInFrame);
+    watch = isInFrame ? setInterval(lookAtFocus, 200) : undefined;
+    send('voice:set-key-focus', { isInFrame, written });
   };
-  window.addEventListener('blur', lookForFrame);
-  window.addEventListener('focus', lookForFrame);
+  for (const moved of ['blur', 'focus', 'focusin', 'focusout']) window.addEventListener(moved, lookAtFocus);
   window.addEventListener('keydown', (event) => press(event, ...commandKeys(event)));
   window.addEventListener('keyup', (event) => {
     const target = event.target as Element;
@@ -150,14 +152,7 @@ export function startHotkeys(isMainWindow: boolean): void {
   });
   if (!isMainWindow) return;
   onEvent('voice:on-hotkey-action', ({ action, isDone, time }) => {
-    // The backend does not wait for us to be silent. But we may only now open the microphone for the key before.
-    if (isDone)
-      return inTurn(() =>
-        action === 'sound-toggle' ? request('voice:set-deafened', true) : request('voice:set-muted', true),
-      );
-    // Whoever has waited in vain for an open microphone does not expect it any more when this page comes back.
-    const isTooLate = isOfSound(action) && Date.now() - time > 3000;
-    if (!isTooLate) act(action);
+    if (!isDone) act(action, time);
   });
 }
 

@@ -128,7 +128,9 @@ declare module './channels' {
     'voice:use-desktop-shortcuts': [{ enabled: boolean }, null];
     'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
     'voice:set-held-keys': [{ held: string[]; isLost?: boolean }, null];
-    'voice:set-keys-in-frame': [boolean, null]; // somebody else's page within this one hears them
+    'voice:press-sound-key': [{ action: string; time: number }, null]; // as in voice:on-hotkey-action
+    // Somebody else's page within this one hears the keys; those of these actions only write something.
+    'voice:set-key-focus': [{ isInFrame: boolean; written: string[] }, null];
     'voice:start-recording': [null, RecordingState];
     'voice:finish-recording': [null, RecordingState];
     'voice:store-recording': [{ path: string }, null];

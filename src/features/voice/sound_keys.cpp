@@ -1,0 +1,59 @@
+#include "features/voice/sound_keys.h"
+
+#include "base/log.h"
+#include "base/moment.h"
+#include "session/mute.h"
+#include "session/voice_routing.h"
+
+namespace kq {
+
+bool SoundKeys::closes(const std::string& action) const {
+    const ShownMicrophone now = shown_microphone(tabs);
+    if (action == "sound-toggle") return !now.deafened;
+    return action == "microphone-mute" || (action == "microphone-toggle" && !now.muted);
+}
+
+void SoundKeys::turn(const std::string& action, bool closes) {
+    action == "sound-toggle" ? set_output_muted(tabs, closes) : set_input_muted(tabs, closes);
+}
+
+void SoundKeys::press(const std::string& action, std::int64_t time) {
+    left.clear();
+    if (time <= is_done_until) return;
+    // Whoever has waited in vain for an open microphone does not expect it any more.
+    constexpr std::int64_t too_late = 3000;
+    const bool is_to_close = closes(action);
+    if (is_to_close || unix_milliseconds() - time <= too_late) turn(action, is_to_close);
+}
+
+bool SoundKeys::close_at_once(const std::string& action) {
+    if (!closes(action)) return false;
+    turn(action, true);
+    is_done_until = unix_milliseconds();
+    return true;
+}
+
+void SoundKeys::leave_to_page(const std::string& action, const std::string& window) {
+    if (silent_page == window) {
+        // The window still shows what was open before: nobody presses a key there to open it.
+        close_at_once(action);
+        is_done_until = unix_milliseconds();
+        return;
+    }
+    if (!closes(action) || !left.insert(action).second || left.size() > 1) return;
+    const auto wait = ++waits;
+    ask_page(window, [this, wait, window] {
+        if (wait == waits) left.clear();
+        if (silent_page == window) silent_page.clear();
+    });
+    tabs.runtime.spawn([this, wait, window]() -> Task<> {
+        co_await tabs.runtime.sleep_for(patience);
+        if (wait != waits || left.empty()) co_return Result<>();
+        log_warning("[keys] the page in front is silent: its keys close the microphone without it");
+        silent_page = window;
+        for (auto& action : std::exchange(left, {})) close_at_once(action);
+        co_return Result<>();
+    });
+}
+
+}  // namespace kq
