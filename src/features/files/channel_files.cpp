@@ -76,12 +76,19 @@ class TransferProgress {
         if (auto found = under_way.find(id); found != under_way.end()) found->second->stopped = true;
     }
 
+    void wait(std::uint64_t bytes) {
+        static std::atomic<std::int64_t> last{0};  // no two have the same, on whatever tab
+        id = ++last;
+        under_way[id] = this;
+        size = bytes;
+        tell("waiting");
+    }
+
     TransferObserver observer() {
-        return {.started =
+        return {.waits = [this](std::uint64_t bytes) { wait(bytes); },
+                .started =
                     [this](std::uint64_t bytes) {
-                        static std::atomic<std::int64_t> last{0};  // no two have the same, on whatever tab
-                        id = ++last;
-                        under_way[id] = this;
+                        is_granted = true;
                         size = bytes;
                         tell("running");
                     },
@@ -96,7 +103,10 @@ class TransferProgress {
     Result<Json> conclude(Result<> outcome) {
         if (!outcome) {
             if (stopped) outcome.error() = make_error("failure.stopped", "stopped");
-            if (id) tell("error", outcome.error());
+            if (outcome.error().kind == failure::file_exists)
+                tell("taken");  // whoever wants it there is asked
+            else
+                tell("error", outcome.error());
             return std::unexpected(outcome.error());
         }
         moved = size;
@@ -126,13 +136,17 @@ class TransferProgress {
         }
         // Also when the tab has closed: who has seen a file begin hears its end.
         progress["connectionId"] = tab->session.id;
-        emit_event(tab->registry.events, "connection:on-file-transfer-progress", std::move(progress));
+        emit_event(
+            tab->registry.events,
+            is_granted ? "connection:on-file-transfer-progress" : "connection:on-file-transfer-waiting",
+            std::move(progress));
     }
 
     std::shared_ptr<Tab> tab;
     const char* direction;
     std::string name, path;
-    std::int64_t id = 0;  // none before the server has agreed
+    std::int64_t id = 0;
+    bool is_granted = false;  // by the server
     std::uint64_t size = 0, moved = 0;
     bool stopped = false;  // by the user
 
@@ -231,6 +245,7 @@ Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto listed = integer_at(request.payload, "size").value_or(0);
     auto limit = listed > 0 ? std::uint64_t(listed) / 10 * 11 + (1 << 20) : UINT64_MAX;
     TransferProgress progress(tab, "download", name, file.path);
+    progress.wait(std::uint64_t(std::max<std::int64_t>(0, listed)));
     co_return progress.conclude(co_await download_file(tab, std::move(file), destination, progress.observer(),
                                                        limit, existing_file(request)));
 }
@@ -248,6 +263,7 @@ Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request) {
     if (name.empty()) co_return fail("failure.fileName");
     auto file = CO_TRY(named_file(request, name));
     TransferProgress progress(tab, "upload", name, file.path);
+    if (bytes) progress.wait(bytes->size());
     auto existing = existing_file(request);
     auto moved =
         bytes ? co_await upload_bytes(tab, std::move(file), std::move(*bytes), progress.observer(), existing)

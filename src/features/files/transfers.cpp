@@ -25,6 +25,7 @@ constexpr std::uint64_t left_free = 64 << 20;  // for whatever else is written o
 // follow in their order.
 struct Travellers {
     Turns turns{4};
+    Turns looks{4};  // at files that are to follow
     // What lay in a folder a moment ago: a hundred small files do not ask for it a hundred times.
     std::string folder;
     std::set<std::string> names;
@@ -160,8 +161,18 @@ Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes
 
 Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, TransferObserver observer,
                    Existing existing) {
-    auto turn = co_await tab->of<Travellers>().turns.take(tab->registry.runtime);
-    auto local = CO_TRY(co_await tab->registry.runtime.on_pool([&] { return open_source(path); }));
+    Runtime& runtime = tab->registry.runtime;
+    auto& travellers = tab->of<Travellers>();
+    {
+        auto look = co_await travellers.looks.take(runtime);
+        observer.waits(*co_await runtime.on_thread([&] {
+            std::error_code error;
+            auto size = fs::file_size(path, error);
+            return error ? 0 : size;
+        }));
+    }
+    auto turn = co_await travellers.turns.take(runtime);
+    auto local = CO_TRY(co_await runtime.on_pool([&] { return open_source(path); }));
     auto source = [local](std::span<char> piece) -> Result<std::size_t> {
         for (;;) {
             auto count = ::read(local->number, piece.data(), piece.size());

@@ -29,6 +29,8 @@ struct RemoteFile {
 // Tells at the ticket how large the file is, and then how many bytes have passed: at most every tenth of a
 // second, but always after the first piece and the last.
 struct TransferObserver {
+    // An upload from the disk stands in the queue.
+    std::function<void(std::uint64_t size)> waits = [](auto) {};
     std::function<void(std::uint64_t size)> started = [](auto) {};
     std::function<void(std::uint64_t bytes)> moved = [](auto) {};
     // Asked as often, also while nothing moves. Whatever has arrived of a file that nobody wants goes away.

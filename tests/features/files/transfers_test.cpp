@@ -85,8 +85,10 @@ TEST_F(Transfers, AFileGoesUpAndComesDownAndPagesSeeHow) {
     EXPECT_EQ(listed[0],
               Json({{"name", "song.ogg"}, {"path", "/docs"}, {"size", 300'001}, {"type", "file"}}));
 
-    EXPECT_EQ(ask_for("connection:download-channel-file",
-                      {{"path", "/docs"}, {"name", "song.ogg"}, {"destinationPath", home.path / "copy.ogg"}}),
+    EXPECT_EQ(ask_for("connection:download-channel-file", {{"path", "/docs"},
+                                                           {"name", "song.ogg"},
+                                                           {"size", 300'001},
+                                                           {"destinationPath", home.path / "copy.ogg"}}),
               nullptr);
     EXPECT_EQ(text_of_file("copy.ogg"), content);
     std::string course;
@@ -96,6 +98,10 @@ TEST_F(Transfers, AFileGoesUpAndComesDownAndPagesSeeHow) {
         auto percent = progress["percent"].get<int>();
         if (percent == 0 || percent == 100) course += step + " " + std::to_string(percent) + ", ";
     }
+    std::string waits;
+    for (const Json& news : events_named("connection:on-file-transfer-waiting"))
+        waits += news["status"].get<std::string>() + " " + news["totalBytes"].dump() + ", ";
+    EXPECT_EQ(waits, "waiting 300001, waiting 300001, ");
     EXPECT_EQ(course,
               "upload running 0, upload running 100, upload finished 100, "
               "download running 0, download running 100, download finished 100, ");
@@ -210,6 +216,7 @@ TEST_F(Transfers, WhatWasPutThereWhileAFileWaitedStaysUntilTheUserAgrees) {
         auto answer = ask_for(channel, *request);
         ASSERT_FALSE(answer) << channel;
         EXPECT_EQ(answer.error().kind, failure::file_exists) << channel;
+        EXPECT_EQ(events_named("connection:on-file-transfer-waiting").back()["status"], "taken");
     }
     EXPECT_EQ(host->files.read(1, "/Plan"), "theirs");
     EXPECT_EQ(text_of_file("plan"), "mine");

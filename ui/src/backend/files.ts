@@ -18,7 +18,7 @@ export interface TransferProgress {
   bytesTransferred: number;
   totalBytes: number;
   percent: number;
-  status: 'running' | 'finished' | 'error';
+  status: 'waiting' | 'running' | 'finished' | 'error' | 'taken'; // taken: its place is, and the user is asked
   words?: Words; // why it failed
 }
 
@@ -53,6 +53,8 @@ declare module './channels' {
     ];
   }
   interface Events {
+    // Until the server has granted it.
+    'connection:on-file-transfer-waiting': TransferProgress;
     'connection:on-file-transfer-progress': TransferProgress;
     // Only for the window on which files from the desktop were dropped, about when its page gets the `drop`.
     'files:on-dropped': { paths: string[] };

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TransferProgress } from '../backend/files';
-import { pace, Transfers } from './transfers';
+import { pace, summary, Transfers } from './transfers';
 
 const progress = (more: Partial<TransferProgress>): TransferProgress => ({
   id: 1,
@@ -56,4 +56,22 @@ test('each file stands in the list once, whoever tells of it first', async () =>
   expect(shown(transfers)).toEqual(['b error full', 'a error full', 'c error no']);
   transfers.clear();
   expect(shown(transfers)).toEqual([]);
+});
+
+test('how far all are together counts what waits and what has arrived', () => {
+  const transfers = new Transfers(() => 1);
+  const share = () => summary(transfers.list.get(), transfers.passed, 1).share;
+  const large = { id: 2, path: '/b', totalBytes: 3000 };
+  transfers.take(progress({ status: 'waiting' }));
+  transfers.take(progress({ ...large, status: 'waiting' }));
+  transfers.take(progress({ bytesTransferred: 800 }));
+  expect(share()).toBe(0.2);
+  transfers.take(progress({ status: 'finished', bytesTransferred: 1000 }));
+  transfers.clear();
+  transfers.take(progress({ ...large, bytesTransferred: 1000 }));
+  expect(share()).toBe(0.5);
+  // The next ones begin anew.
+  transfers.take(progress({ ...large, status: 'taken' }));
+  transfers.take(progress({ id: 3, path: '/c', bytesTransferred: 100 }));
+  expect(share()).toBe(0.1);
 });

@@ -32,9 +32,10 @@ export const addSample = (samples: Transfer['samples'], at: number, done: number
 
 const kept = 100;
 
-// The files on their way, the latest first. What the backend tells stands beside what still waits for its turn here.
+// The files on their way, the latest first.
 export class Transfers {
   readonly list = new Store<Transfer[]>([]);
+  passed = 0; // bytes of those that have ended since something is under way
   private nextKey = 1;
 
   constructor(private readonly now = Date.now) {}
@@ -43,12 +44,13 @@ export class Transfers {
     const { id, direction, name, path, status, bytesTransferred: done, totalBytes: total } = progress;
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
-    const isOver = status !== 'running';
+    const isOver = status === 'finished' || status === 'error';
     // It waits no longer. Should the answer have been faster than the news, this takes the place of the failure.
     const own = (each: Transfer) =>
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);
     if (before) this.remove((each) => each === before);
+    if (status === 'taken') return this.remove((each) => each === known);
     this.put({
       key: `${id}`,
       direction,
@@ -58,14 +60,13 @@ export class Transfers {
       error: say(progress.words ?? ''),
       done,
       total,
-      began: known?.began ?? at,
+      began: known && known.status !== 'waiting' ? known.began : at,
       ended: isOver ? at : 0,
       samples: isOver ? [] : addSample(known?.samples ?? [], at, done),
     });
   }
 
-  // The backend lets a few travel at a time and tells nothing of the others: they are shown as waiting until it does.
-  // What fails before the server has granted it is known from nowhere else.
+  // Shown as waiting until the backend tells of it. What it refuses at once is known from nowhere else.
   // Gives the failure.
   async carryOut(wish: Wish, run: () => Promise<unknown>): Promise<unknown> {
     const began = this.now();
@@ -103,6 +104,8 @@ export class Transfers {
     const list = this.list.get();
     const at = list.findIndex(({ key }) => key === transfer.key);
     const next = at < 0 ? [transfer, ...list] : list.map((each, i) => (i === at ? transfer : each));
+    if (list.every(({ ended }) => ended > 0)) this.passed = 0;
+    if (transfer.ended > 0 && !list[at]?.ended) this.passed += transfer.total;
     this.list.set(next.filter(({ ended }, i) => ended === 0 || i < kept));
   }
 
@@ -127,20 +130,23 @@ let isListening = false;
 export function followTransfers(): void {
   if (isListening) return;
   isListening = true;
-  onEvent('connection:on-file-transfer-progress', (progress) => paced(() => transfers.take(progress)));
+  for (const event of [
+    'connection:on-file-transfer-waiting',
+    'connection:on-file-transfer-progress',
+  ] as const)
+    onEvent(event, (progress) => paced(() => transfers.take(progress)));
 }
 
-// All that are under way together, from 0 to 1.
-export function summary(list: Transfer[], now: number): { share: number; speed: number; failures: number } {
+// All that are under way together, from 0 to 1. What has `passed` counts until they all have ended.
+export function summary(
+  list: Transfer[],
+  passed: number,
+  now: number,
+): { share: number; speed: number; failures: number } {
   const open = list.filter(({ ended }) => ended === 0);
   const sum = (value: (transfer: Transfer) => number) => open.reduce((all, each) => all + value(each), 0);
   return {
-    share:
-      sum(({ done }) => done) /
-      Math.max(
-        1,
-        sum(({ total }) => total),
-      ),
+    share: (passed + sum(({ done }) => done)) / Math.max(1, passed + sum(({ total }) => total)),
     speed: sum((each) => pace(each, now)?.speed ?? 0),
     failures: list.filter(({ status }) => status === 'error').length,
   };

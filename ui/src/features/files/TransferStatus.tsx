@@ -25,7 +25,7 @@ export function TransferStatus() {
   const list = useStore(transfers.list);
   const isBusy = list.some(({ ended }) => ended === 0);
   const now = useSeconds(isBusy);
-  const { share, speed, failures } = summary(list, now);
+  const { share, speed, failures } = summary(list, transfers.passed, now);
   const lastEnd = Math.max(0, ...list.map(({ ended }) => ended));
   const isOldNews = usePassed(isBusy || failures > 0 ? Infinity : lastEnd + toldFor);
   if (list.length === 0 || isOldNews) return null;
