@@ -133,6 +133,7 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
         ::waitpid(process, &status, 0);
         if (WIFEXITED(status) && (WEXITSTATUS(status) == dismissed || WEXITSTATUS(status) == refused))
             return fail("failure.updateRights");
+        if (words.contains("No space left on device")) return system_error(ENOSPC);
         return not_started(words);
     }
     TRY(start_apart(

@@ -7,6 +7,7 @@
 
 #include <csignal>
 
+#include "base/system_error.h"
 #include "base/text.h"
 #include "support/archives.h"
 #include "support/temporary_folder.h"
@@ -162,6 +163,8 @@ TEST_F(ForAll, NothingRunsThatWasNotSignedAsItIs) {
     EXPECT_THAT(install(packed), testing::StartsWith(not_started));
     signature = "";
     EXPECT_THAT(install(packed), testing::StartsWith(not_started));
+    script("head", "echo \"head: error writing 'standard output': No space left on device\" >&2; exit 1");
+    EXPECT_EQ(install(packed), system_error(ENOSPC).error().text);
     for (auto refusal : {"exit 126", "exit 127"}) {
         script("pkexec", refusal);
         EXPECT_THAT(install(packed), testing::HasSubstr("Administratorrechte"));
