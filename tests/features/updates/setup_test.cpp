@@ -196,9 +196,26 @@ TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) 
 
     // Others are at work: he has waited for them once.
     const auto locked = "E: Could not get lock /var/lib/dpkg/lock-frontend. It is held by process 7 (apt)\n";
-    script("apt-get", "echo . >>" + mended + "; printf '" + locked + "' >&2; exit 1");
+    script("apt-get",
+           "[ $2 != --simulate ] || exit 0; echo . >>" + mended + "; printf '" + locked + "' >&2; exit 1");
     EXPECT_EQ(run(setup + " 2>&1 || true"), locked);
     EXPECT_EQ(read_file(mended), ".\n");
+}
+
+// Who goes to the next Debian has libraries that stand in the way of their successors.
+TEST_F(ForAll, AnUpdateTakesAwayOnlyLibrariesThatNobodyHasChosen) {
+    put("new/setup", *read_file("src/features/updates/talvorikq-setup"));
+    for (auto debian : {"12", "13"}) put("new/it_1~deb" + std::string(debian) + "_amd64.deb", "");
+    script("apt-mark", "[ $2 = libmine ] || echo $2");
+    for (auto [gone, may_go] : {std::pair("", true),
+                                {"libarchive13 libcurl4:i386", true},
+                                {"libarchive13 libmine", false},
+                                {"libarchive13 gnome", false}}) {
+        script("apt-get", "[ $2 = --simulate ] || exec echo \"$*\" >" + (home.path / "asked").string() +
+                              "\nfor each in " + gone + "; do echo \"Remv $each [1.0]\"; done");
+        run((home.path / "new/setup").string());
+        EXPECT_EQ(!read_file(home.path / "asked")->contains("--no-remove"), may_go) << gone;
+    }
 }
 
 TEST(Setup, SeesWhoHasLockedAFile) {
