@@ -12,6 +12,7 @@ inline constexpr std::string_view build_channel = "beta";  // of updates, unless
 // These stand in the CMakeLists.txt at the top.
 extern const std::string_view client_version;  // "4.3.4"
 extern const std::int64_t build_timestamp;     // Unix milliseconds
+extern const std::string_view build_services;  // as the member "services" of the settings
 extern const std::string_view update_service;  // "https://updates.example.org", or "" when nobody offers any
 extern const std::string_view update_key;      // of whoever signs them: Ed25519 in Base64
 

@@ -93,19 +93,24 @@ std::string update_channel(const Json& settings) {
     return optional_text_at(settings, "updateChannel").value_or(std::string(build_channel));
 }
 
-Services read_services(const Json& settings) {
-    const Json* table = member(settings, "services");
+Services read_services(const Json& settings, std::string_view of_build) {
+    const Json* own = member(settings, "services");
+    const Json others = parse_json(of_build).value_or(nullptr);
+    auto value = [&](std::string_view name) {
+        auto chosen = own ? trimmed_text_at(*own, name) : "";
+        return chosen.empty() ? text_at(others, name) : chosen;
+    };
     auto without_end = [](std::string_view address) {
         address = trim(address);
         while (address.ends_with('/')) address.remove_suffix(1);
         return std::string(address);
     };
-    auto address = [&](std::string_view name) { return without_end(table ? text_at(*table, name) : ""); };
+    auto address = [&](std::string_view name) { return without_end(value(name)); };
     const char* variable = std::getenv("TALVORI_NEWS_TICKER_URL");
     auto news = without_end(variable ? variable : "");
     auto updates = address("updates");
     return {.forum = address("forum"),
-            .forum_keys = table ? text_at(*table, "forumKeys") : "",
+            .forum_keys = value("forumKeys"),
             .server_list = address("serverList"),
             .updates = updates.empty() ? std::string(update_service) : updates,
             .news = news.empty() ? address("news") : news,

@@ -65,6 +65,11 @@ TEST(Settings, ServiceWithoutAddressIsNotAsked) {
     EXPECT_EQ(service_url(services.forum, "/?login"), "https://forum.example.org/?login");
     EXPECT_FALSE(service_url(services.news, "/news"));
     EXPECT_FALSE(service_url(read_services(nullptr).updates, "/api"));
+    constexpr std::string_view of_build =
+        R"({"forum": "https://f.example", "reports": "https://r.example/"})";
+    services = read_services({{"services", {{"forum", "https://own.example"}, {"reports", " "}}}}, of_build);
+    EXPECT_EQ(services.forum, "https://own.example");
+    EXPECT_EQ(services.reports, "https://r.example");
 
     ::setenv("TALVORI_NEWS_TICKER_URL", " http://127.0.0.1:80/// ", 1);
     EXPECT_EQ(read_services({{"services", {{"news", "https://n.example"}}}}).news, "http://127.0.0.1:80");
