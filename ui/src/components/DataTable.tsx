@@ -1,15 +1,5 @@
 import './dataTable.css';
-import {
-  ArrowDown,
-  ArrowUp,
-  Clock,
-  Inbox,
-  type LucideIcon,
-  RefreshCw,
-  Search,
-  SearchX,
-  TriangleAlert,
-} from 'lucide-react';
+import { Clock, Inbox, SearchX, TriangleAlert } from 'lucide-react';
 import {
   type KeyboardEvent,
   type MouseEvent,
@@ -26,21 +16,11 @@ import type { MenuEntries } from '../stores/menuLines';
 import { t } from '../texts';
 import { Failure } from './Failure';
 import { EmptyState } from './EmptyState';
+import { fits, labelOf, type TableAction } from './tableActions';
+import { TableHead } from './TableHead';
+import { TableTools } from './TableTools';
 import { type Column, found, searchTexts, sorted, type Sorting } from './tableRows';
 import { choiceOf, useRows } from './useRows';
-
-export interface TableAction<Row> {
-  label: string;
-  Icon?: LucideIcon; // without one it only stands in the menu of the right mouse button
-  takes: 'nothing' | 'one' | 'some'; // rows that must be selected
-  suits?: (rows: Row[]) => boolean; // where not every row will do
-  isMain?: boolean; // a double click and Enter do it too
-  isDanger?: boolean; // so does the Delete key; it has to ask first
-  asks?: boolean; // opens a form or a question, as what is dangerous always does
-  key?: string; // does it, too
-  needs?: string[]; // only for who has one of these permissions
-  run: (rows: Row[]) => void;
-}
 
 interface DataTableProps<Row> {
   label: string;
@@ -61,14 +41,6 @@ interface DataTableProps<Row> {
   more?: { label: string; run: () => void }; // brings rows that are not here yet
   may?: (...anyOf: string[]) => boolean; // what the user may do; without it, everything
 }
-
-// Whether it can be done with the rows that are selected.
-export const fits = <Row,>({ takes, suits }: TableAction<Row>, rows: Row[]): boolean =>
-  (takes === 'nothing' || (takes === 'one' ? rows.length === 1 : rows.length > 0)) && (suits?.(rows) ?? true);
-
-// What its button and its menu line say.
-export const labelOf = <Row,>({ label, isDanger, asks }: TableAction<Row>): string =>
-  isDanger || asks ? t('menu.asks', { label }) : label;
 
 const rowHeight = 32;
 
@@ -184,54 +156,20 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   return (
     <section className="data-table" aria-label={label}>
       {!isBare && (
-        <div className="table-tools">
-          <label className="table-search">
-            <Search size={15} aria-hidden />
-            <input
-              ref={search}
-              type="search"
-              aria-label={t('table.search')}
-              placeholder={t('table.search')}
-              spellCheck={false}
-              value={wanted}
-              onChange={({ target }) => look(target.value)}
-              onKeyDown={(event) => {
-                if (event.key === 'Escape' && wanted) {
-                  event.preventDefault();
-                  look('');
-                } else if (event.key === 'ArrowDown' && shown.length > 0) {
-                  event.preventDefault();
-                  focus(at);
-                  choose(at, 'one');
-                }
-              }}
-            />
-          </label>
-          {reload && (
-            <button
-              className="icon-btn"
-              aria-label={t('table.reload')}
-              title={t('table.reload')}
-              onClick={reload}
-            >
-              <RefreshCw size={15} />
-            </button>
-          )}
-          {actions.map(
-            (action) =>
-              action.Icon && (
-                <button
-                  key={action.label}
-                  className="kq-btn"
-                  disabled={!fits(action, chosen)}
-                  onClick={() => start(action)}
-                >
-                  <action.Icon size={15} aria-hidden />
-                  {labelOf(action)}
-                </button>
-              ),
-          )}
-        </div>
+        <TableTools
+          search={search}
+          wanted={wanted}
+          look={look}
+          goDown={() => {
+            if (shown.length === 0) return;
+            focus(at);
+            choose(at, 'one');
+          }}
+          reload={reload}
+          actions={actions}
+          chosen={chosen}
+          start={start}
+        />
       )}
       {shown.length > 0 && <Failure text={failure} />}
       <div
@@ -242,31 +180,12 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         aria-rowcount={shown.length + 1}
         {...list}
       >
-        <div role="rowgroup" className="table-head">
-          <div role="row" aria-rowindex={1} style={template}>
-            {inSight.map((column) => {
-              const { title } = column;
-              const isSorted = sorting !== null && columns[sorting.column] === column;
-              return (
-                <div
-                  key={title}
-                  role="columnheader"
-                  aria-sort={!isSorted ? 'none' : sorting.isDown ? 'descending' : 'ascending'}
-                >
-                  <button onClick={() => sortBy(columns.indexOf(column))}>
-                    <span title={title}>{title}</span>
-                    {isSorted &&
-                      (sorting.isDown ? (
-                        <ArrowDown size={12} aria-hidden />
-                      ) : (
-                        <ArrowUp size={12} aria-hidden />
-                      ))}
-                  </button>
-                </div>
-              );
-            })}
-          </div>
-        </div>
+        <TableHead
+          columns={inSight}
+          template={template}
+          sorted={sorting && { by: columns[sorting.column]!, isDown: sorting.isDown }}
+          sortBy={(column) => sortBy(columns.indexOf(column))}
+        />
         {shown.length > 0 && (
           <div role="rowgroup" className="table-body" style={{ height }}>
             {drawn.map(({ index, start: top }) => {
@@ -299,27 +218,26 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
           </div>
         )}
       </div>
-      {shown.length === 0 && failure && (
+      {shown.length === 0 && (
         <div className="table-empty">
-          <EmptyState Icon={TriangleAlert}>
-            <Failure text={failure} />
-            {reload && (
-              <button className="kq-btn" onClick={reload}>
-                {t('common.tryAgain')}
-              </button>
-            )}
-          </EmptyState>
-        </div>
-      )}
-      {shown.length === 0 && !failure && (
-        <div className="table-empty">
-          <EmptyState Icon={rows === null ? Clock : rows.length === 0 ? Inbox : SearchX}>
-            {rows === null
-              ? t('table.reading')
-              : rows.length === 0
-                ? empty
-                : t('table.notFound', { text: wanted })}
-          </EmptyState>
+          {failure ? (
+            <EmptyState Icon={TriangleAlert}>
+              <Failure text={failure} />
+              {reload && (
+                <button className="kq-btn" onClick={reload}>
+                  {t('common.tryAgain')}
+                </button>
+              )}
+            </EmptyState>
+          ) : (
+            <EmptyState Icon={rows === null ? Clock : rows.length === 0 ? Inbox : SearchX}>
+              {rows === null
+                ? t('table.reading')
+                : rows.length === 0
+                  ? empty
+                  : t('table.notFound', { text: wanted })}
+            </EmptyState>
+          )}
         </div>
       )}
       {!isBare && (

@@ -1,7 +1,8 @@
 import { ListPlus, Pencil, Trash2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { request } from '../../backend/backend';
-import { DataTable, type TableAction } from '../../components/DataTable';
+import { DataTable } from '../../components/DataTable';
+import type { TableAction } from '../../components/tableActions';
 import { Field } from '../../components/Fields';
 import type { Column } from '../../components/tableRows';
 import { openDialog, run } from '../../stores/dialogs';
