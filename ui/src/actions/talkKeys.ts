@@ -1,5 +1,6 @@
 import { send } from '../backend/backend';
 import { settings } from '../stores/settings';
+import { voice } from '../stores/voice';
 import { commandKeys, mouseBinding } from './hotkeys';
 
 // Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
@@ -25,6 +26,8 @@ export function startTalkKeys(): void {
   };
 
   function press(pressed: (string | null)[], button: string): void {
+    // The backend does not wait for us to hear that a key is let go, unless it has to.
+    if (voice.get()?.keysEverywhere) return;
     const { pushToTalkKey, whisperHolds } = settings.get();
     const found = [{ id: 'push-to-talk', binding: pushToTalkKey }, ...whisperHolds].filter(({ binding }) =>
       pressed.some((each) => isPressed(binding, each)),
