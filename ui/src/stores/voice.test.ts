@@ -18,6 +18,11 @@ test.each<[Partial<VoiceState>, string]>([
   [{ muted: true, deafened: true }, 'deafened'],
   // The tab in front is silent, and yet somebody hears every word.
   [{ micElsewhereActive: true }, 'elsewhere'],
+  [
+    { micElsewhereActive: true, talking: true, whisperReaches: { clientIds: [2], channelIds: [] } },
+    'whispering',
+  ],
+  [{ micElsewhereActive: true, whisperReaches: { clientIds: [], channelIds: [] } }, 'unheard'],
   [{ audioErrorKind: 'microphone' }, 'failed'],
   [{ audioErrorKind: 'loudspeaker' }, 'open'],
 ])('microphone %j', (part, status) => {

@@ -45,19 +45,25 @@ const audience = ({
 }: VoiceState): Audience | undefined =>
   whisperReaches ?? whisperLists.find(({ connectionId }) => connectionId === microphoneConnectionId);
 
+const isEmpty = ({ clientIds, channelIds }: Audience): boolean => clientIds.length + channelIds.length === 0;
+
 // What becomes of a word that the user says now, with the tab in front and any behind it connected or not.
 export function microphoneStatus(
   state: VoiceState | null,
   connected: { front: boolean; behind: boolean; isSilenced?: boolean }, // where he is he may not talk
 ): MicrophoneStatus {
   if (!state) return 'unknown';
-  if (state.micElsewhereActive && (connected.front || connected.behind)) return 'elsewhere';
+  if (state.micElsewhereActive && (connected.front || connected.behind)) {
+    const whisper = state.whisperReaches;
+    if (whisper && isEmpty(whisper)) return 'unheard';
+    return whisper && state.talking ? 'whispering' : 'elsewhere';
+  }
   if (!connected.front) return 'offline';
   if (state.deafened) return 'deafened';
   if (state.muted) return 'muted';
   const only = audience(state);
   if (connected.isSilenced && !only) return 'idle';
-  if (only && only.clientIds.length + only.channelIds.length === 0) return 'unheard';
+  if (only && isEmpty(only)) return 'unheard';
   if (state.talking) return only ? 'whispering' : 'talking';
   // Trouble with the loudspeaker closes no microphone.
   if (state.audioErrorKind === 'microphone') return 'failed';

@@ -69,6 +69,8 @@ export function VoiceDock() {
     isSilenced,
   });
   useAnnounced(status);
+  const whisper = status === 'whispering' || status === 'unheard' ? state?.whisperReaches : null;
+  const heardOn = state?.microphoneConnectionId ? serverById(state.microphoneConnectionId) : null;
   const Icon = icons[status];
 
   return (
@@ -78,7 +80,7 @@ export function VoiceDock() {
         <Notes
           state={state}
           server={active}
-          isOpenElsewhere={status === 'elsewhere'}
+          isOpenElsewhere={status === 'elsewhere' || (!!whisper && state.micElsewhereActive)}
           canOpenHere={front && !isAway}
         />
       )}
@@ -88,8 +90,9 @@ export function VoiceDock() {
         <strong>{t(`voice.status.${status}`)}</strong>
         {active && (
           <Place
-            server={active}
-            whisper={status === 'whispering' || status === 'unheard' ? state?.whisperReaches : null}
+            server={(whisper && heardOn) || active}
+            whisper={whisper}
+            isBehind={!!heardOn && heardOn !== active}
           />
         )}
       </div>
@@ -245,20 +248,26 @@ function OwnFace({ server }: { server: Server }) {
   );
 }
 
+interface PlaceProps {
+  server: Server;
+  whisper: Audience | null | undefined;
+  isBehind: boolean;
+}
+
 // Where the user is, and the way there in a long tree; while he holds a key to whisper, to whom. Several servers may
 // have such a channel: then it says on which.
-function Place({ server, whisper }: { server: Server; whisper: Audience | null | undefined }) {
+function Place({ server, whisper, isBehind }: PlaceProps) {
   const { list } = useStore(connections);
   const self = useStore(server.tree.self);
   const channel = useNode(server.tree, self?.parentId ?? '');
   if (!self || !channel) return null;
   const tab = list.find(({ id }) => id === server.id);
   const isOneOfSeveral = list.filter(({ state }) => state === 'connected').length > 1;
-  const place = whisper
-    ? [onlyFor(server, whisper)]
-    : isOneOfSeveral && tab
-      ? [tabName(tab, list), ` · ${channel.name}`]
-      : [`${self.meta.nickname} · ${channel.name}`];
+  const what = whisper ? onlyFor(server, whisper) : channel.name;
+  const isNamed = tab && (whisper ? isBehind : isOneOfSeveral);
+  const place = isNamed
+    ? [tabName(tab, list), ` · ${what}`]
+    : [whisper ? what : `${self.meta.nickname} · ${what}`];
   return (
     <button
       className="voice-dock-place"
