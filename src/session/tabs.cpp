@@ -63,12 +63,16 @@ Json connections_snapshot(const TabRegistry& registry) {
                                {"awayMessage", session.away_message}});
     }
     return {{"activeConnectionId", registry.active ? Json(*registry.active) : Json()},
-            {"connections", std::move(connections)}};
+            {"connections", std::move(connections)},
+            {"microphone", microphone_json(registry)}};
 }
 
 void publish_tabs(TabRegistry& registry) {
+    // What becomes of the microphone is told with it: pages may take long to draw another tab, and would show
+    // there what holds for the one before.
+    VoiceRouting routing = route_microphone(registry);
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
-    sync_voice_routing(registry);
+    registry.voice.apply_routing(routing);
     registry.changes.tell();
 }
 

@@ -44,7 +44,7 @@ void clear_silent_clients(TabRegistry& registry) {
 
 }  // namespace
 
-void sync_voice_routing(TabRegistry& registry) {
+VoiceRouting route_microphone(TabRegistry& registry) {
     VoiceRouting routing;
     std::shared_ptr<Tab> speaker;
     for (const auto& tab : registry.tabs) {
@@ -58,7 +58,11 @@ void sync_voice_routing(TabRegistry& registry) {
     std::optional<std::string> transmit;
     if (speaker) transmit = routing.transmit = speaker->session.id;
     registry.transmit = transmit;
-    registry.voice.apply_routing(routing);
+    return routing;
+}
+
+void sync_voice_routing(TabRegistry& registry) {
+    registry.voice.apply_routing(route_microphone(registry));
 }
 
 ShownMicrophone shown_microphone(const TabRegistry& registry) {
@@ -75,6 +79,13 @@ ShownMicrophone shown_microphone(const TabRegistry& registry) {
             .deafened = active->session.output_muted,
             .elsewhere = (open && !has_open_microphone(active->session)) ||
                          (registry.transmit && registry.transmit != registry.active)};
+}
+
+Json microphone_json(const TabRegistry& registry) {
+    const ShownMicrophone now = shown_microphone(registry);
+    Json json{{"muted", now.muted}, {"deafened", now.deafened}, {"micElsewhereActive", now.elsewhere}};
+    if (registry.transmit) json["microphoneConnectionId"] = *registry.transmit;
+    return json;
 }
 
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {

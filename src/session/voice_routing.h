@@ -11,6 +11,8 @@ namespace kq {
 // Decides which tab carries the microphone and tells the voice engine. Call it after every change of the
 // tabs, of the active one, of a connection's state and of the mute flags.
 void sync_voice_routing(TabRegistry& registry);
+// The first half of it: the engine does not know yet.
+VoiceRouting route_microphone(TabRegistry& registry);
 
 // The microphone and the loudspeakers as the user sees them.
 struct ShownMicrophone {
@@ -20,6 +22,7 @@ struct ShownMicrophone {
     bool operator==(const ShownMicrophone&) const = default;
 };
 ShownMicrophone shown_microphone(const TabRegistry& registry);
+Json microphone_json(const TabRegistry& registry);  // for the pages, and who hears the user
 
 // One frame of the user's voice, to the tab that carries the microphone.
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame);

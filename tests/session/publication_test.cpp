@@ -89,8 +89,9 @@ TEST_F(SessionTest, TheTabsAreListedInTheirOrder) {
     close_tab(registry, "tab-1");
     EXPECT_EQ(registry.active, "tab-2");
     close_tab(registry, "tab-2");
-    EXPECT_EQ(connections_snapshot(registry),
-              (Json{{"activeConnectionId", nullptr}, {"connections", Json::array()}}));
+    Json none = connections_snapshot(registry);
+    EXPECT_EQ(none["activeConnectionId"], nullptr);
+    EXPECT_EQ(none["connections"], Json::array());
 }
 
 TEST_F(SessionTest, ARequestForATabThatIsGoneReachesNoOther) {

@@ -65,7 +65,7 @@ export function playBackend({
   let level: ReturnType<typeof setInterval> | undefined;
   let asked = 0;
   const ok = () => ({ ok: true });
-  const snapshot = () => ({ activeConnectionId: active, connections });
+  const snapshot = () => ({ activeConnectionId: active, connections, microphone: voice });
   const setVoice = (part: Partial<typeof voice>) => {
     voice = { ...voice, ...part };
     emit('voice:on-state-changed', voice);

@@ -82,11 +82,8 @@ Json Voice::state() const {
     };
     auto reached = whispers.reached();
     VoiceSettings settings = engine.settings();
-    ShownMicrophone microphone = shown_microphone(tabs);
     Error trouble = engine.device_error();
     Json state{
-        {"muted", microphone.muted},
-        {"deafened", microphone.deafened},
         {"talking", engine.is_transmitting()},
         {"inputDeviceId", settings.input_device_id},
         {"outputDeviceId", settings.output_device_id},
@@ -94,7 +91,6 @@ Json Voice::state() const {
         {"pushToTalk", settings.push_to_talk},
         {"pttHeld", engine.is_ptt_held()},
         {"activationThreshold", settings.activation_threshold},
-        {"micElsewhereActive", microphone.elsewhere},
         {"nativeVoice", true},
         {"keysEverywhere", keys.sees_all_keys()},
         {"desktopShortcuts", keys.desktop_shortcuts() ? Json(keys.desktop_shortcuts()->keys) : Json()},
@@ -105,7 +101,7 @@ Json Voice::state() const {
         {"audioErrorKind", trouble.kind},
         {"audioErrorWords", words_json(trouble)},
     };
-    if (tabs.transmit) state["microphoneConnectionId"] = *tabs.transmit;
+    state.update(microphone_json(tabs));
     Json lists = Json::array(), strangers = Json::array();
     for (auto& tab : tabs.tabs) {
         auto& id = tab->session.id;

@@ -19,14 +19,24 @@ struct ServerRequests : testing::Test, TestProgram {
 };
 
 TEST_F(ServerRequests, WithoutATabTheAnswersAreNeutral) {
-    EXPECT_EQ(ask("connection:list"),
-              (Json{{"activeConnectionId", nullptr}, {"connections", Json::array()}}));
+    EXPECT_EQ(ask("connection:list")->at("connections"), Json::array());
     EXPECT_EQ(ask("connection:get-state"), "disconnected");
     EXPECT_EQ(ask("connection:get-tree"), Json::array());
     EXPECT_EQ(ask("connection:get-server-info"), nullptr);
     EXPECT_EQ(ask("connection:disconnect"), "disconnected");
     EXPECT_EQ(ask("connection:set-active", {{"connectionId", "x"}}), fail("Verbindung nicht gefunden"));
     EXPECT_TRUE(emitted.empty());
+}
+
+TEST_F(ServerRequests, ATabComesWithWhatTheMicrophoneDoesThere) {
+    open_tab("silent")->session.input_muted = true;
+    open_tab("heard");
+    for (auto id : {"silent", "heard"}) {
+        ask("connection:set-active", {{"connectionId", id}});
+        const Json told = events_named("connection:on-connections-changed").back()["microphone"];
+        EXPECT_EQ(told["micElsewhereActive"], id == std::string("silent"));
+        EXPECT_EQ(told["microphoneConnectionId"], "heard");
+    }
 }
 
 TEST_F(ServerRequests, ClosingTheActiveTabGivesItsPlaceToTheLast) {

@@ -2,6 +2,7 @@ import type { Bookmark } from './bookmarks';
 import type { Words } from '../texts';
 import type { Failure } from './backend';
 import type { ServerNode, TreePatch } from './tree';
+import type { Microphone } from './voice';
 
 export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'error';
 
@@ -18,6 +19,7 @@ export interface ConnectionSummary {
 export interface ConnectionsSnapshot {
   activeConnectionId: string | null;
   connections: ConnectionSummary[];
+  microphone: Microphone; // with this tab in front
 }
 
 export interface ServerInfo {

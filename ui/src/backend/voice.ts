@@ -19,15 +19,18 @@ export interface WhisperList extends Audience {
   connectionId: string;
 }
 
-export interface VoiceState {
+export interface Microphone {
   muted: boolean;
   deafened: boolean;
+  micElsewhereActive: boolean;
+  microphoneConnectionId?: string; // who hears the user; absent = nobody
+}
+
+export interface VoiceState extends Microphone {
   talking: boolean;
   voiceActivation: boolean;
   pushToTalk: boolean;
   pttHeld: boolean;
-  micElsewhereActive: boolean;
-  microphoneConnectionId?: string; // who hears the user; absent = nobody
   keysEverywhere: boolean; // false = talk keys work in the program's own windows, and as the next line says
   // Keys that the desktop watches for the program, in its words, by what they do: 'push-to-talk', an action, a
   // whisper. null = it watches none for programs.

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { PlayedBackend } from '../../dev/played';
 import { message, playBackend } from '../../dev/playedBackend';
+import { voiceState } from '../../dev/world';
 
 let backend: PlayedBackend;
 
@@ -54,6 +55,7 @@ test('a tab that goes to another server begins with empty conversations', async 
   const change = (address: string) =>
     backend.emit('connection:on-connections-changed', {
       activeConnectionId: 'c1',
+      microphone: voiceState,
       connections: [{ ...first!, address }, second!],
     });
   const before = serverById('c1');

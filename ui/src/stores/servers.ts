@@ -12,6 +12,7 @@ import { Chat, isPrivate, privateId } from './chat';
 import { run } from './dialogs';
 import { paced } from './paced';
 import { Store } from './store';
+import { voice } from './voice';
 
 export interface ServerStatus {
   state: ConnectionState;
@@ -97,7 +98,7 @@ export const isRead = (server: Server, conversation: string): boolean =>
   connections.get().active === server &&
   server.chat.state.get().active === conversation;
 
-function applySnapshot({ activeConnectionId, connections: list }: ConnectionsSnapshot): void {
+function applySnapshot({ activeConnectionId, connections: list, microphone }: ConnectionsSnapshot): void {
   // A tab may have been given to another server, which knows nothing of the talks on the one before.
   for (const { id, address } of servers.values()) {
     if (!list.some((each) => each.id === id && each.address === address)) servers.delete(id);
@@ -115,6 +116,8 @@ function applySnapshot({ activeConnectionId, connections: list }: ConnectionsSna
     if (window.kq.label === 'main') followHistory(server);
   }
   const active = activeConnectionId ? (servers.get(activeConnectionId) ?? null) : null;
+  const now = voice.get();
+  if (now) voice.set({ ...now, microphoneConnectionId: undefined, ...microphone });
   connections.set({ list, active });
   if (document.hasFocus()) active?.chat.markSeen();
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../dev/playedBackend';
+import { voiceState } from '../../../dev/world';
 
 test('a password is asked for once, and never told to another server in the same tab', async () => {
   const backend = playBackend();
@@ -23,6 +24,7 @@ test('a password is asked for once, and never told to another server in the same
   const { list } = connections.get();
   backend.emit('connection:on-connections-changed', {
     activeConnectionId: 'c1',
+    microphone: voiceState,
     connections: list.map((each) => ({ ...each, address: 'other.example' })),
   });
   expect(channelPassword('c1', 'ch-5')).toBe('');

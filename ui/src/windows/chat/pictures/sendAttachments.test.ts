@@ -1,6 +1,7 @@
 import * as buffer from 'node:buffer';
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../../dev/playedBackend';
+import { voiceState } from '../../../../dev/world';
 
 test('what is written waits for its picture, and comes back when that fails', async () => {
   const backend = playBackend();
@@ -33,6 +34,7 @@ test('what is written waits for its picture, and comes back when that fails', as
   // Its tab is given to another server meanwhile, where nobody may hear it.
   backend.emit('connection:on-connections-changed', {
     activeConnectionId: server.id,
+    microphone: voiceState,
     connections: connections.get().list.map((each) => ({ ...each, address: 'other.example' })),
   });
   backend.calls.length = 0;
