@@ -67,6 +67,7 @@ export function readableColor(wanted: string): string {
 // Authors of themes know the fills of buttons and menus by name, but not the text on them. One that names it wins.
 const onFills = {
   '--kq-on-accent': '--kq-accent',
+  '--settings-on-accent': '--settings-accent-fill',
   '--kq-on-danger': '--kq-danger-solid',
   '--tkq-menu-on-hover': '--tkq-menu-hover',
 };

@@ -46,6 +46,7 @@ test('the template for themes has the colours that hold without one', async () =
   const { textOn } = await import('./colors');
   for (const [text, fill] of [
     ['--kq-on-accent', '--kq-accent'],
+    ['--settings-on-accent', '--settings-accent-fill'],
     ['--kq-on-danger', '--kq-danger-solid'],
   ] as const)
     expect(textOn(template[fill]!), fill).toBe(ours[text]);
