@@ -17,8 +17,9 @@ const Json& part(const Json& file, std::string_view name) {
 }
 
 bool is_premium(const Json& facts) {
-    for (const Json& group : part(facts, "user_groups"))
-        if (group == 5 || group == "5") return true;
+    if (auto groups = member(facts, "user_groups"); groups && groups->is_array())
+        for (auto& group : *groups)
+            if (group == 5 || group == "5") return true;
     return flag_at(facts, "is_premium");
 }
 

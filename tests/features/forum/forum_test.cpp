@@ -79,6 +79,9 @@ TEST(ForumAccount, IsReadFromWhateverTheForumHasAnswered) {
     EXPECT_EQ(login_key_in(empty.file) + empty.data + empty.name(), "");
     EXPECT_EQ(empty.id(), 0);
 
+    auto no_list = *read_forum_account({{"forumData", R"({"user_groups": {"chosen": 5}})"}});
+    EXPECT_EQ(forum_user(no_list, Json::array())["isPremium"], false);
+
     auto packed = base64(R"({"user_id": "42", "user_name": "Ann", "user_groups": ["3", 5],
                              "email": "none", "mail": " a@example.org ", "avatar_url": " "})");
     std::ranges::replace(packed, '+', '-');
