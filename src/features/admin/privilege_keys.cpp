@@ -12,11 +12,17 @@ namespace kq {
 namespace {
 
 constexpr int most_looked_up = 50;  // of the keys that the list does not explain
+constexpr int most_renewed = 5;     // of those that were looked up before
+constexpr std::chrono::minutes longest_known{5};
 
 // What keys give, by their texts, as the server has told in this login. The list is read again and again, and
-// whoever asks about many keys each time is shut out.
+// whoever asks about many keys each time is shut out. Others may change a key, so this is renewed by and by.
 struct KnownKeys {
-    std::map<std::string, Json> actions;
+    struct Key {
+        Json actions;
+        Time told;
+    };
+    std::map<std::string, Key> keys;
 };
 
 Json key_record(const PropertyMap& row) {
@@ -44,7 +50,9 @@ Json action_record(const PropertyMap& row) {
 
 Task<Json> actions_of(std::shared_ptr<Tab> tab, std::string token) {
     auto rows = CO_TRY(co_await ask_for_records(tab, "tokenactionlist", {{"token", token}}));
-    co_return records_of(rows, action_record);
+    auto actions = records_of(rows, action_record);
+    tab->of_login<KnownKeys>().keys[token] = {actions, tab->registry.runtime.now()};
+    co_return actions;
 }
 
 // Newer servers keep with each key a list of actions; the first that gives a group stands for the key.
@@ -65,17 +73,20 @@ void explain(Json& key, const Json& actions) {
 Task<Json> list_keys(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto keys = records_of(CO_TRY(co_await ask_for_records(tab, "tokenlist")), key_record);
-    int looked_up = 0;
+    int looked_up = 0, renewed = 0;
     for (auto& key : keys) {
         if (key["groupId"] > 0) continue;
         std::string token = key["token"];
-        if (!tab->of_login<KnownKeys>().actions.contains(token)) {
-            if (looked_up++ >= most_looked_up) continue;
-            auto actions = co_await actions_of(tab, token);
-            if (!actions) continue;
-            tab->of_login<KnownKeys>().actions[token] = *actions;
-        }
-        explain(key, tab->of_login<KnownKeys>().actions[token]);
+        auto known = [&]() -> const KnownKeys::Key* {
+            auto& all = tab->of_login<KnownKeys>().keys;
+            auto found = all.find(token);
+            return found == all.end() ? nullptr : &found->second;
+        };
+        auto before = known();
+        bool is_old = before && before->told + longest_known < tabs.runtime.now();
+        if (before ? is_old && renewed++ < most_renewed : looked_up++ < most_looked_up)
+            (void)co_await actions_of(tab, token);
+        if (auto now = known()) explain(key, now->actions);
     }
     co_return keys;
 }
@@ -121,7 +132,7 @@ Task<Json> edit_key(TabRegistry& tabs, IpcRequest& request) {
                 params.emplace_back("action_id", std::to_string(number));
             }
     if (auto tab = find_current_tab(tabs, request))
-        tab->of_login<KnownKeys>().actions.erase(request.text("token"));
+        tab->of_login<KnownKeys>().keys.erase(request.text("token"));
     return change_key(tabs, request, "tokenedit", std::move(params), "log.privilegeKeyEdited");
 }
 

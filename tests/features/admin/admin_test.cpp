@@ -395,6 +395,18 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
     ask("connection:edit-privilege-key", {{"token", "k3"}, {"deleteActionIds", {2}}});
     ask("connection:list-privilege-keys");
     EXPECT_EQ(commands.back(), "tokenactionlist token=k3");
+
+    // Somebody else has taken the group from all of them.
+    replies[1].second = std::vector{action("1", "1", "8", "0")};
+    ask("connection:get-privilege-key-actions", {{"token", "k9"}});
+    EXPECT_EQ(ask("connection:list-privilege-keys")->at(10)["groupId"], 8);
+    runtime.run_for(std::chrono::minutes(6));
+    commands.clear();
+    list = *ask("connection:list-privilege-keys");
+    EXPECT_EQ(list[1]["groupId"], 8);
+    EXPECT_EQ(list[6]["groupId"], 7);
+    EXPECT_EQ(commands.size(), 6u) << "a few at each reading";
+    EXPECT_EQ(ask("connection:list-privilege-keys")->at(6)["groupId"], 8);
 }
 
 TEST_F(AdminTest, PrivilegeKeysAreMadeAndRedeemed) {
