@@ -29,6 +29,15 @@ void w2c_a_b(w2c_a* host, u32 to, u32 from, u32 count) {
 }
 
 namespace kq {
+namespace {
+
+// The module's own names were shortened to letters when it was built.
+constexpr auto& initialise_module = w2c_rnnoise_d;
+constexpr auto& create_network = w2c_rnnoise_f;
+constexpr auto& allocate = w2c_rnnoise_g;
+constexpr auto& process_frame = w2c_rnnoise_j;
+
+}  // namespace
 
 struct Denoiser::State {
     w2c_rnnoise module{};
@@ -40,9 +49,9 @@ struct Denoiser::State {
 Denoiser::Denoiser() : state(std::make_unique<State>()) {
     state->host.memory = &state->module.w2c_c;
     wasm2c_rnnoise_instantiate(&state->module, &state->host);
-    w2c_rnnoise_d(&state->module);
-    state->network = w2c_rnnoise_f(&state->module, 0);
-    state->samples = w2c_rnnoise_g(&state->module, 480 * sizeof(float));
+    initialise_module(&state->module);
+    state->network = create_network(&state->module, 0);
+    state->samples = allocate(&state->module, 480 * sizeof(float));
 }
 
 Denoiser::~Denoiser() {
@@ -55,7 +64,7 @@ float Denoiser::process(std::span<float, 480> chunk) {
     std::ranges::transform(chunk, scaled, [](float sample) { return sample * scale; });
     auto shared = state->module.w2c_c.data + state->samples;
     std::memcpy(shared, scaled, sizeof scaled);
-    float voice = w2c_rnnoise_j(&state->module, state->network, state->samples, state->samples);
+    float voice = process_frame(&state->module, state->network, state->samples, state->samples);
     std::memcpy(scaled, shared, sizeof scaled);
     std::ranges::transform(scaled, chunk.begin(), [](float sample) { return sample / scale; });
     return voice;
