@@ -3,6 +3,17 @@
 #include "base/web_address.h"
 
 namespace kq {
+namespace {
+
+// Services at home trust who reaches them.
+bool may_fetch_for_preview(const std::string& address, const std::string& asker) {
+    auto is_at_home = [](const std::string& each) {
+        return reach_of(address_host(each)) == Reach::own_network;
+    };
+    return !reaches_this_computer(address) && (!is_at_home(address) || is_at_home(asker));
+}
+
+}  // namespace
 
 PageWorld own_pages(const fs::path& data_dir, std::shared_ptr<const PageDoor> door, OpenLink open_link) {
     return {
@@ -37,7 +48,7 @@ PageWorld preview_page(const fs::path& data_dir, OpenLink open_link) {
                 [](const std::string& address) {
                     return address == "about:blank" || outside_web_address(address);
                 },
-            .may_fetch = [](const std::string& address) { return !reaches_this_computer(address); },
+            .may_fetch = may_fetch_for_preview,
             .open_link = std::move(open_link)};
 }
 

@@ -64,9 +64,9 @@ struct PageWorld {
     // The main frame may go to this address. Without it: to all of the origin. Asked on the thread of the
     // window loop, before every step.
     std::function<bool(const std::string& address)> may_load;
-    // So may whatever else its pages load, and they themselves: frames, pictures, sockets. Without it:
-    // anything.
-    std::function<bool(const std::string& address)> may_fetch;
+    // So may whatever else its pages load, and they themselves: frames, pictures, sockets. `asker` is where
+    // the page or frame is from that wants it. Without it: anything.
+    std::function<bool(const std::string& address, const std::string& asker)> may_fetch;
     OpenLink open_link;
 };
 

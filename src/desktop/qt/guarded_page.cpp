@@ -50,11 +50,13 @@ using EncodedAddress = QByteArrayView;
 
 }  // namespace
 
-bool may_fetch(const PageWorld& world, const QUrl& address) {
+bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker) {
     if (!world.may_fetch) return true;
-    constexpr auto beyond_host =
-        QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment;  // may be endless
-    return world.may_fetch(address.toString(beyond_host | QUrl::FullyEncoded).toStdString());
+    auto until_path = [](const QUrl& each) {  // which may be endless
+        constexpr auto rest = QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment;
+        return each.toString(rest | QUrl::FullyEncoded).toStdString();
+    };
+    return world.may_fetch(until_path(address), until_path(asker));
 }
 
 GuardedPage::GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent)
@@ -136,7 +138,7 @@ bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, b
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
     bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
     // Redirections, too: RequestGuard only hears of them once they are being followed.
-    if (!is_main_frame) return is_page && may_fetch(world(), address);
+    if (!is_main_frame) return is_page && may_fetch(world(), address, url());
     if (address == QUrl("about:blank")) return true;
     auto name = address.toString(QUrl::FullyEncoded);
     if (is_endless(name)) return false;

@@ -10,7 +10,7 @@ class QWebEngineNewWindowRequest;
 namespace kq {
 
 // Whether pages of this world may load something from there, for whatever they want it.
-bool may_fetch(const PageWorld& world, const QUrl& address);
+bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker);
 
 // The page of a window, which goes no further than its world allows: it decides each navigation, permission,
 // dialog and new window that the page or one of its frames asks for. What leads out of the world is not

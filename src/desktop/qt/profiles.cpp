@@ -45,7 +45,12 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
     void interceptRequest(QWebEngineUrlRequestInfo& request) override {
         // The sockets of a service worker belong to no page, and the browser asks nobody about them.
         bool escapes = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeServiceWorker;
-        request.block(escapes || !may_fetch(world, request.requestUrl()));
+        // Whoever follows a link goes there himself. A form brings along what its page has written.
+        bool is_link = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame &&
+                       request.navigationType() != QWebEngineUrlRequestInfo::NavigationTypeFormSubmitted &&
+                       request.requestMethod() == "GET";
+        const QUrl address = request.requestUrl();
+        request.block(escapes || !may_fetch(world, address, is_link ? address : request.initiator()));
     }
 
   private:
