@@ -113,7 +113,8 @@ struct WindowChange {
     std::optional<bool> always_on_top;
     std::optional<bool> keep_on_close;  // the user's close request only becomes an event
     bool quietly = false;               // it becomes visible, and the user types on where he was
-    bool focus = false;                 // comes to the front; a page that has died is loaded again
+    bool raise = false;                 // comes to the front, and the user types on where he was
+    bool focus = false;                 // the same with the focus; a page that has died is loaded again
     bool close = false;                 // as if the user had closed it: keep_on_close counts
     bool attention = false;             // flashes in the taskbar until it has the focus
     bool start_move = false;  // the pointer drags the window from now on; edges resize it by themselves

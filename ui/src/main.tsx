@@ -6,6 +6,7 @@ import { type ComponentType, StrictMode, useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
+import { startPlainQuestions } from './actions/plainQuestions';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
 import { startComplaints } from './components/complaints';
@@ -183,6 +184,7 @@ async function start(): Promise<void> {
   await loadLanguage(await language);
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
   document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
+  startPlainQuestions();
   startOnePress();
   startTips();
   startComplaints();

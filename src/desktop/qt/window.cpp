@@ -319,8 +319,8 @@ void Window::change(const WindowChange& change) {
         setVisible(*change.visible);
     }
     if ((change.focus || change.visible == true) && page_watch->is_gone()) page_watch->load_again();
+    if (change.focus || change.raise) raise();
     if (change.focus) {
-        raise();
         activateWindow();
         // GNOME leaves a minimised window where it is, and only points to it; asked once more it obeys.
         if (was_minimized) QTimer::singleShot(200, this, &QWidget::activateWindow);

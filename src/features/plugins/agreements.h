@@ -18,8 +18,8 @@ std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& d
                                                                const PluginManifest& manifest);
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest);
 
-// The keys of the number pad without Ctrl or the like, which the plugin hears in other programs as well. None =
-// the user has not been asked. Whoever has refused is asked anew once he has switched the plugin on again.
+// The keys of the number pad without Ctrl or the like, which the plugin hears in other programs as well. None
+// = the user has not been asked. Whoever has refused is asked anew once he has switched the plugin on again.
 std::optional<bool> may_read_digits(const fs::path& data_dir, const std::string& id);
 Result<> decide_on_digits(const fs::path& data_dir, const std::string& id, bool may_read);
 

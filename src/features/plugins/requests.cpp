@@ -120,7 +120,7 @@ void add_plugins(Program& program) {
                                              .page_file = [read = program.read_asset](std::string_view name) {
                                                  return read("/plugin-pages/" + std::string(name));
                                              }});
-    serve_user_calls(plugins);
+    serve_user_calls(plugins, program.windows);
     serve_news(plugins, program.tabs);
     serve_connection_calls(plugins, program.tabs);
     serve_voice_calls(plugins, program.get<Voice>());

@@ -53,13 +53,14 @@ std::vector<FileFilter> read_filters(const Json& arguments) {
 }
 
 // The dialog belongs to the plugin's hidden window: it goes with it, and locks nothing else.
-Task<Json> choose_files(Plugins& plugins, PluginCall call, bool save) {
+Task<Json> choose_files(Plugins& plugins, Windows& windows, PluginCall call, bool save) {
     auto& plugin = *call.plugin;
     auto dialog = CO_TRY(co_await plugins.needs.runtime.on_pool(
         [page = PluginPage{plugin.manifest, plugin.files}, arguments = std::move(call.arguments), save] {
             return plugin_file_dialog(page, arguments, save);
         }));
     auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
+    co_await windows.answer_to_plain_questions();
     CO_TRY(plugin.still_runs());
     dialog.window = plugin.window;
     auto paths = co_await plugins.needs.desktop.choose_files(std::move(dialog));
@@ -70,9 +71,10 @@ Task<Json> choose_files(Plugins& plugins, PluginCall call, bool save) {
     co_return Json{{"canceled", false}, {"filePath", paths.front()}};
 }
 
-Task<Json> show_message(Plugins& plugins, PluginCall call) {
+Task<Json> show_message(Plugins& plugins, Windows& windows, PluginCall call) {
     auto& plugin = *call.plugin;
     auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
+    co_await windows.answer_to_plain_questions();
     CO_TRY(plugin.still_runs());
     co_await plugins.needs.desktop.show_message(
         {.window = plugin.window,
@@ -84,10 +86,11 @@ Task<Json> show_message(Plugins& plugins, PluginCall call) {
 
 }  // namespace
 
-Task<Json> ask_for_page(Plugins& plugins, std::shared_ptr<RunningPlugin> plugin, std::string window,
-                        Json question) {
+Task<Json> ask_for_page(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
+                        std::string window, Json question) {
     auto& desktop = plugins.needs.desktop;
     auto turn = co_await plugin->of<UserCalls>().dialogs.take(plugins.needs.runtime);
+    co_await windows.answer_to_plain_questions();
     CO_TRY(plugin->still_runs());
     MessageDialog dialog{.window = std::move(window),
                          .title = plugin_dialog_title(plugin->manifest),
@@ -139,13 +142,14 @@ Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::st
     return {};
 }
 
-void serve_user_calls(Plugins& plugins) {
+void serve_user_calls(Plugins& plugins, Windows& windows) {
     for (bool save : {false, true})
-        plugins.serve(save ? "dialog.save" : "dialog.open", [&plugins, save](PluginCall call) {
-            return choose_files(plugins, std::move(call), save);
+        plugins.serve(save ? "dialog.save" : "dialog.open", [&plugins, &windows, save](PluginCall call) {
+            return choose_files(plugins, windows, std::move(call), save);
         });
-    plugins.serve("dialog.message",
-                  [&plugins](PluginCall call) { return show_message(plugins, std::move(call)); });
+    plugins.serve("dialog.message", [&plugins, &windows](PluginCall call) {
+        return show_message(plugins, windows, std::move(call));
+    });
     plugins.serve("shell.open", [&plugins](PluginCall call) -> Task<Json> {
         CO_TRY(open_plugin_link(plugins, *call.plugin, text_at(call.arguments, "url")));
         co_return Json();

@@ -1,16 +1,17 @@
 #pragma once
 
 #include "features/plugins/plugins.h"
+#include "features/windows/windows.h"
 
 namespace kq {
 
 // Calls by which a plugin speaks to the user: "dialog.open" and its like, one dialog at a time, and
 // "shell.open".
-void serve_user_calls(Plugins& plugins);
+void serve_user_calls(Plugins& plugins, Windows& windows);
 
 // What a page in one of the plugin's windows asks by alert(), confirm() or prompt(), which is the `kind`.
-Task<Json> ask_for_page(Plugins& plugins, std::shared_ptr<RunningPlugin> plugin, std::string window,
-                        Json question);
+Task<Json> ask_for_page(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
+                        std::string window, Json question);
 
 // What a plugin, or a page of its windows, wants to show in the user's browser or mail program: only so much
 // in a short time.

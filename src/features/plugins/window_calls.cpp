@@ -24,6 +24,8 @@ constexpr std::size_t longest_script = 1 << 20;
 struct OwnWindow {
     std::string label;
     Scope::Ending ending;
+    bool is_on_top = false;  // by the plugin's wish
+    WindowChange later;      // once a question that it must not cover is answered
 };
 struct OwnWindows {
     std::map<Number, OwnWindow> open;
@@ -33,6 +35,7 @@ struct OwnWindows {
 
 struct WindowCalls {
     Plugins& plugins;
+    Windows& windows;
     Desktop& desktop = plugins.needs.desktop;
     struct Owner {
         std::weak_ptr<RunningPlugin> plugin;
@@ -43,15 +46,66 @@ struct WindowCalls {
     Number last_page = Number(1) << 52;  // of windows that pages have opened; plugins count from 1
 };
 
-void forget(WindowCalls& calls, const std::string& label) {
-    auto owner = calls.owners.extract(label);
-    auto plugin = owner ? owner.mapped().plugin.lock() : nullptr;
-    if (!plugin) return;
+OwnWindow* find_window(const WindowCalls& calls, const std::string& label) {
+    auto owner = calls.owners.find(label);
+    auto plugin = owner == calls.owners.end() ? nullptr : owner->second.plugin.lock();
+    if (!plugin) return nullptr;
     auto& open = plugin->of<OwnWindows>().open;
-    auto window = open.find(owner.mapped().number);
-    if (window == open.end() || window->second.label != label) return;
-    window->second.ending.withdraw();
-    open.erase(window);
+    auto window = open.find(owner->second.number);
+    return window == open.end() || window->second.label != label ? nullptr : &window->second;
+}
+
+void forget(WindowCalls& calls, const std::string& label) {
+    if (auto* window = find_window(calls, label)) {
+        window->ending.withdraw();
+        auto& [plugin, number] = calls.owners[label];
+        plugin.lock()->of<OwnWindows>().open.erase(number);
+    }
+    calls.owners.erase(label);
+}
+
+// As if the one had been told after the other.
+void add_change(WindowChange& all, const WindowChange& next) {
+    auto take = [](auto& value, const auto& newer) {
+        if (newer) value = newer;
+    };
+    if (next.visible) all.quietly = next.quietly;
+    if (next.visible == false || next.minimized == true) all.focus = false;
+    take(all.visible, next.visible);
+    take(all.minimized, next.minimized);
+    take(all.maximized, next.maximized);
+    take(all.always_on_top, next.always_on_top);
+    all.focus |= next.focus;
+}
+
+// What decides where it lies waits while one of ours asks something that it must not cover.
+void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
+    window.is_on_top = change.always_on_top.value_or(window.is_on_top);
+    WindowChange place;
+    add_change(place, change);
+    if (calls.windows.has_plain_question() && place != WindowChange())
+        return add_change(window.later, change);
+    calls.desktop.change_window(window.label, std::move(change));
+}
+
+void clear_question(WindowCalls& calls) {
+    for (auto& wish : calls.windows.plain_questions.all())
+        calls.desktop.change_window(wish.value, {.raise = true});
+}
+
+void follow_questions(WindowCalls& calls) {
+    const bool is_asked = calls.windows.has_plain_question();
+    for (auto& [label, owner] : calls.owners) {
+        auto* window = find_window(calls, label);
+        if (!window) continue;
+        if (is_asked) {
+            if (window->is_on_top) window->later.always_on_top = true;
+            calls.desktop.change_window(label, {.fullscreen = false, .always_on_top = false});
+        } else if (auto later = std::exchange(window->later, {}); later != WindowChange()) {
+            calls.desktop.change_window(label, std::move(later));
+        }
+    }
+    if (is_asked && !calls.owners.empty()) clear_question(calls);
 }
 
 std::optional<std::string> colour_at(const Json& object, std::string_view key) {
@@ -150,13 +204,18 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
     if (open.size() >= most_windows || !own.openings.take(runtime.now())) co_return fail("Zu viele Fenster");
     auto options = options_of(calls, plugin, number, wanted, address);
     const std::string label = options.label;
+    const bool opens_later = options.visible && calls.windows.has_plain_question();
+    if (opens_later) options.visible = false;
     calls.owners[label] = {plugin, number};
     open[number] = {label, plugin->scope.at_end([&calls, label] { calls.desktop.close_window(label); })};
     if (auto opened = co_await calls.desktop.open_window(std::move(options)); !opened) {
         forget(calls, label);
         co_return std::unexpected(opened.error());
     }
-    if (flag_at(wanted, "alwaysOnTop")) calls.desktop.change_window(label, {.always_on_top = true});
+    auto* window = find_window(calls, label);
+    if (!window) co_return reached;
+    if (flag_at(wanted, "alwaysOnTop")) change_window(calls, *window, {.always_on_top = true});
+    if (opens_later) change_window(calls, *window, {.visible = true, .focus = true});
     co_return reached;
 }
 
@@ -229,7 +288,7 @@ Task<Json> act_on_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
 
     const std::string label = found->second.label;
     if (auto change = change_of(action, arguments))
-        calls->desktop.change_window(label, std::move(*change));
+        change_window(*calls, found->second, std::move(*change));
     else if (action == "close" || action == "destroy")
         calls->desktop.close_window(label);
     else if (action == "center")
@@ -248,7 +307,8 @@ Task<Json> ask_user(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     auto found = open.find(Number(integer_at(call.arguments, "winId").value_or(0)));
     if (found == open.end()) co_return Json();
     const std::string label = found->second.label;
-    co_return co_await ask_for_page(calls->plugins, call.plugin, label, std::move(call.arguments));
+    co_return co_await ask_for_page(calls->plugins, calls->windows, call.plugin, label,
+                                    std::move(call.arguments));
 }
 
 void tell(WindowCalls& calls, const WindowEvent& event) {
@@ -261,6 +321,7 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
     auto owner = calls.owners.find(event.window);
     if (name == names.end() || owner == calls.owners.end()) return;
     auto [weak, number] = owner->second;
+    if (calls.windows.has_plain_question() && event.kind == Kind::focused) clear_question(calls);
     if (event.kind == Kind::destroyed) forget(calls, event.window);
     if (auto plugin = weak.lock())
         calls.plugins.tell(*plugin, "__window", {{"winId", number}, {"event", name->second}});
@@ -269,12 +330,13 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
 }  // namespace
 
 void serve_window_calls(Plugins& plugins, Windows& windows) {
-    auto calls = std::make_shared<WindowCalls>(plugins);
+    auto calls = std::make_shared<WindowCalls>(plugins, windows);
     plugins.serve("window.open", [calls](PluginCall call) { return open_window(calls, std::move(call)); });
     plugins.serve("window.action",
                   [calls](PluginCall call) { return act_on_window(calls, std::move(call)); });
     plugins.serve("window.ask", [calls](PluginCall call) { return ask_user(calls, std::move(call)); });
     windows.follow([calls](const WindowEvent& event) { tell(*calls, event); });
+    windows.questions_changed.follow({}, [calls] { follow_questions(*calls); });
 }
 
 }  // namespace kq

@@ -68,6 +68,12 @@ void add_window_requests(Router& router, Windows& windows) {
     perform("app:set-main-window-layout-mode", [](Windows& all, auto&) { return fit_main_window(all); });
     answer("app:set-color-scheme",
            [](Windows& all, IpcRequest& request) { return set_color_scheme(all, request.payload), Json(); });
+    answer("app:set-plain-question", [](Windows& all, IpcRequest& request) {
+        all.plain_questions.drop(request.page);
+        if (request.flag("isOpen")) all.plain_questions.set(request.page, request.window);
+        all.questions_changed.tell();
+        return Json();
+    });
     router.add("app:resize-current-window", [&windows](IpcRequest& request) {
         return resize_window(windows, request.window, request.payload);
     });

@@ -37,6 +37,14 @@ PageWorld Windows::pages() const {
                      [&desktop = desktop](auto&&, auto&& address) { open_outside(desktop, address); });
 }
 
+boost::asio::awaitable<void> Windows::answer_to_plain_questions() {
+    auto changed = std::make_shared<Signal>(runtime);
+    Scope waiting;
+    questions_changed.follow(waiting, [changed] { changed->notify(); });
+    while (has_plain_question()) co_await changed->wait();
+    waiting.end();
+}
+
 void handle_window_event(Windows& windows, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::destroyed) forget_window(windows, event.window);
     bool has_lost_page =

@@ -14,6 +14,7 @@
 #include "ipc/router.h"
 #include "runtime/changes.h"
 #include "runtime/runtime.h"
+#include "runtime/wishes.h"
 
 namespace kq {
 
@@ -67,6 +68,13 @@ struct Windows {
     Scopes ended = {Scope::ended(), Scope::ended()};
 
     Changes language;  // of the texts in windows, menus and the panel
+
+    // Those of ours that ask something which no window of a plugin may cover: somebody's safety hangs on its
+    // words. By their pages; labels.
+    Changes questions_changed;
+    Wishes<std::string> plain_questions{[this] { questions_changed.tell(); }};
+    bool has_plain_question() const { return !plain_questions.all().empty(); }
+    boost::asio::awaitable<void> answer_to_plain_questions();
 
     // What the feature behind a window keeps, in a type of its own.
     template <class State>

@@ -5,6 +5,8 @@
 #include "features/plugins/agreements.h"
 #include "features/plugins/far_page.h"
 #include "features/plugins/plugins.h"
+#include "features/windows/windows.h"
+#include "session/registry.h"
 #include "support/real_time.h"
 #include "support/temporary_folder.h"
 
@@ -69,6 +71,10 @@ struct PluginsTest : RealTimeTest {
                      .data_dir = folder.path,
                      .page_file = [](auto) { return "page"; },
                      .host_runtime = &runtime}};
+    Events events;
+    TabRegistry tabs{runtime, events, folder.path};
+    Router router;
+    Windows windows{runtime, desktop, events, tabs, folder.path, router};
 
     InstalledPlugin install(const std::string& id) {
         auto place = folder.path / "plugins" / id;

@@ -181,7 +181,7 @@ TEST_F(PluginsTest, OneThatDiesWhileItIsSwitchedOffHasNotFailed) {
 }
 
 TEST_F(PluginsTest, TheUserIsAskedAndWhatHePicksMayBeRead) {
-    serve_user_calls(plugins);
+    serve_user_calls(plugins, windows);
     auto song = folder.path / "song.wav";
     EXPECT_TRUE(write_file(song, "la"));
     desktop.chosen_files = {song.string()};

@@ -110,7 +110,7 @@ TEST_F(PluginWindowTest, ScriptsRunOnlyInItsOwnPages) {
 }
 
 TEST_F(PluginWindowTest, ItsPagesAskTheUserAndWait) {
-    serve_user_calls(plugins);
+    serve_user_calls(plugins, windows);
     run([&]() -> Task<> {
         CO_TRY(co_await plugins.start(install("demo")));
         page = desktop.pages["Plugin demo"];
@@ -132,6 +132,47 @@ TEST_F(PluginWindowTest, ItsPagesAskTheUserAndWait) {
         EXPECT_EQ(CO_TRY(co_await ask(path + "4", "confirm")), R"({"ok":true,"value":null})");
         EXPECT_EQ(CO_TRY(co_await ask("/ask/x/3", "confirm")), "Not found");
         EXPECT_EQ(desktop.messages.size(), 3);
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginWindowTest, NoneLiesOverAQuestionOfOurs) {
+    serve_user_calls(plugins, windows);
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        page = desktop.pages["Plugin demo"];
+        for (int number : {1, 2}) CO_TRY(co_await open(number, site, {{"alwaysOnTop", true}}));
+        auto &first = desktop.states.at("plugin-ui-1"), &second = desktop.states.at("plugin-ui-2");
+
+        Scope asking;
+        windows.plain_questions.set(asking, "main");
+        windows.questions_changed.tell();
+        EXPECT_FALSE(first.always_on_top || second.always_on_top);
+        EXPECT_EQ(desktop.changes.back(), std::pair(std::string("main"), WindowChange{.raise = true}));
+
+        first.focused = first.visible = false;
+        for (auto action : {"focus", "show", "restore", "maximize"}) CO_TRY(co_await act(1, action));
+        CO_TRY(co_await act(2, "setAlwaysOnTop", {{"value", false}}));
+        CO_TRY(co_await act(2, "setTitle", {{"title", "It goes on"}}));
+        CO_TRY(co_await open(3, site, {{"alwaysOnTop", true}}));
+        auto& third = desktop.states.at("plugin-ui-3");
+        EXPECT_FALSE(first.visible || first.focused || first.maximized || third.visible ||
+                     third.always_on_top);
+        EXPECT_EQ(second.title, "It goes on");
+        runtime.spawn([&]() -> Task<> {
+            CO_TRY(co_await page->call_blocking("dialog.message", {{"message", "Click below"}}));
+            co_return Result<>();
+        });
+        desktop.changes.clear();
+        tell(WindowEvent::Kind::focused, "plugin-ui-2");  // by a click, which brings it to the front
+        EXPECT_EQ(desktop.changes.back().first, "main");
+        co_await runtime.sleep_for(milliseconds(200));
+        EXPECT_TRUE(desktop.messages.empty());
+
+        asking.end();
+        EXPECT_TRUE(first.visible && first.focused && first.maximized && first.always_on_top);
+        EXPECT_TRUE(!second.always_on_top && third.visible && third.always_on_top);
+        co_await until([&] { return desktop.messages.size() == 1; });
         co_return Result<>();
     });
 }

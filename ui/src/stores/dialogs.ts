@@ -26,7 +26,7 @@ export interface DialogRequest {
   };
   content?: ReactNode; // fields of its own, which keep what is entered in a store
   buttons: DialogButton[];
-  isPlain?: boolean; // safety hangs on its words: no theme is worn meanwhile, which could write others over them
+  isPlain?: boolean; // safety hangs on its words: no theme is worn and no plugin's window above meanwhile
   isUnasked?: boolean; // comes by itself, and takes no click and no key in its first second
   followsKey?: boolean; // somebody was typing until now: the next Enter must not answer it
   isShownOnce?: boolean; // what it says is gone with it, so only its buttons close it
@@ -35,6 +35,8 @@ export interface DialogRequest {
 
 export const dialogs = new Store<(DialogRequest & { key: number })[]>([]);
 let nextKey = 1;
+
+export const hasPlainQuestion = () => dialogs.get().some(({ isPlain }) => isPlain);
 
 // The function tells whether it is still open.
 export function openDialog(dialog: DialogRequest): () => boolean {

@@ -1,6 +1,6 @@
 import type { ActiveTheme } from '../backend/theme';
 import { onEvent, quietly, request } from '../backend/backend';
-import { dialogs } from './dialogs';
+import { dialogs, hasPlainQuestion } from './dialogs';
 import { type Settings, settings } from './settings';
 import { Store } from './store';
 
@@ -26,13 +26,11 @@ export function asksForOutsidePictures(css: string): boolean {
   return /(kq-picture|fnm-catalog-img):/i.test(plain);
 }
 
-const mustRest = () => dialogs.get().some(({ isPlain }) => isPlain);
-
 function rest(): void {
   const sheets = document.adoptedStyleSheets;
-  if (sheets.every(({ disabled }) => disabled === mustRest())) return;
-  for (const sheet of sheets) sheet.disabled = mustRest();
-  if (!mustRest()) theme.change({}); // whoever reads its colours may have met our own
+  if (sheets.every(({ disabled }) => disabled === hasPlainQuestion())) return;
+  for (const sheet of sheets) sheet.disabled = hasPlainQuestion();
+  if (!hasPlainQuestion()) theme.change({}); // whoever reads its colours may have met our own
 }
 
 // A theme may ask for more than the browser can paint in minutes. Scripts run on meanwhile: only who clicks or types sees
@@ -67,7 +65,7 @@ export async function startTheme(): Promise<void> {
     // A new one each time: the namespaces of the last theme would stay in the old one.
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
-    sheet.disabled = mustRest();
+    sheet.disabled = hasPlainQuestion();
     // Comes after all other style sheets, also those that are loaded later, and ignores @import.
     document.adoptedStyleSheets[0] = sheet;
   };
