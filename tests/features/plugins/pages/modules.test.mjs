@@ -120,6 +120,14 @@ test('addresses of files', () => {
   assert.equal(url.parse('/a?b=c').path, '/a?b=c');
 });
 
+test('functions with callbacks as promises, also timers', { timeout: 5000 }, async () => {
+  const half = (value, done) => (value % 2 ? done(new Error('odd')) : done(null, value / 2));
+  assert.equal(await util.promisify(half)(4), 2);
+  await assert.rejects(util.promisify(half)(3), /odd/);
+  assert.equal(await util.promisify(setTimeout)(5, 'later'), 'later');
+  assert.equal(await util.promisify(setImmediate)('soon'), 'soon');
+});
+
 test('the rest of Node', () => {
   assert.equal(util.format('%s %d %j %% %s', 'a', 2.7, { b: 1 }), 'a 2 {"b":1} % %s');
   assert.equal(util.format('a', 'b', [1]), 'a b [1]');

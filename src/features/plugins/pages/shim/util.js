@@ -1,7 +1,13 @@
-export const promisify =
-  (fn) =>
-  (...args) =>
-    new Promise((resolve, reject) => fn(...args, (error, value) => (error ? reject(error) : resolve(value))));
+// What does not take its callback last, with an error first, has a form of its own here.
+const custom = Symbol.for('nodejs.util.promisify.custom');
+window.setTimeout[custom] ??= (ms, value) => new Promise((resolve) => setTimeout(resolve, ms, value));
+window.setImmediate[custom] ??= (value) => new Promise((resolve) => setImmediate(resolve, value));
+
+export const promisify = (fn) =>
+  fn[custom] ??
+  ((...args) =>
+    new Promise((resolve, reject) => fn(...args, (error, value) => (error ? reject(error) : resolve(value)))));
+promisify.custom = custom;
 
 export function inherits(ctor, superCtor) {
   Object.setPrototypeOf(ctor.prototype, superCtor.prototype);
