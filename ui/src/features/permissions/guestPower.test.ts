@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { givesPower } from './guestPower';
+import { givesPower, riskOfGroup } from './guestPower';
 import { unset } from './values';
 
 const power = 'i_permission_modify_power';
@@ -11,9 +11,21 @@ test.each<[string, boolean, string, number | undefined, number | undefined]>([
   ['a lower one', false, power, -1, 75],
   ['none', false, power, 75, undefined],
   ['all at once', true, 'b_permission_modify_power_ignore', 0, 1],
+  ['to add members, also oneself, to stronger groups', true, 'i_group_member_add_power', 0, 75],
   ['another power', false, 'i_client_kick_from_server_power', 0, 75],
 ])('what gives the power to change permissions: %s', (_, isGift, permission, before, after) => {
   const holder = { subject: { kind: 'server-group', groupId: 8 }, name: '' } as const;
   const of = (value?: number) => ({ ...unset, value });
   expect(givesPower({ holder, permission, before: of(before), after: of(after) })).toBe(isGift);
+});
+
+test('of two such powers the one that reaches further is told', () => {
+  const members = 'i_group_member_add_power';
+  const [none, less, more, both] = [['b_other'], [members], [power], [members, power]].map((each) =>
+    riskOfGroup('Guest', each),
+  );
+  expect(none).toBeUndefined();
+  expect(less).toBeTruthy();
+  expect(both).toBe(more);
+  expect(both).not.toBe(less);
 });

@@ -4,17 +4,33 @@ import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import { type Change, worth } from './values';
 
-// Who may change permissions can give himself all others. Nobody wants that for everybody who comes.
+// Who may change permissions can give himself all others, and who may add members to groups a group that has them.
+// Nobody wants that for everybody who comes.
+
+const changesPermissions = (permission: string): boolean => needed.changePermissions.includes(permission);
+const takesOver = (permission: string): boolean =>
+  changesPermissions(permission) || permission === 'i_group_member_add_power';
 
 export const givesPower = ({ permission, before, after }: Change): boolean =>
-  needed.changePermissions.includes(permission) && worth(after) > worth(before);
+  takesOver(permission) && worth(after) > worth(before);
+
+// What a group with these permissions lets its members do, in words; nothing unless they could take over the server.
+export function riskOfGroup(name: string, permissions: string[]): string | undefined {
+  if (permissions.some(changesPermissions)) return t('serverEdit.riskOfGroup', { name });
+  return permissions.some(takesOver) ? t('permissions.riskOfMembers') : undefined;
+}
 
 // What is to be said before this holder gets such power: nothing unless strangers have it then.
 export async function guestRisk(
   server: Server,
   { subject, name }: Change['holder'],
+  gifts: Change[],
 ): Promise<string | undefined> {
-  if (subject.kind === 'channel') return t('permissions.riskOfChannel', { name });
+  const permissions = gifts.map(({ permission }) => permission);
+  if (subject.kind === 'channel')
+    return permissions.some(changesPermissions)
+      ? t('permissions.riskOfChannel', { name })
+      : t('permissions.riskOfMembers');
   if (!('groupId' in subject)) return undefined;
   const form = await request('connection:get-editable-server-properties', onServer(server)).catch(
     (error: unknown) => {
@@ -24,5 +40,5 @@ export async function guestRisk(
   );
   const target = subject.kind === 'server-group' ? 'server' : 'channel';
   const isGuests = form?.[`virtualserver_default_${target}_group`] === subject.groupId;
-  return isGuests ? t('serverEdit.riskOfGroup', { name }) : undefined;
+  return isGuests ? riskOfGroup(name, permissions) : undefined;
 }

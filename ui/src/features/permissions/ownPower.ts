@@ -91,14 +91,14 @@ export function mayChange(server: Server, changes: Change[]): true | Promise<boo
   const needsGrant = !(power(withoutPower) > 0 && power(withoutPower) < Infinity); // Infinity: nobody has told
   const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
   const [first] = changes;
-  const isGift = changes.some(givesPower);
-  if (!first || (less.length === 0 && !isGift && !isLoss(true))) return true;
+  const gifts = changes.filter(givesPower);
+  if (!first || (less.length === 0 && gifts.length === 0 && !isLoss(true))) return true;
   const ask = async (): Promise<boolean> => {
     const isOwn = await isOwnHolder(server, first.holder.subject);
     if (isLoss(isOwn) || (isOwn && (await loseLastGrant(server, less)))) {
       if (!(await askAnyway(t('permissions.ownLossTitle'), t('permissions.ownLossText')))) return false;
     }
-    const risk = isGift && (await guestRisk(server, first.holder));
+    const risk = gifts.length > 0 && (await guestRisk(server, first.holder, gifts));
     return !risk || askAnyway(t('serverEdit.riskTitle'), risk);
   };
   return ask();

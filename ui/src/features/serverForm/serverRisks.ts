@@ -1,11 +1,11 @@
 import { errorKind, request } from '../../backend/backend';
 import type { ServerForm } from '../../backend/info';
 import type { GroupTarget } from '../../backend/permissions';
-import { needed } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import { askAnyway } from '../permissions/askAnyway';
 import { readGroups } from '../permissions/groups';
+import { riskOfGroup } from '../permissions/guestPower';
 
 // Settings that nobody wants who runs a server, made by one wrong click or digit.
 
@@ -16,10 +16,10 @@ async function groupRisk(server: Server, target: GroupTarget, groupId?: number):
     if (errorKind(error) === 'not-allowed') return []; // whoever may not see what it can do is not asked about it
     throw error;
   });
-  const isPowerful = values.some(({ name, value }) => value !== 0 && needed.changePermissions.includes(name));
-  if (!isPowerful) return [];
+  const permissions = values.filter(({ value }) => value !== 0).map(({ name }) => name);
+  if (!riskOfGroup('', permissions)) return [];
   const group = (await readGroups(server.id, target)).find(({ id }) => id === groupId);
-  return [t('serverEdit.riskOfGroup', { name: group?.name ?? String(groupId) })];
+  return [riskOfGroup(group?.name ?? String(groupId), permissions)!];
 }
 
 function placesRisk(server: Server, places?: number): string[] {
