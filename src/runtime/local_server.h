@@ -32,6 +32,7 @@ class LocalServer {
     using Answer = std::function<Task<LocalAnswer>(LocalRequest)>;
     // Whether somebody with this head may send a body at all; the others get the answer to an empty one.
     using Door = std::function<bool(const LocalRequest& head)>;
+    static bool takes_no_body(const LocalRequest&) { return false; }
 
     // Port 0 takes a free one.
     static Result<LocalServer> listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door = {},

@@ -17,7 +17,7 @@ constexpr std::size_t largest_sound = 64 << 10;
 Result<std::unique_ptr<CaptureServer>> CaptureServer::open(std::string origin, Events events) {
     std::unique_ptr<CaptureServer> made(new CaptureServer(std::move(origin), std::move(events)));
     auto answers = [self = made.get()](LocalRequest request) { return self->answer(std::move(request)); };
-    made->server = TRY(LocalServer::listen(made->runtime, 0, answers));
+    made->server = TRY(LocalServer::listen(made->runtime, 0, answers, LocalServer::takes_no_body));
     made->port = made->server->port();
     return made;
 }

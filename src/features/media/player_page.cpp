@@ -18,9 +18,11 @@ Result<Json> PlayerPage::places() {
                              players + "; frame-ancestors " + std::string(own_origin)}},
             .body = html};
         server = TRY(LocalServer::listen(
-            runtime, 0, [page, expected = path](LocalRequest request) -> Task<LocalAnswer> {
+            runtime, 0,
+            [page, expected = path](LocalRequest request) -> Task<LocalAnswer> {
                 co_return request.path() == expected ? page : LocalAnswer{.status = 404};
-            }));
+            },
+            LocalServer::takes_no_body));
     }
     auto origin = "http://127.0.0.1:" + std::to_string(server->port());
     return Json{

@@ -35,6 +35,22 @@ struct CapturesTest : RealTimeTest {
     }
 };
 
+TEST_F(CapturesTest, BeginWhateverOthersHoldOpen) {
+    run([&]() -> Task<> {
+        auto started = CO_TRY(co_await captures.start({{"sourceId", "screen:0:0"}}, "main", Scope()));
+        auto address = text_at(started, "address");
+        const std::string host = address.substr(5, address.find('/', 5) - 5);
+        std::vector<TcpStream> held;
+        for (int i = 0; i < 230; ++i) {
+            auto end = runtime.now() + seconds(5);
+            held.push_back(CO_TRY(co_await TcpStream::connect(runtime, host, end)));
+            CO_TRY(co_await held.back().write("POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\n", end));
+        }
+        EXPECT_TRUE(co_await fetch(address));
+        co_return Result<>();
+    });
+}
+
 TEST_F(CapturesTest, BeginWithTheirPageAndEndWithIt) {
     run([&]() -> Task<> {
         auto forgotten = CO_TRY(co_await captures.start({{"sourceId", "screen:0:0"}}, "other", Scope()));
