@@ -68,6 +68,7 @@ struct WindowState {
 };
 
 struct WindowEvent {
+    static constexpr const char* by_user = "by user";
     enum class Kind {
         resized,
         moved,
@@ -76,7 +77,7 @@ struct WindowEvent {
         focused,
         lost_focus,
         close_requested,  // only of windows with keep_on_close; all others close by themselves
-        destroyed,        // exactly once
+        destroyed,        // exactly once; text = "by user" when he has closed it
         page_begun,       // a new one, also after a reload: the page before it has gone
         page_loaded,      // and shows something; also after a reload
         page_died,        // it has crashed, no longer reacts, or shows nothing any more

@@ -129,7 +129,10 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     });
     connect(pause, &QTimer::timeout, this,
             [this] { tell(WindowEvent::Kind::title_changed, names_address(title(), url()) ? "" : title()); });
-    connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
+    connect(page, &QWebEnginePage::windowCloseRequested, this, [this] {
+        page_closes = true;
+        close();
+    });
 }
 
 void Window::become(WindowOptions options) {
@@ -166,7 +169,7 @@ void Window::become(WindowOptions options) {
 }
 
 Window::~Window() {
-    tell(WindowEvent::Kind::destroyed);
+    tell(WindowEvent::Kind::destroyed, user_closes ? WindowEvent::by_user : "");
 }
 
 void Window::tell(WindowEvent::Kind kind, const QString& detail) {
@@ -436,7 +439,10 @@ void Window::open_menu(QMenu& menu, QPoint place) {
 void Window::closeEvent(QCloseEvent* event) {
     const bool has_page = page_watch && !page_watch->is_gone();
     if (has_page && closing.is_left_to_page()) return event->ignore();
-    if (closing.is_over() || !keep_on_close) return event->accept();
+    if (closing.is_over() || !keep_on_close) {
+        user_closes = !closing.is_over() && !page_closes;
+        return event->accept();
+    }
     event->ignore();
     tell(WindowEvent::Kind::close_requested);
     // Whoever answers the request may count on the page, so a page that hangs must be told from a slow user.

@@ -89,6 +89,7 @@ class Window : public QWebEngineView {
     bool opens_when_drawn = false;
     bool is_put_away = false;  // minimised, and not used since
     bool keep_on_close = false;
+    bool page_closes = false, user_closes = false;  // who has ended it; neither = the program
     Closing closing{this};
     WindowEdges edges{this};
     QPointer<QPushButton> way_back;  // in the place of a page that is gone

@@ -31,6 +31,7 @@ struct RunningPlugin {
     std::string window;          // label of its hidden page
     std::set<std::string> news;  // the kinds that it follows: "talk", "mute", "connection"
     bool can_open = false;       // it has a function for it
+    Time unwanted_until{};       // its windows: the user has closed too many; he may still ask for them
     bool wants_digits = false;   // see may_read_digits; the user has to be asked
     std::string mistake;         // nobody in it has caught this one, so something of it may no longer work
 

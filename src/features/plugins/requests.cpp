@@ -96,6 +96,7 @@ Task<Json> open_ui(PluginList list, IpcRequest& request) {
     CO_TRY(co_await list.start(installed));
     auto plugin = list.plugins.find(id);
     if (!plugin) co_return fail("Plugin not running: " + id);
+    plugin->unwanted_until = {};
     if (plugin->can_open) {
         CO_TRY(co_await list.plugins.ask(plugin, "openUi", patience_to_open));
         co_return Json{{"ok", true}};

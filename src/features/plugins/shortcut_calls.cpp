@@ -126,7 +126,10 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
                                   {"description", name + ": " + accelerator}});
         auto pressed = [&plugins, weak = std::weak_ptr(plugin), beginning](const std::string& id) {
             auto accelerator = id.substr(beginning.size(), id.size() - beginning.size() - 1);
-            if (auto kept = weak.lock()) plugins.tell(*kept, "__shortcut", {{"accel", accelerator}});
+            auto kept = weak.lock();
+            if (!kept) return;
+            kept->unwanted_until = {};
+            plugins.tell(*kept, "__shortcut", {{"accel", accelerator}});
         };
         keys.configure_actions(plugin->scope, wanted, std::move(pressed));
         const bool works = keys.sees_all_keys() || keys.desktop_shortcuts();

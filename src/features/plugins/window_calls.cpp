@@ -13,8 +13,10 @@ namespace {
 using Number = std::uint64_t;  // the plugin's own for a window
 
 constexpr std::size_t most_windows = 20, longest_title = 300;
-// In a minute. Who closes all that lie over the program has to get to its settings before others come.
-constexpr std::size_t most_openings = 30;
+// In a minute. Who closes all that lie over the program has to get to its settings before others come: once
+// he has closed some within a minute, none comes for another one.
+constexpr std::size_t most_openings = 30, most_closed = 3;
+constexpr seconds time_to_close{60}, time_without_windows{60};
 constexpr double largest_side = 16384;
 // All windows of the program share a thread: so much may a plugin ask of it in a second. A new window costs
 // more, and a script the more the longer it is.
@@ -31,6 +33,7 @@ struct OwnWindows {
     std::map<Number, OwnWindow> open;
     Allowance work{most_work, seconds(1)};
     Allowance openings{most_openings, seconds(60)};
+    std::vector<Time> closed;  // lately, by the user
 };
 
 struct WindowCalls {
@@ -78,6 +81,11 @@ void add_change(WindowChange& all, const WindowChange& next) {
     all.focus |= next.focus;
 }
 
+bool comes_forward(const WindowChange& change) {
+    return change.focus || change.visible == true || change.minimized == false || change.maximized == true ||
+           change.always_on_top == true;
+}
+
 // What decides where it lies waits while one of ours asks something that it must not cover.
 void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
     window.is_on_top = change.always_on_top.value_or(window.is_on_top);
@@ -86,6 +94,19 @@ void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
     if (calls.windows.has_plain_question() && place != WindowChange())
         return add_change(window.later, change);
     calls.desktop.change_window(window.label, std::move(change));
+}
+
+bool is_unwanted(const WindowCalls& calls, const RunningPlugin& plugin) {
+    return calls.plugins.needs.runtime.now() < plugin.unwanted_until;
+}
+void note_closed(WindowCalls& calls, RunningPlugin& plugin) {
+    auto& closed = plugin.of<OwnWindows>().closed;
+    const Time now = calls.plugins.needs.runtime.now();
+    std::erase_if(closed, [&](Time time) { return time + time_to_close < now; });
+    closed.push_back(now);
+    if (closed.size() < most_closed) return;
+    closed.clear();
+    plugin.unwanted_until = now + time_without_windows;
 }
 
 void clear_question(WindowCalls& calls) {
@@ -201,7 +222,8 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
         calls.desktop.change_window(found->second.label, {.address = address});
         co_return reached;
     }
-    if (open.size() >= most_windows || !own.openings.take(runtime.now())) co_return fail("Zu viele Fenster");
+    if (is_unwanted(calls, *plugin) || open.size() >= most_windows || !own.openings.take(runtime.now()))
+        co_return fail("Zu viele Fenster");
     auto options = options_of(calls, plugin, number, wanted, address);
     const std::string label = options.label;
     const bool opens_later = options.visible && calls.windows.has_plain_question();
@@ -287,7 +309,9 @@ Task<Json> act_on_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     if (found == own.open.end()) co_return Json();
 
     const std::string label = found->second.label;
-    if (auto change = change_of(action, arguments))
+    auto change = change_of(action, arguments);
+    if (change && comes_forward(*change) && is_unwanted(*calls, *call.plugin)) co_return Json();
+    if (change)
         change_window(*calls, found->second, std::move(*change));
     else if (action == "close" || action == "destroy")
         calls->desktop.close_window(label);
@@ -322,6 +346,8 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
     if (name == names.end() || owner == calls.owners.end()) return;
     auto [weak, number] = owner->second;
     if (calls.windows.has_plain_question() && event.kind == Kind::focused) clear_question(calls);
+    if (event.kind == Kind::destroyed && event.text == WindowEvent::by_user)
+        if (auto plugin = weak.lock()) note_closed(calls, *plugin);
     if (event.kind == Kind::destroyed) forget(calls, event.window);
     if (auto plugin = weak.lock())
         calls.plugins.tell(*plugin, "__window", {{"winId", number}, {"event", name->second}});

@@ -35,8 +35,6 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
 }
 
 struct PluginShortcutTest : PluginsTest {
-    Events events;
-    TabRegistry tabs{runtime, events, folder.path};
     FakeAudio audio;
     FakeKeyboard keyboard;
     VoiceEngine engine{audio, {}, {}};
@@ -68,10 +66,12 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         EXPECT_THAT(desktop.events(), testing::IsEmpty());  // it was held before
 
         keyboard.release(f8);
+        plugins.find("demo")->unwanted_until = Time::max();
         keyboard.press(f8);
         co_await until([&] { return desktop.events().size() == 2; });
         EXPECT_THAT(desktop.events(),
                     testing::ElementsAre(R"(__shortcut{"accel":"F8"})", R"(__shortcut{"accel":" f8 "})"));
+        EXPECT_EQ(plugins.find("demo")->unwanted_until, Time());  // its windows may come again
 
         EXPECT_FALSE(CO_TRY(co_await ask("unregister", "F8")));
         EXPECT_TRUE(CO_TRY(co_await ask("register", "F9")));

@@ -8,10 +8,6 @@ namespace kq {
 namespace {
 
 struct PluginWindowTest : PluginsTest {
-    Events events;
-    TabRegistry tabs{runtime, events, folder.path};
-    Router router;
-    Windows windows{runtime, desktop, events, tabs, folder.path, router};
     std::shared_ptr<FarPage> page;
     const TcpListener server = *TcpListener::listen(runtime, "127.0.0.1:0", [](auto) {});
     const std::string port = std::to_string(server.port()), site = "http://localhost:" + port + "/";
@@ -173,6 +169,31 @@ TEST_F(PluginWindowTest, NoneLiesOverAQuestionOfOurs) {
         EXPECT_TRUE(first.visible && first.focused && first.maximized && first.always_on_top);
         EXPECT_TRUE(!second.always_on_top && third.visible && third.always_on_top);
         co_await until([&] { return desktop.messages.size() == 1; });
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        page = desktop.pages["Plugin demo"];
+        for (int number : {1, 2, 3, 4, 5}) CO_TRY(co_await open(number, site));
+        auto close = [&](const std::string& label, const char* who) {
+            handle_window_event(windows,
+                                {.kind = WindowEvent::Kind::destroyed, .window = label, .text = who});
+        };
+        auto& last = desktop.states.at("plugin-ui-5");
+        for (auto label : {"plugin-ui-1", "plugin-ui-2"}) close(label, WindowEvent::by_user);
+        close("plugin-ui-3", "");  // by the plugin
+        EXPECT_EQ(CO_TRY(co_await open(6, site)), "");
+
+        close("plugin-ui-4", WindowEvent::by_user);
+        last.visible = last.focused = false;
+        EXPECT_EQ(CO_TRY(co_await open(7, site)), "Zu viele Fenster");
+        for (auto action : {"show", "focus", "maximize"}) EXPECT_EQ(CO_TRY(co_await act(5, action)), "");
+        EXPECT_FALSE(last.visible || last.focused || last.maximized);
+        plugins.find("demo")->unwanted_until = {};  // he asks for them
+        EXPECT_EQ(CO_TRY(co_await open(7, site)), "");
         co_return Result<>();
     });
 }
