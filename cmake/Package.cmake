@@ -5,6 +5,8 @@ string(REGEX MATCH "^[0-9]+" debian "${debian}")
 set(CPACK_GENERATOR DEB)
 set(CPACK_PACKAGE_CONTACT Talvori)
 set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "Voice chat on several servers at once")
+set(CPACK_PACKAGE_DESCRIPTION "Talk, whisper and write with others, share screens and files, and listen to
+music together. Channels, groups and permissions keep large servers in order.")
 set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
 set(CPACK_STRIP_FILES ON)
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
@@ -18,3 +20,8 @@ set(CPACK_DEBIAN_PACKAGE_DEPENDS "libqt6webenginecore6-bin, qt6-image-formats-pl
 openssl, pkexec, xdg-utils")
 set(CPACK_DEBIAN_PACKAGE_RECOMMENDS qt6-wayland)
 include(CPack)
+
+include(GNUInstallDirs)
+install(CODE "execute_process(COMMAND node ${CMAKE_SOURCE_DIR}/scripts/package-docs.mjs
+    ${CMAKE_BINARY_DIR} ${CPACK_DEBIAN_PACKAGE_VERSION} \"${CPACK_PACKAGE_CONTACT}\" COMMAND_ERROR_IS_FATAL ANY)")
+install(FILES ${CMAKE_BINARY_DIR}/copyright ${CMAKE_BINARY_DIR}/changelog.gz DESTINATION ${CMAKE_INSTALL_DOCDIR})

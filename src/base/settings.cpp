@@ -93,6 +93,10 @@ std::string update_channel(const Json& settings) {
     return optional_text_at(settings, "updateChannel").value_or(std::string(build_channel));
 }
 
+Services read_services(const Json& settings) {
+    return read_services(settings, build_services);
+}
+
 Services read_services(const Json& settings, std::string_view of_build) {
     const Json* own = member(settings, "services");
     const Json others = parse_json(of_build).value_or(nullptr);

@@ -3,7 +3,6 @@
 #include <string>
 #include <string_view>
 
-#include "base/build_info.h"
 #include "base/files.h"
 
 namespace kq {
@@ -50,7 +49,8 @@ struct Services {
 
 // From the member "services" of the settings: {"forum": "https://forum.example.org"}. What it does not name
 // is where the build says. The environment's TALVORI_NEWS_TICKER_URL takes the place of "news".
-Services read_services(const Json& settings, std::string_view of_build = build_services);
+Services read_services(const Json& settings);
+Services read_services(const Json& settings, std::string_view of_build);
 
 // The address of one page of a service; an error when the service has no address.
 Result<std::string> service_url(const std::string& service, std::string_view path);

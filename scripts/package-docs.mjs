@@ -1,0 +1,62 @@
+// Writes what a Debian package says about itself: node scripts/package-docs.mjs <folder> <version of the package> <its maintainer>
+//   copyright      what the licences of others want to be said wherever their code goes, for all that becomes part of
+//                  the program
+//   changelog.gz   the news of this version
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { gzipSync } from 'node:zlib';
+
+const [folder, version, maintainer] = process.argv.slice(2);
+const root = fileURLToPath(new URL('..', import.meta.url));
+
+// Debian has the text of this one, and wants only that to be used.
+const shorten = (text) =>
+  !/Apache License\s+Version 2\.0/.test(text) || !text.includes('TERMS AND CONDITIONS')
+    ? text
+    : [
+        ...(text.match(/Copyright (\(c\) )?\d{4}.*/gi) ?? []),
+        'Apache License, Version 2.0: /usr/share/common-licenses/Apache-2.0',
+      ].join('\n');
+
+function noticeOf(place) {
+  const { name, version, license, author, main } = JSON.parse(readFileSync(join(place, 'package.json'), 'utf8'));
+  if (main === '') return []; // only types
+  const files = readdirSync(place).filter((file) => /^(licen[cs]e|notice|copying)/i.test(file));
+  const text = files.map((file) => readFileSync(join(place, file), 'utf8')).join('\n');
+  return [[`${name} ${version}`, text || `${license} ${author?.name ?? author ?? ''}`]];
+}
+
+const pages = execFileSync('npm', ['ls', '--omit=dev', '--all', '--parseable'], { cwd: join(root, 'ui'), encoding: 'utf8' });
+const parts = [
+  ['JSON for Modern C++', readFileSync('/usr/share/doc/nlohmann-json3-dev/copyright', 'utf8')],
+  ['The runtime of wabt', readFileSync('/usr/share/doc/wabt/copyright', 'utf8')],
+  ['RNNoise', readFileSync(join(root, 'src/voice/rnnoise/COPYING'), 'utf8')],
+  ...pages.trim().split('\n').slice(1).flatMap(noticeOf),
+];
+const names = new Map(); // by their text, which several may share
+for (const [name, text] of parts) {
+  const notice = shorten(text).trim();
+  names.set(notice, [...(names.get(notice) ?? []), name]);
+}
+const line = '-'.repeat(80);
+writeFileSync(
+  join(folder, 'copyright'),
+  `Parts of Talvori KQ are the work of others. These are their notices.\n${[...names]
+    .map(([notice, all]) => `\n${line}\n${all.join(', ')}\n${line}\n\n${notice}\n`)
+    .join('')}`,
+);
+
+const notes = readFileSync(join(root, 'locales/release-notes.en.txt'), 'utf8');
+const number = version.split('+')[0];
+const [, news = ''] = new RegExp(`^${number}:\\n((?:.+\\n)*)`, 'm').exec(notes) ?? [];
+if (!news) console.error(`The news of ${number} are missing in locales/release-notes.en.txt.`);
+const time = new Date(Number(/\+(\d+)/.exec(version)[1])).toUTCString().replace('GMT', '+0000');
+writeFileSync(
+  join(folder, 'changelog.gz'),
+  gzipSync(
+    `talvori-kq (${version}) stable; urgency=medium\n\n${news.replace(/^[-+*!] /gm, '  * ')}\n -- ${maintainer}  ${time}\n`,
+    { level: 9 },
+  ),
+);
