@@ -1,12 +1,18 @@
 #include "desktop/qt/activation.h"
 
 #include <QGuiApplication>
+#include <chrono>
 #include <cstring>
+#include <optional>
 
 #include "platform/xcb_reply.h"
 
 namespace kq {
 namespace {
+
+using Clock = std::chrono::steady_clock;
+std::optional<Clock::time_point> last_click;
+constexpr std::chrono::seconds patience_with_page{3};  // which has heard of it, and decides what comes
 
 // X servers carry the texts between programs and panels in pieces of 20 bytes.
 void broadcast(xcb_connection_t* screen, const std::string& text) {
@@ -31,6 +37,10 @@ void broadcast(xcb_connection_t* screen, const std::string& text) {
 
 }  // namespace
 
+bool is_on_wayland() {
+    return QGuiApplication::platformName().startsWith("wayland");
+}
+
 bool has_panel_in_sight() {
     auto* x11 = qApp->nativeInterface<QNativeInterface::QX11Application>();
     if (!x11) return false;
@@ -45,6 +55,15 @@ bool has_panel_in_sight() {
     auto states = property(window[0], "_NET_WM_STATE");
     auto all = items<xcb_atom_t>(states.get());
     return std::ranges::find(all, atom_named(screen, "_NET_WM_STATE_FULLSCREEN")) == all.end();
+}
+
+void expect_window() {
+    last_click = Clock::now();
+}
+
+bool is_window_expected() {
+    auto click = std::exchange(last_click, {});
+    return click && Clock::now() - *click < patience_with_page;
 }
 
 void use_activation(const std::string& token) {

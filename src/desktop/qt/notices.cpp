@@ -8,6 +8,7 @@
 
 #include "base/build_info.h"
 #include "base/translations.h"
+#include "desktop/qt/activation.h"
 #include "desktop/qt/conversions.h"
 
 namespace kq {
@@ -23,6 +24,7 @@ QDBusMessage message(const char* method) {
 
 Notices::Notices() {
     auto bus = QDBusConnection::sessionBus();
+    bus.connect(service, object, service, "ActivationToken", this, SLOT(take_activation(uint, QString)));
     bus.connect(service, object, service, "ActionInvoked", this, SLOT(click(uint, QString)));
     bus.connect(service, object, service, "NotificationClosed", this, SLOT(forget(uint, uint)));
     // The next service counts from the start: a click on one of its notices is not meant for an older one.
@@ -57,8 +59,17 @@ void Notices::follow(uint number, std::shared_ptr<QWebEngineNotification> notice
     shown[number] = std::move(notice);
 }
 
+void Notices::take_activation(uint number, const QString& token) {
+    if (!shown.contains(number)) return;
+    use_activation(token.toStdString());
+    has_activation = true;
+}
+
 void Notices::click(uint number, const QString&) {
-    if (auto found = shown.find(number); found != shown.end()) found->second->click();
+    auto found = shown.find(number);
+    if (found == shown.end()) return;
+    if (!std::exchange(has_activation, false)) expect_window();
+    found->second->click();
 }
 
 void Notices::forget(uint number, uint) {

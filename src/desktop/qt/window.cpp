@@ -20,6 +20,7 @@
 #include <ctime>
 
 #include "base/translations.h"
+#include "desktop/qt/activation.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/menus.h"
 #include "desktop/qt/read_out.h"
@@ -36,10 +37,6 @@ constexpr int height_of_drawn_page = 10'000;  // ui/src/main.tsx makes it so hig
 bool opens_menus(int key) {
     constexpr int keys[] = {Qt::Key_Menu, Qt::Key_F10, Qt::Key_Return, Qt::Key_Enter, Qt::Key_Space};
     return std::ranges::find(keys, key) != std::end(keys);
-}
-
-bool is_on_wayland() {
-    return QGuiApplication::platformName().startsWith("wayland");
 }
 
 void set_x11_class(WId window, const std::string& name) {
@@ -318,12 +315,18 @@ void Window::change(const WindowChange& change) {
         bool comes_back = *change.visible && !isVisible() && has_been_shown;
         if (comes_back && !isMaximized() && !isFullScreen() && QGuiApplication::screenAt(geometry().center()))
             windowHandle()->setPosition(geometry().topLeft());
-        setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus || change.quietly);
-        setVisible(*change.visible);
+        const bool takes_focus = change.focus || (wanted.takes_focus && !change.quietly);
+        setAttribute(Qt::WA_ShowWithoutActivating, !takes_focus);
+        // Wayland would give it the keys all the same: it waits in the task bar, and one that comes up by
+        // itself does not come. Whoever opens that sees so in its state.
+        const bool would_disturb = *change.visible && !isVisible() && !takes_focus && is_on_wayland();
+        if (would_disturb && wanted.takes_focus) set_state(Qt::WindowMinimized, true);
+        if (!would_disturb || wanted.takes_focus) setVisible(*change.visible);
     }
     if ((change.focus || change.visible == true) && page_watch->is_gone()) page_watch->load_again();
     if (change.focus || change.raise) raise();
     if (change.focus) {
+        is_put_away |= is_window_expected();
         activateWindow();
         // GNOME leaves a minimised window where it is, and only points to it; asked once more it obeys.
         if (was_minimized) QTimer::singleShot(200, this, &QWidget::activateWindow);
@@ -380,7 +383,7 @@ WindowState Window::state() const {
             .minimized = isMinimized(),
             .maximized = isMaximized(),
             .fullscreen = isFullScreen(),
-            .always_on_top = windowFlags().testFlag(Qt::WindowStaysOnTopHint),
+            .always_on_top = windowFlags().testFlag(Qt::WindowStaysOnTopHint) && !is_on_wayland(),
             .title = windowTitle().toStdString(),
             .position = position_of(frameGeometry().topLeft()),
             .outer_size = size_of(frameGeometry().size()),

@@ -87,7 +87,7 @@ class Window : public QWebEngineView {
     bool has_drawn = false;  // its page, at least once
     bool has_been_shown = false;
     bool opens_when_drawn = false;
-    bool is_put_away = false;  // minimised, and not used since
+    bool is_put_away = false;  // the desktop may leave it there when asked for it
     bool keep_on_close = false;
     bool page_closes = false, user_closes = false;  // who has ended it; neither = the program
     Closing closing{this};

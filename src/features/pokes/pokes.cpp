@@ -50,9 +50,20 @@ boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
                        screen->work_position.y + margin};
 }
 
-// Above all others, but whoever is writing somewhere goes on writing there. And not at every poke: one who
-// pokes without end would not let the user put the window away.
-Task<> show_poke_window(Windows& windows) {
+// Above all others. Who has not asked for it goes on writing where he is.
+void show_poke_window(Windows& windows, std::optional<Position> position, bool is_asked_for) {
+    windows.desktop.change_window(poke_window, {.title = lookup_translation("poke.receivedTitle"),
+                                                .position = position,
+                                                .visible = true,
+                                                .minimized = false,
+                                                .always_on_top = true,
+                                                .focus = is_asked_for,
+                                                .attention = !is_asked_for});
+}
+
+// Not at every poke: one who pokes without end would not let the user put the window away. Where it would
+// take the keyboard from him, it does not come up, and the main page tells him.
+Task<> tell_of_pokes(Windows& windows) {
     auto& pokes = windows.of<Pokes>();
     if (std::exchange(pokes.wait, true)) co_return Result<>();
     co_await windows.runtime.sleep_until(pokes.rest);
@@ -60,12 +71,11 @@ Task<> show_poke_window(Windows& windows) {
     pokes.wait = false;
     if (pokes.list.empty()) co_return Result<>();
     pokes.rest = windows.runtime.now() + pause;
-    windows.desktop.change_window(poke_window, {.title = lookup_translation("poke.receivedTitle"),
-                                                .position = position,
-                                                .visible = true,
-                                                .minimized = false,
-                                                .always_on_top = true,
-                                                .attention = true});
+    show_poke_window(windows, position, false);
+    auto state = co_await windows.desktop.window_state(poke_window);
+    const bool is_seen = state && state->visible && (state->always_on_top || state->focused);
+    if (!is_seen && !pokes.list.empty())
+        send_to_window(windows, "main", "app:on-poke-waits", pokes.list.front());
     co_return Result<>();
 }
 
@@ -114,7 +124,7 @@ Task<> open_poke_window(Windows& windows, const IpcRequest& request) {
         auto main = co_await windows.desktop.window_state("main");
         CO_TRY(co_await create_poke_window(windows, main && main->visible && !main->minimized));
     }
-    windows.runtime.spawn(show_poke_window(windows));
+    windows.runtime.spawn(tell_of_pokes(windows));
     co_return Result<>();
 }
 
@@ -123,6 +133,12 @@ Task<> prepare_poke_window(Windows& windows) {
     if (windows.open.contains(poke_window)) co_return Result<>();
     if (auto created = co_await create_poke_window(windows, false); !created)
         log_warning("[poke] prewarm failed: " + created.error().text);
+    co_return Result<>();
+}
+
+Task<> go_to_pokes(Windows& windows) {
+    if (!windows.open.contains(poke_window)) CO_TRY(co_await create_poke_window(windows, false));
+    show_poke_window(windows, co_await corner(windows), true);
     co_return Result<>();
 }
 
@@ -138,10 +154,12 @@ void keep_pokes_on_top(Windows& windows) {
         windows.desktop.change_window(poke_window, {.always_on_top = true});
 }
 
-void ask_for_attention(Windows& windows) {
+// Once it was needed, the window of pokes is always there, but hidden: nobody would see that one flash.
+Task<> ask_for_attention(Windows& windows) {
     keep_pokes_on_top(windows);
-    windows.desktop.change_window(windows.open.contains(poke_window) ? poke_window : "main",
-                                  {.attention = true});
+    auto pokes = co_await windows.desktop.window_state(poke_window);
+    windows.desktop.change_window(pokes && pokes->visible ? poke_window : "main", {.attention = true});
+    co_return Result<>();
 }
 
 void follow_window(Windows& windows, const WindowEvent& event) {
@@ -173,6 +191,10 @@ void add_pokes(Program& program) {
         CO_TRY(co_await prepare_poke_window(windows));
         co_return ok;
     });
+    router.add("app:go-to-pokes", [&windows](IpcRequest&) -> Task<Json> {
+        CO_TRY(co_await go_to_pokes(windows));
+        co_return nullptr;
+    });
     router.add("app:clear-poke-received-window", [&windows, ok](IpcRequest&) -> Task<Json> {
         clear_pokes(windows);
         co_return ok;
@@ -183,7 +205,7 @@ void add_pokes(Program& program) {
         co_return co_await windows.desktop.shows_attention();
     });
     router.add("app:flash-frame", [&windows](IpcRequest&) -> Task<Json> {
-        ask_for_attention(windows);
+        CO_TRY(co_await ask_for_attention(windows));
         co_return nullptr;
     });
 }

@@ -289,6 +289,32 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     EXPECT_TRUE(is_shown_after(seconds(2)));
     EXPECT_FALSE(desktop.windows["poke-received"].takes_focus);
     EXPECT_FALSE(desktop.states["poke-received"].focused);
+
+    // Whoever asks for it goes on there.
+    ask("app:go-to-pokes");
+    EXPECT_TRUE(desktop.states["poke-received"].focused);
+}
+
+TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
+    ask("app:prewarm-poke-window");
+    desktop.states.erase("poke-received");  // whatever it is told, it does not show
+    ask("app:open-poke-received-window", {{"message", "hi"}});
+    auto told = take_events("app:on-poke-waits");
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_EQ(told[0][0], "main");
+    EXPECT_EQ(told[0][1][0]["message"], "hi");
+}
+
+TEST_F(WindowsTest, AMessageIsSeenInTheTaskBarAlsoAfterAPoke) {
+    auto flashes = [&] {
+        desktop.changes.clear();
+        ask("app:flash-frame");
+        return desktop.changes.back().first;
+    };
+    ask("app:open-poke-received-window", {{"message", "hi"}});
+    EXPECT_EQ(flashes(), "poke-received");
+    tell(Kind::close_requested, "poke-received");
+    EXPECT_EQ(flashes(), "main");
 }
 
 // As when several poke the user at once, before there is a window for that.

@@ -14,10 +14,12 @@ declare module '../../backend/channels' {
     'connection:poke': [OnServer<{ clientId: number; message: string }>, null];
     'app:open-poke-received-window': [Poke, Ok];
     'app:prewarm-poke-window': [null, Ok];
+    'app:go-to-pokes': [null, null];
     'app:get-poke-received-list': [null, Poke[]];
   }
   interface Events {
     'connection:on-poke': Poke;
     'app:on-poke-received-updated': Poke[];
+    'app:on-poke-waits': Poke; // its window would take the keyboard from the user
   }
 }

@@ -1,5 +1,7 @@
-import { onEvent, request } from '../../backend/backend';
-import { announce, dialogs, run } from '../../stores/dialogs';
+import { callUser } from '../../actions/desktopNotice';
+import { bindingLabel } from '../../actions/hotkeys';
+import { onEvent, quietly, request } from '../../backend/backend';
+import { announce, dialogs, dismissNotice, run, showNotice } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 import { askPoke } from './askPoke';
@@ -15,20 +17,50 @@ function showPokes(): void {
   for (const poke of waiting.splice(0)) run(request('app:open-poke-received-window', poke));
 }
 
+const keys = 'ctrl+p';
+
+// One notice for all of them: whoever pokes again and again fills no screen.
+let endTelling = () => {};
+
+function goToPokes(): void {
+  endTelling();
+  endTelling = () => {};
+  run(request('app:go-to-pokes'));
+}
+
+async function tellPoke({ invokerName }: Poke): Promise<void> {
+  endTelling();
+  const text = t('log.pokeReceivedEmpty', { name: invokerName });
+  const own = showNotice(text, false, { label: t('common.open'), run: goToPokes });
+  let notice: Notification | null = null;
+  const end = () => {
+    dismissNotice(own);
+    notice?.close();
+  };
+  endTelling = end;
+  notice = await callUser(invokerName, t('poke.receivedTitle'));
+  if (notice) notice.onclick = goToPokes;
+  if (endTelling !== end) end();
+}
+
 export const pokes: Feature = {
   windows: { 'poke-received': () => import('./PokeWindow') },
   menus: {
     people: (server, [person, ...others]) =>
       person && others.length === 0 ? [{ label: t('context.poke'), run: () => askPoke(server, person) }] : [],
+    // Not every desktop has keys that lead to a window which lies above all others.
+    self: () => [{ label: t('menu.pokes'), keys, run: goToPokes }],
   },
   parts: () => import('./parts'),
   start() {
     onEvent('connection:on-poke', (poke) => {
-      announce(`${t('poke.receivedTitle')}: ${poke.invokerName}. ${poke.message}`);
+      const way = `${bindingLabel(keys, '+')}: ${t('menu.pokes')}`;
+      announce(`${t('poke.receivedTitle')}: ${poke.invokerName}. ${poke.message} ${way}`);
       waiting.push(poke);
       waiting.splice(0, waiting.length - mostWaiting);
       showPokes();
     });
     dialogs.subscribe(showPokes);
+    onEvent('app:on-poke-waits', (poke) => quietly(tellPoke(poke)));
   },
 };

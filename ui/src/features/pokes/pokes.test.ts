@@ -1,27 +1,58 @@
-import { expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { EventRecord } from '../../backend/backend';
-import { closeDialog, dialogs, openDialog } from '../../stores/dialogs';
+import { closeDialog, dialogs, notices, openDialog } from '../../stores/dialogs';
 
-test('a poke waits until the question in the main window is answered', async () => {
-  let emit: (record: EventRecord) => void = () => {};
-  const shown: string[] = [];
+const listeners: ((record: EventRecord) => void)[] = [];
+const emit = (channel: string, message: string) =>
+  listeners.forEach((listener) => listener({ channel, args: [{ message, invokerName: message }] }));
+const asked: [channel: string, message?: string][] = [];
+
+beforeAll(async () => {
   vi.stubGlobal('window', {
     kq: {
-      on: (listener: typeof emit) => (emit = listener),
+      on: (listener: (record: EventRecord) => void) => listeners.push(listener),
       ipc: (channel: string, payload: { message: string } | null) => {
-        if (channel === 'app:open-poke-received-window') shown.push(payload!.message);
+        asked.push(payload ? [channel, payload.message] : [channel]);
         return Promise.resolve(null);
       },
     },
   });
   const { pokes } = await import('./index');
   pokes.start!();
-  const poke = (message: string) => emit({ channel: 'connection:on-poke', args: [{ message }] });
+});
+beforeEach(() => void (asked.length = 0));
+
+test('a poke waits until the question in the main window is answered', () => {
+  const poke = (message: string) => emit('connection:on-poke', message);
+  const shown = (...messages: string[]) => messages.map((each) => ['app:open-poke-received-window', each]);
   poke('one');
   openDialog({ title: 'Connect to evil.example?', buttons: [] });
   poke('two');
   poke('three');
-  expect(shown).toEqual(['one']);
+  expect(asked).toEqual(shown('one'));
   closeDialog(dialogs.get()[0]!);
-  expect(shown).toEqual(['one', 'two', 'three']);
+  expect(asked).toEqual(shown('one', 'two', 'three'));
+});
+
+test('a poke whose window would take the keyboard is told once, and a click leads to it', async () => {
+  const told: { title: string; onclick?: () => void; close: () => void }[] = [];
+  vi.stubGlobal('document', { hasFocus: () => false, hidden: true });
+  vi.stubGlobal(
+    'Notification',
+    class {
+      static requestPermission = () => Promise.resolve();
+      onclick?: () => void;
+      constructor(readonly title: string) {
+        told.push(this);
+      }
+      close = () => void told.splice(told.indexOf(this), 1);
+    },
+  );
+  emit('app:on-poke-waits', 'Ana');
+  emit('app:on-poke-waits', 'Bo');
+  await vi.waitFor(() => expect(told.map(({ title }) => title)).toEqual(['Bo']));
+  expect(notices.get()).toHaveLength(1);
+  told[0]!.onclick!();
+  expect(asked).toContainEqual(['app:go-to-pokes']);
+  expect([told, notices.get()]).toEqual([[], []]);
 });
