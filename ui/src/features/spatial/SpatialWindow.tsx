@@ -112,7 +112,6 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
       <div ref={plane} className={`plane kq-card ${scene.enabled ? '' : 'off'}`}>
         <span className="listener">{t('spatial.you')}</span>
         {people.length === 0 && <p className="hint alone">{t('spatial.alone')}</p>}
-        {unplaced.length > 0 && <p className="hint legend">{t('spatial.unplaced')}</p>}
         {people.map((client) => (
           <button
             key={client.clientId}
@@ -133,6 +132,10 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
           </button>
         ))}
       </div>
+      {/* Its room stays when the last one gets his place: the plane must not grow under the pointer. */}
+      <p className="hint legend" style={{ visibility: unplaced.length > 0 ? 'visible' : 'hidden' }}>
+        {t('spatial.unplaced')}
+      </p>
       <div className="button-row">
         <button className="kq-btn" onClick={() => run(change({ centerAll: true }))}>
           {t('spatial.center')}

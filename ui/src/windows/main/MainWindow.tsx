@@ -71,6 +71,13 @@ export default function MainWindow() {
   const server = hasForm.current ? null : active;
   const makesRoom = useMakesRoom(server);
   const info = shown.showInfoPanel && !makesRoom && server;
+  const classes = [
+    'workspace',
+    info && 'with-info',
+    shown.showInfoPanel && makesRoom && 'makes-room',
+    (shown.channelTreePoppedOut || !server) && 'without-tree',
+    server && state !== 'connected' && 'lost',
+  ];
   const widths = { '--tree-width': pixels(treeWidth), '--info-width': pixels(infoWidth) };
   return (
     <div className="app-shell">
@@ -79,10 +86,7 @@ export default function MainWindow() {
         <Guarded>{hasTabs && <ServerTabs />}</Guarded>
         <Guarded>{shown.showToolbar && <Toolbar hasTabs={hasTabs} />}</Guarded>
       </div>
-      <main
-        style={widths as CSSProperties}
-        className={`workspace ${info ? 'with-info' : ''} ${shown.channelTreePoppedOut || !server ? 'without-tree' : ''} ${server && state !== 'connected' ? 'lost' : ''}`}
-      >
+      <main style={widths as CSSProperties} className={classes.filter(Boolean).join(' ')}>
         {server ? (
           <>
             <Guarded about={server}>{!shown.channelTreePoppedOut && <TreePane server={server} />}</Guarded>

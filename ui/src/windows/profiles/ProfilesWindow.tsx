@@ -186,13 +186,19 @@ function Details({ identity, isActive, isLast, refresh }: DetailsProps) {
           {t('profiles.export')}
         </button>
         <span />
-        <button
-          className="kq-btn kq-btn-primary"
-          disabled={isActive}
-          onClick={() => run(request('identity:set-active', { id }).then(refresh))}
-        >
-          {t(isActive ? 'profiles.active' : 'profiles.activate')}
-        </button>
+        {isActive ? (
+          <p className="is-active">
+            <Check size={15} aria-hidden />
+            {t('profiles.active')}
+          </p>
+        ) : (
+          <button
+            className="kq-btn kq-btn-primary"
+            onClick={() => run(request('identity:set-active', { id }).then(refresh))}
+          >
+            {t('profiles.activate')}
+          </button>
+        )}
       </div>
     </section>
   );
