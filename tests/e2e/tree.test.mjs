@@ -245,6 +245,20 @@ test('menus and dragging', async (t) => {
     await itsOwnWindow.click();
   });
 
+  await t.test('whoever slides to the place of one who has left is not meant yet', async () => {
+    await click(page, 'Talker 2', 'click', 1);
+    await shows(page, '.side-panel h2', 'Talker 2');
+    const clientId = await page.$eval(row('Talker 2'), ({ id }) => Number(id.replace('row-u-', '')));
+    await ipc(page, 'connection:kick-client', { clientId, reasonId: 5, reason: '' });
+    await page.waitForSelector(row('Talker 2'), { hidden: true });
+    await shows(page, '.side-panel h2', 'Mira');
+    const next = await page.evaluate(() => document.activeElement.querySelector('.tree-name').textContent);
+    xdotool('key', 'Return');
+    await page.waitForSelector(`${row(next)}.selected`);
+    await shows(page, '.side-panel h2', next);
+    await shows(page, '.voice-dock', 'Mira · Chess');
+  });
+
   await t.test('the server is left', async () => {
     await choose('Talvori test server', 'Disconnect');
     await shows(page, '.dialog', 'Disconnect from Talvori test server?'); // somebody's message is not read yet

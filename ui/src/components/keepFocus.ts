@@ -37,7 +37,8 @@ export function keepFocus(): void {
     const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(
       (each) => each.tabIndex >= 0 && !each.matches(':disabled') && each.getClientRects().length > 0,
     );
-    (all.find((each) => place.comparePoint(each, 0) > 0) ?? all.at(-1))?.focus();
+    const next = all.find((each) => place.comparePoint(each, 0) > 0) ?? all.at(-1);
+    next?.focus({ preventScroll: next.matches('[data-index]') }); // a list stands where its reader has left it
   }
   // A dialog that closes has a moment to give the focus back.
   new MutationObserver(() => {

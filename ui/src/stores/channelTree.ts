@@ -124,6 +124,10 @@ export class ChannelTree {
     return node.children.map((child) => this.client(child)).filter((client) => client !== undefined);
   }
 
+  // Also in the channels below.
+  countPeople = (id: string): number =>
+    visibleRows(this, new Set(), id).filter((row) => this.client(row.id)).length;
+
   private changed(ids: Set<string>): void {
     const self = this.self.get();
     if (!self || ids.has(self.id)) this.self.set(this.findSelf());

@@ -7,7 +7,7 @@ import type {
 } from '../backend/connection';
 import { say, t, type Words } from '../texts';
 import type { Events } from '../backend/channels';
-import { ChannelTree, rootId } from './channelTree';
+import { ChannelTree, rootId, type TreeRow } from './channelTree';
 import { Chat, isPrivate, privateId } from './chat';
 import { run } from './dialogs';
 import { paced } from './paced';
@@ -24,12 +24,19 @@ export interface ServerStatus {
 export interface TreeView {
   selected: ReadonlySet<string>;
   collapsed: ReadonlySet<string>;
-  current: string | null; // where the keyboard is
+  current: string | null; // where the keyboard is; '' = where the row of one who has gone was
+}
+
+// How far the user has scrolled in the tree, and among which rows.
+interface TreePlace {
+  rows: TreeRow[];
+  top: number;
 }
 
 // Everything the pages know of one connection.
 export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
+  treePlace: TreePlace | null = null; // until the tree is shown again
   readonly greetingRead = new Store('');
   // The row to which the user was led last.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
@@ -49,13 +56,21 @@ export class Server {
   ) {
     this.status = new Store<ServerStatus>({ state, error: '', info: null });
     this.status.subscribe(() => this.forgetPeople());
+    this.tree.shape.subscribe(() => this.forgetGone());
   }
 
   // With the next login their numbers are those of others.
   private forgetPeople(): void {
-    const { current } = this.treeView.get();
-    if (this.status.get().state !== 'connected' && current?.startsWith('u-'))
+    if (this.status.get().state === 'connected') return;
+    this.treePlace = null;
+    if (this.treeView.get().current?.startsWith('u-'))
       this.treeView.change({ current: null, selected: new Set() });
+  }
+
+  // Whoever comes next may get the same number.
+  private forgetGone(): void {
+    const { current } = this.treeView.get();
+    if (current && this.tree.self.get() && !this.tree.get(current)) this.treeView.change({ current: '' });
   }
 
   // Leads the user to a row of the tree: what hides it is opened.

@@ -37,11 +37,12 @@ import {
   uptime,
 } from '../../components/words';
 
-// Tells about whatever is selected in the tree. What is known at once stands above; what the server has to be asked
-// for comes last, so that nothing moves when it arrives.
+// Tells about whatever is selected in the tree, or else about the user. What is known at once stands above; what the
+// server has to be asked for comes last, so that nothing moves when it arrives.
 export function InfoPanel({ server }: { server: Server }) {
   const { current } = useStore(server.treeView);
-  const wanted = useNode(server.tree, current ?? rootId) ? (current ?? rootId) : rootId;
+  const own = useStore(server.tree.self, (self) => self?.id) ?? rootId;
+  const wanted = useNode(server.tree, current ?? '') ? current! : own;
   // Whoever was shown before stays until something is known of the next.
   const [{ id, user, channel }, setDetails] = useState<Details>({ id: rootId });
   useEffect(() => follow(server, wanted, setDetails), [server, wanted]);

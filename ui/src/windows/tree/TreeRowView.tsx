@@ -4,7 +4,9 @@ import type { ClientNode, FlatChannel, RemoteIcon } from '../../backend/tree';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
 import { tipFace } from '../../components/pictures/tipFace';
 import { type ChannelTree, isClient, useNode } from '../../stores/channelTree';
-import { shownName } from '../../components/words';
+import { shownName, whole } from '../../components/words';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
 import {
   channelStates,
   ClientBadges,
@@ -33,6 +35,8 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
   const node = useNode(tree, id);
   const client = node && isClient(node) ? node : null;
   const isMutedForMe = useMutedForMe(client);
+  // Folded, it would look like an empty one.
+  const inside = useStore(tree.shape, () => (isCollapsed ? tree.countPeople(id) : 0));
   if (!node) return null;
 
   const channel = node.type === 'channel' ? node : null;
@@ -40,6 +44,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
   const name = shownName(node.name);
   const hasChildren = 'children' in node && node.children.length > 0;
   const states = client ? clientStates(client, isMutedForMe) : channel ? channelStates(channel) : [];
+  if (inside > 0) states.push(`${t('info.people')}: ${whole(inside)}`);
   const classes = [
     'tree-row',
     node.type === 'bot' ? 'user' : node.type,
@@ -74,7 +79,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
         {client ? (
           <ClientRow connectionId={connectionId} client={client} isMutedForMe={isMutedForMe} />
         ) : channel ? (
-          <ChannelRow connectionId={connectionId} channel={channel} />
+          <ChannelRow connectionId={connectionId} channel={channel} inside={inside} />
         ) : (
           <ServerRow
             connectionId={connectionId}
@@ -149,7 +154,13 @@ function ServerRow({ connectionId, name, icon }: ServerRowProps) {
   );
 }
 
-function ChannelRow({ connectionId, channel }: { connectionId: string; channel: FlatChannel }) {
+interface ChannelRowProps {
+  connectionId: string;
+  channel: FlatChannel;
+  inside: number;
+}
+
+function ChannelRow({ connectionId, channel, inside }: ChannelRowProps) {
   const { flags, name, meta } = channel;
   if (flags.includes('align-repetitive')) {
     return <span className="tree-name">{name.repeat(Math.ceil(200 / Math.max(1, name.length)))}</span>;
@@ -170,6 +181,7 @@ function ChannelRow({ connectionId, channel }: { connectionId: string; channel: 
         {shownName(name)}
       </span>
       <span className="tree-badges">
+        {inside > 0 && <span className="inside">{whole(inside)}</span>}
         {flags.includes('full') && <Users size={13} className="full" aria-hidden />}
       </span>
       <RowIcons connectionId={connectionId} icons={meta.trailingIcons} />

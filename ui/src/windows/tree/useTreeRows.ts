@@ -43,13 +43,6 @@ export function useTreeRows(server: Server) {
   useLeading(server, rows, shown);
   useSight(server, list.ref, rows);
 
-  // Whoever has the place of one who has left is told about in his stead.
-  useEffect(() => {
-    const last = treeView.get().current;
-    const next = rows[at]?.id;
-    if (tree.self.get() && last && next && !tree.get(last)) treeView.change({ current: next });
-  }, [rows]);
-
   const homes = useRef<ReadonlyMap<string, string>>(new Map());
   useEffect(() => {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
@@ -111,7 +104,9 @@ export function useTreeRows(server: Server) {
     };
     const step = steps[key];
     const how = ctrlKey ? 'none' : 'one';
-    if (altKey && step) {
+    if (id !== current && (key === 'Enter' || (altKey && step))) {
+      choose(at, 'one'); // it has slid to where another one was: nobody has meant it yet
+    } else if (altKey && step) {
       if (tree.channel(id)) moveByKey(id, step);
     } else if (step === 'out') {
       const above = rows.findIndex((each) => each.id === node.parentId);
@@ -152,7 +147,8 @@ const settling = 3_000; // milliseconds: by then a full server has told who else
 
 // What is in sight stands still when somebody comes or goes above it. Right after the login that is the own channel:
 // whatever comes then counts, until the user scrolls himself.
-function useStandstill({ tree }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]) {
+function useStandstill(server: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]) {
+  const { tree } = server;
   const drawn = useRef(rows);
   const arrival = useRef({ at: -Infinity, top: 0 });
   function showOwn(): void {
@@ -162,6 +158,18 @@ function useStandstill({ tree }: Server, list: RefObject<HTMLElement | null>, ro
       box.scrollTop = firstOnArrival(rows, self, Math.floor(box.clientHeight / rowHeight)) * rowHeight;
     arrival.current.top = box.scrollTop;
   }
+  // Whoever has looked at another server finds it as he left it.
+  useLayoutEffect(() => {
+    const box = list.current!;
+    if (server.treePlace) {
+      drawn.current = server.treePlace.rows;
+      box.scrollTop = server.treePlace.top;
+    }
+    return () => {
+      const { state } = server.status.get();
+      server.treePlace = state === 'connected' ? { rows: drawn.current, top: box.scrollTop } : null;
+    };
+  }, [server]);
   useLayoutEffect(() => {
     const box = list.current!;
     const first = Math.ceil(box.scrollTop / rowHeight);
@@ -185,11 +193,11 @@ function useOwnPlace(
   joinsByKey: RefObject<boolean>,
 ): void {
   const { tree, treeView } = server;
-  // It is what he looks for first; whoever comes back from another tab finds his row again. Where none is selected, the
-  // keys only came from the tree before.
+  // It is what he looks for first. Where no row is selected, the keys only came from the tree before.
   const own = useStore(tree.self, (self) => self?.id);
   useEffect(() => {
     if (!own) return;
+    if (server.treePlace) return void (server.treePlace = null);
     const { current, selected } = treeView.get();
     if (selected.size > 0 && current && current !== own && tree.get(current)) {
       const place = rows.findIndex(({ id }) => id === current);
