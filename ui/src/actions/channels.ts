@@ -1,11 +1,12 @@
 import { request } from '../backend/backend';
 import type { FlatChannel } from '../backend/tree';
-import { type Landing, landingAfter, type Step } from '../stores/channelMoves';
+import { type Landing, landingAfter, liesIn, type Step } from '../stores/channelMoves';
 import { visibleRows } from '../stores/channelTree';
 import { openDialog, run } from '../stores/dialogs';
 import { onServer, type Server } from '../stores/servers';
-import { t } from '../texts';
+import { namesText, t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
+import { oneByOne } from './oneByOne';
 
 // `channelIds` from the top down: so they stand at their new place.
 export const moveChannels = (server: Server, channelIds: string[], { target, mode }: Landing) =>
@@ -43,24 +44,30 @@ export const editChannel = (server: Server, { id, name }: FlatChannel) =>
 export const editDescription = (server: Server, { id, name }: FlatChannel) =>
   run(request('app:open-channel-description-window', { connectionId: server.id, channelId: id, name }));
 
-export function askDeleteChannel(server: Server, channelId: string): void {
-  const name = server.tree.get(channelId)?.name ?? '';
-  const all = visibleRows(server.tree, new Set(), channelId);
-  const below = all.slice(1);
-  const channels = below.filter(({ id }) => server.tree.channel(id)).length;
-  const people = below.length - channels;
+export function askDeleteChannels(server: Server, selected: string[]): void {
+  const { tree } = server;
+  const nameOf = (id: string) => tree.get(id)?.name ?? '';
+  // Those below go with the ones above them.
+  const channelIds = selected.filter((id) => !liesIn(tree, tree.get(id)?.parentId, new Set(selected)));
+  const all = channelIds.flatMap((id) => visibleRows(tree, new Set(), id));
+  const channels = all.filter(({ id }) => tree.channel(id)).length;
+  const people = all.length - channels;
   // Nobody tells who is in channels that are not subscribed.
-  const isKnown = !all.some(({ id }) => server.tree.channel(id)?.flags.includes('unseen'));
+  const isKnown = !all.some(({ id }) => tree.channel(id)?.flags.includes('unseen'));
   const seen = String(people || '');
   const facts: [string, string][] = [
-    [t('deleteChannel.channels'), String(channels || '')],
+    [t('info.channels'), selected.length > 1 ? namesText(selected.map(nameOf)) : ''],
+    [t('deleteChannel.channels'), String(channels - selected.length || '')],
     [
       t('info.people'),
       isKnown ? seen : seen ? t('deleteChannel.atLeast', { count: people }) : t('info.notSubscribed'),
     ],
   ];
   openDialog({
-    title: t('deleteChannel.title', { name }),
+    title:
+      selected.length > 1
+        ? t('deleteChannel.manyTitle', { count: selected.length })
+        : t('deleteChannel.title', { name: nameOf(selected[0]!) }),
     text: t('deleteChannel.text'),
     facts: facts.filter(([, text]) => text),
     buttons: [
@@ -68,7 +75,9 @@ export function askDeleteChannel(server: Server, channelId: string): void {
       {
         label: t('deleteChannel.confirm'),
         kind: 'danger',
-        run: () => request('connection:delete-channel', { ...onServer(server), channelId }),
+        run: oneByOne(channelIds, nameOf, (channelId) =>
+          request('connection:delete-channel', { ...onServer(server), channelId }),
+        ),
       },
     ],
   });

@@ -14,8 +14,12 @@ function channelsIn(tree: ChannelTree, id: string): string[] {
   return node && 'children' in node ? node.children.filter((child) => tree.channel(child)) : [];
 }
 
-function liesIn(tree: ChannelTree, id: string, channels: ReadonlySet<string>): boolean {
-  for (let at: string | null | undefined = id; at; at = tree.get(at)?.parentId) {
+export function liesIn(
+  tree: ChannelTree,
+  id: string | null | undefined,
+  channels: ReadonlySet<string>,
+): boolean {
+  for (let at = id; at; at = tree.get(at)?.parentId) {
     if (channels.has(at)) return true;
   }
   return false;

@@ -88,7 +88,8 @@ export function CreateChannel({ params }: WindowProps) {
           : {
               action: t('channelEdit.createAnother'),
               begin() {
-                const { name, description, phoneticName, isDefault, ...alike } = form;
+                // A password that nobody sees would lock the next one, too.
+                const { name, description, phoneticName, isDefault, password, ...alike } = form;
                 setBefore(alike);
                 setChanged({});
                 setMade(made + 1);

@@ -14,14 +14,18 @@ interface ChannelListProps {
   server: Server;
   chosen: Chosen;
   isMany?: boolean;
+  except?: string;
 }
 
 // The channels as the tree has them, with a search. Of one that is wanted the first found is chosen, so that typing
 // and Enter suffice.
-export function ChannelList({ server, chosen, isMany = false }: ChannelListProps) {
+export function ChannelList({ server, chosen, isMany = false, except }: ChannelListProps) {
   const [search, setSearch] = useState('');
   const shape = useStore(server.tree.shape);
-  const picks = useMemo(() => channelPicks(server, false), [server, shape]);
+  const picks = useMemo(
+    () => channelPicks(server, false).filter(({ id }) => id !== except),
+    [server, shape, except],
+  );
   const now = useStore(chosen);
   const pick = (id: string) => {
     const next = new Set(isMany ? now : []);
@@ -56,11 +60,12 @@ export function askChannel(
   title: string,
   action: string,
   choose: (channelId: string) => void,
+  except?: string,
 ): void {
   const chosen: Chosen = new Store<ReadonlySet<string>>(new Set());
   openDialog({
     title,
-    content: <ChannelList server={server} chosen={chosen} />,
+    content: <ChannelList server={server} chosen={chosen} except={except} />,
     buttons: [
       { label: t('common.cancel') },
       { label: action, kind: 'primary', run: () => choose(chosenIn(server, chosen)[0]!) },

@@ -2,7 +2,18 @@ import { askAhead, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
+import type { MenuEntries } from '../../stores/menuLines';
 import { needed } from '../../stores/rights';
+import type { Server } from '../../stores/servers';
+
+const edit = (server: Server | null): MenuEntries => [
+  {
+    label: t('context.editServer'),
+    needs: needed.editServer,
+    disabled: !server,
+    run: () => server && run(request('app:open-server-edit-window', { connectionId: server.id })),
+  },
+];
 
 // Whoever may change a server does it in this window.
 export const serverForm: Feature = {
@@ -14,12 +25,7 @@ export const serverForm: Feature = {
     },
   },
   menus: {
-    server: (server) => [
-      {
-        label: t('context.editServer'),
-        needs: needed.editServer,
-        run: () => run(request('app:open-server-edit-window', { connectionId: server.id })),
-      },
-    ],
+    server: edit,
+    administration: edit, // the row of the server may be far above where one works
   },
 };

@@ -11,7 +11,7 @@ import { settings } from '../../stores/settings';
 import { namesText, percent, t } from '../../texts';
 import { askChannel } from '../../features/permissions/ChannelList';
 import {
-  askDeleteChannel,
+  askDeleteChannels,
   createChannel,
   editChannel,
   editDescription,
@@ -42,6 +42,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
   const { uid } = client.meta;
   const ownChannel = server.tree.self.get()?.parentId;
   const isBot = others.length === 1 && client.type === 'bot';
+  const areTogether = others.every(({ parentId }) => parentId === client.parentId);
   const added = features.flatMap(
     ({ menus }) => (isBot ? menus?.bot?.(server, client) : menus?.people?.(server, others)) ?? [],
   );
@@ -64,6 +65,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
             server.sent = `${server.treeView.get().current} ${id}`;
             moveClients(server, others, id);
           },
+          areTogether ? client.parentId : undefined,
         ),
     },
     {
@@ -114,7 +116,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
 function channelEntries(server: Server, channel: FlatChannel, together: string[]): MenuEntries {
   const { id } = channel;
   const isSpacer = channel.flags.includes('spacer');
-  const isDefault = channel.flags.includes('default');
+  const isDefault = together.some((each) => server.tree.channel(each)?.flags.includes('default'));
   const isOwn = server.tree.self.get()?.parentId === id;
   return [
     { label: t('context.join'), disabled: isOwn || isSpacer, run: () => joinChannel(server, id) },
@@ -146,15 +148,24 @@ function channelEntries(server: Server, channel: FlatChannel, together: string[]
       run: () => createChannel(server, id),
     },
     {
-      label: t(isDefault ? 'refusal.channelIsDefault' : 'context.deleteChannel'),
+      label: t(
+        isDefault
+          ? 'refusal.channelIsDefault'
+          : together.length > 1
+            ? 'context.deleteChannels'
+            : 'context.deleteChannel',
+      ),
       needs: needed.deleteChannel,
       disabled: isDefault,
-      run: () => askDeleteChannel(server, id),
+      run: () => askDeleteChannels(server, together),
     },
   ];
 }
 
 function serverEntries(server: Server): MenuEntries {
+  const added = features.flatMap(({ menus }) => menus?.server?.(server) ?? []);
+  const isAdded = (entry: MenuEntries[number]) =>
+    entry !== '-' && added.some((each) => each !== '-' && each.label === entry.label);
   return [
     { label: t('context.createChannel'), needs: needed.createChannel, run: () => createChannel(server) },
     { label: t('context.changeNickname'), run: () => askNickname(server) },
@@ -163,12 +174,14 @@ function serverEntries(server: Server): MenuEntries {
       disabled: isAmong(bookmarks.get(), server.address),
       run: () => run(addFavorite(server)),
     },
-    ...features.flatMap(({ menus }) => menus?.server?.(server) ?? []),
+    ...added,
     {
       label: t('menu.administration'),
       submenu: offered(
         server.id,
-        features.flatMap(({ menus }) => menus?.administration?.(server) ?? []),
+        features
+          .flatMap(({ menus }) => menus?.administration?.(server) ?? [])
+          .filter((entry) => !isAdded(entry)),
       ),
     },
     '-',
