@@ -24,15 +24,30 @@ export function thoseOfThisProgram(people: ClientNode[]): ClientNode[] {
   return people.filter(({ meta }) => meta.uid && own.includes(meta.uid));
 }
 
-// Whoever bans the address of these people bans himself.
-export async function thoseWithOwnAddress(server: Server, people: ClientNode[]): Promise<ClientNode[]> {
+// From where he has come last, as the server remembers.
+async function lastAddressOf(server: Server, { meta: { uid } }: ClientNode): Promise<string> {
+  if (!uid) return '';
+  const of = { ...onServer(server), pattern: uid, byUniqueId: true };
+  const known = await request('connection:find-client-db', of);
+  return known.find(({ uniqueId }) => uniqueId === uid)?.lastIp ?? '';
+}
+
+// Whoever bans the address of the people that it finds bans himself. A login on a dead line says nothing of its address,
+// and may be the user's own.
+export async function findOwnAddress(
+  server: Server,
+  people: ClientNode[],
+  found: (person: ClientNode) => void,
+): Promise<void> {
   const own = await ownAddress(server);
-  if (!own) return [];
-  const found: ClientNode[] = [];
-  for (const person of people) {
-    if ((await addressOf(server, person).catch(() => '')) === own) found.push(person);
-  }
-  return found;
+  if (!own) return;
+  const known = new Set<ClientNode>();
+  const look = (addressAt: typeof addressOf) => async (person: ClientNode) => {
+    if ((await addressAt(server, person).catch(() => '')) !== own || known.has(person)) return;
+    known.add(person);
+    found(person);
+  };
+  await Promise.all([lastAddressOf, addressOf].flatMap((addressAt) => people.map(look(addressAt))));
 }
 
 const isHitByName = (pattern: string, name: string): boolean => {

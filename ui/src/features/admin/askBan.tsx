@@ -10,7 +10,7 @@ import { openDialog, showNotice } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
-import { ownAddress, thoseOfThisProgram, thoseWithOwnAddress } from './addresses';
+import { findOwnAddress, ownAddress, thoseOfThisProgram } from './addresses';
 import { kindText } from './bans';
 import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
@@ -41,9 +41,8 @@ export function askBan(server: Server, people: ClientNode[]): void {
   const isOwn = people.some(({ meta }) => self && meta.uid === self); // a login of his that a dead line has left there
   const wish = new Store({ ...firstWish, banUid: !isOwn, banHwid: twins.length === 0 });
   const neighbours = new Store<string[]>([]); // who has the user's own address
-  const looking = thoseWithOwnAddress(server, people).then((found) => {
-    if (found.length === 0) return;
-    neighbours.set(found.map(({ meta }) => meta.nickname));
+  const looking = findOwnAddress(server, people, ({ meta }) => {
+    neighbours.set([...neighbours.get(), meta.nickname]);
     wish.change({ banIp: false });
   });
   quietly(looking);
