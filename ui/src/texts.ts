@@ -117,9 +117,11 @@ export function formatDate(at: number, style: keyof typeof dateStyles): string {
   )).format(at);
 }
 
-// Without what turns the letters around it: a name must not seem to end otherwise than it does.
-export const plainName = (name: string): string =>
-  name.replace(/[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu, '');
+// Control characters, and what turns the letters around it.
+export const turning = /[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu;
+
+// A name must not seem to end otherwise than it does.
+export const plainName = (name: string): string => name.replace(turning, '');
 
 const numberFormats: Record<string, Intl.NumberFormat> = {};
 

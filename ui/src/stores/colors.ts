@@ -35,11 +35,12 @@ function contrast(one: string, other: string): number {
 
 const readable = 4.5;
 
-// A colour for words on this ground: as near to the wanted one as can be read, on the way to that of other text.
+// A colour for words on this ground: as near to the wanted one as can be read, only lighter or darker, like the text
+// around it.
 export function towardsText(wanted: string, text: string, ground: string): string {
-  const [from, to] = [channels(wanted), channels(text)];
+  const end = luminance(text) > luminance(ground) ? 1 : 0;
   for (let part = 0; part < 1; part += 0.05) {
-    const mixed = from.map((each, i) => Math.round(255 * (each + (to[i]! - each) * part)));
+    const mixed = channels(wanted).map((each) => Math.round(255 * (each + (end - each) * part)));
     const color = `#${mixed.map((each) => each.toString(16).padStart(2, '0')).join('')}`;
     if (contrast(color, ground) >= readable) return color;
   }

@@ -17,6 +17,10 @@ test.each([
     'see (https://example.org/a_(b)), now.',
     ['see (', link('https://example.org/a_(b)', 'https://example.org/a_(b)'), '), now.'],
   ],
+  [
+    'https://bank.example/\u202egpj.exe',
+    [link('https://bank.example/%E2%80%AEgpj.exe', 'https://bank.example/%E2%80%AEgpj.exe')],
+  ],
   ['see (https://example.org/a).', ['see (', link('https://example.org/a', 'https://example.org/a'), ').']],
   [
     'www.example.com, not a.www.b or www.',

@@ -1,4 +1,5 @@
 import { hostBeside } from '../../stores/hosts';
+import { turning } from '../../texts';
 
 // Messages come from other people. Only the tags below mean something, everything else is text.
 
@@ -150,7 +151,7 @@ function alone(name: string, rest: string): { piece: Piece; length: number } | n
   const said = address.trim();
   const href = webAddress(said);
   if (!href) return null;
-  const link: Piece = { tag: 'link', href, host: hostBeside(href, said), children: [said] };
+  const link: Piece = { tag: 'link', href, host: hostBeside(href, said), children: [addressAsIs(said)] };
   return { piece: { tag: 'img', href, children: [link] }, length: source.length };
 }
 
@@ -188,30 +189,21 @@ function opening(name: string, value: string, rest: string): Open['make'] | null
       });
     }
     const href = webAddress(target);
-    if (href)
-      return (children) => ({
-        tag: 'link',
-        href,
-        host: hostOf(href, children),
-        children: plain(children),
-      });
+    if (href) return (children) => ({ tag: 'link', href, ...wordsOf(href, children) });
     return isInvitation(target)
-      ? (children) => ({
-          tag: 'invitation',
-          href: target,
-          host: hostOf(target, children),
-          children: plain(children),
-        })
+      ? (children) => ({ tag: 'invitation', href: target, ...wordsOf(target, children) })
       : null;
   }
   return null;
 }
 
-// Colours could leave only a part of the text in sight.
-const hostOf = (href: string, children: Piece[]): string | undefined => {
+function wordsOf(href: string, children: Piece[]): { host?: string; children: Piece[] } {
   const words = plain(children);
-  return hostBeside(href, words.every((piece) => typeof piece === 'string') ? words.join('') : '');
-};
+  // Colours could leave only a part of the text in sight.
+  const said = words.every((piece) => typeof piece === 'string') ? words.join('') : '';
+  const host = hostBeside(href, said);
+  return { host, children: host ? words : [addressAsIs(said)] };
+}
 
 // A link inside a link would lead elsewhere than it says.
 function plain(children: Piece[]): Piece[] {
@@ -237,6 +229,9 @@ export function webAddress(text: string): string | null {
   }
 }
 
+// The same address, without what turns its letters around: it must not seem to end otherwise than it does.
+const addressAsIs = (text: string): string => text.replace(turning, encodeURIComponent);
+
 const isInvitation = (text: string): boolean => /^tkqserver:\/\/[^\s"<>]+$/i.test(text);
 
 const longestAddress = 2_000;
@@ -249,10 +244,11 @@ function findLinks(text: string): Piece[] {
     const href = webAddress(/^www/i.test(address) ? `https://${address}` : address);
     if (!(href || isInvitation(address)) || address.length > longestAddress) continue;
     if (match.index > done) pieces.push(text.slice(done, match.index));
+    const children = [addressAsIs(address)];
     pieces.push(
       href
-        ? { tag: 'link', href, host: hostBeside(href, address), children: [address] }
-        : { tag: 'invitation', href: address, host: hostBeside(address, address), children: [address] },
+        ? { tag: 'link', href, host: hostBeside(href, address), children }
+        : { tag: 'invitation', href: address, host: hostBeside(address, address), children },
     );
     done = match.index + address.length;
   }
