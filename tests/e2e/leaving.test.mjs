@@ -48,6 +48,9 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
   await keys('w');
   await until('the closed conversation', () => page.evaluate(() => !document.querySelector('.chat-tab.private')));
   assert.equal(await count(), 2);
+  // Once more than there were conversations.
+  await keys('w');
+  await stays('');
 
   await page.locator('.chat-input-row textarea').fill('half a sen');
   await keys('w');

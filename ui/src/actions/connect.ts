@@ -218,10 +218,10 @@ export function disconnect(connectionId: string, click?: { detail: number }): vo
   if (!click || click.detail < 2) run(leave(connectionId));
 }
 
-// Tells whether the user has left.
-export async function leave(connectionId: string): Promise<boolean> {
+// Tells whether the user has left. `isDoubtful` = he may have meant something else.
+export async function leave(connectionId: string, isDoubtful = false): Promise<boolean> {
   const tab = connections.get().list.find(({ id }) => id === connectionId);
-  if (!tab || !(await mayLeave(tab))) return false;
+  if (!tab || !(await mayLeave(tab, isDoubtful))) return false;
   await request('connection:disconnect', { connectionId });
   return true;
 }

@@ -18,10 +18,10 @@ export async function losses(connectionId?: string): Promise<string[]> {
 
 let isAsking = () => false;
 
-// Nobody leaves a server, or all, before he knows what he would lose.
-export async function mayLeave(server?: { id: string; label: string }): Promise<boolean> {
+// Nobody leaves a server, or all, before he knows what he would lose. `asksAnyway`: also when that is nothing.
+export async function mayLeave(server?: { id: string; label: string }, asksAnyway = false): Promise<boolean> {
   const lost = await losses(server?.id);
-  if (lost.length === 0) return true;
+  if (lost.length === 0 && !asksAnyway) return true;
   if (isAsking()) return false;
   return new Promise((answer) => {
     isAsking = openDialog({

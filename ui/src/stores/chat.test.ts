@@ -127,6 +127,19 @@ test('only the same person goes on without a head of his own, whatever others ca
   expect(follows(line('ana', 7), line('ana', 7, 'Annie'))).toBe(false);
 });
 
+test('whoever closes a conversation goes on in the one beside it', () => {
+  const chat = new Chat();
+  chat.enterChannel('ch-1');
+  const shown = ['pm-1', 'pm-2', 'pm-3', 'pm-4'];
+  shown.forEach((id) => chat.open(id));
+  const after = (id: string) => (chat.close(id), chat.state.get().active);
+  chat.open('pm-2');
+  expect(after('pm-2')).toBe('pm-3');
+  expect(after('pm-1')).toBe('pm-3');
+  chat.open('pm-4');
+  expect(['pm-4', 'pm-3'].map(after)).toEqual(['pm-3', 'ch-1']);
+});
+
 test('a conversation without a tab counts as read, and is kept only for a while', () => {
   const chat = new Chat();
   say(chat, 'unseen', pm);

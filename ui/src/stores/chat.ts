@@ -237,15 +237,14 @@ export class Chat {
     if (before && !hasUnread) this.putAside(before);
   }
 
+  // The one beside it comes in its place.
   close(id: string): void {
     this.setTyping(id, false);
     const state = this.state.get();
+    const at = state.privates.indexOf(id);
     const privates = state.privates.filter((each) => each !== id);
-    this.state.set({
-      ...state,
-      privates,
-      active: state.active === id ? (this.channel ?? rootId) : state.active,
-    });
+    const next = privates[Math.min(at, privates.length - 1)] ?? this.channel ?? rootId;
+    this.state.set({ ...state, privates, active: state.active === id ? next : state.active });
     this.putAside(id);
     this.markSeen();
   }

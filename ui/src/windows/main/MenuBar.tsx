@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
-import { connectFavorite, disconnect, disconnectAll } from '../../actions/connect';
+import { connectFavorite, disconnectAll, leave } from '../../actions/connect';
 import { bindingLabel } from '../../actions/hotkeys';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
@@ -23,7 +23,7 @@ import { popTreeOut, toggleView, view } from '../../stores/view';
 import { setDeafened, setMuted, voice } from '../../stores/voice';
 import { t } from '../../texts';
 import { askClearConversation } from '../chat/askClear';
-import { closeOpenConversation } from '../chat/conversationTabs';
+import { closeOpenConversation, isClosingConversations } from '../chat/conversationTabs';
 import { closeByCross } from './closing';
 import { isJumping } from './jumping';
 import { useShortcuts } from './useShortcuts';
@@ -71,7 +71,7 @@ export function MenuBar() {
           label: t('menu.disconnect'),
           keys: openPrivate ? undefined : 'ctrl+w',
           disabled: !active,
-          run: () => active && disconnect(active.id),
+          run: () => active && run(leave(active.id, isClosingConversations(active))),
         },
         {
           label: t('menu.disconnectAll'),
