@@ -2,7 +2,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
 import { isAtWork } from '../actions/oneByOne';
 import { outcomeText } from '../backend/backend';
-import { closeDialog, type DialogButton, type DialogRequest, dialogs, showFailure } from '../stores/dialogs';
+import { closeDialog, type DialogButton, dialogs, type OpenDialog, showFailure } from '../stores/dialogs';
 import { Markup } from './markup/Markup';
 import { Failure } from './Failure';
 import { useUnsaved } from './unsaved';
@@ -10,13 +10,14 @@ import { useCanBeRead } from './useCanBeRead';
 import { useWork } from './useWork';
 
 interface DialogBoxProps {
-  dialog: DialogRequest;
+  dialog: OpenDialog;
   isOnTop: boolean;
   onShown: () => void;
 }
 
 export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) {
   const {
+    key,
     title,
     text,
     hasMarkup,
@@ -49,6 +50,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
     buttons.find(({ kind }) => kind === 'primary') ??
     buttons.find(({ kind }) => kind === undefined) ??
     buttons[0];
+  const first = input || content || isUnasked || followsKey ? undefined : harmless;
 
   async function press(button: DialogButton): Promise<void> {
     if (button.kind && !form.current!.reportValidity()) return;
@@ -113,6 +115,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
                   value={value}
                   maxLength={input.maxLength}
                   autoFocus
+                  data-first={key}
                   onChange={(event) => setValue(event.target.value)}
                 />
               </label>
@@ -126,7 +129,8 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
                   type={button.kind ? 'submit' : 'button'}
                   className={`kq-btn ${button.kind ? `kq-btn-${button.kind}` : ''}`}
                   disabled={isDeaf || (button.kind !== undefined && input?.required === true && !value)}
-                  autoFocus={!input && !content && !isUnasked && !followsKey && button === harmless}
+                  autoFocus={button === first}
+                  data-first={button === first ? key : undefined}
                   onClick={(event) => {
                     event.preventDefault();
                     void press(button);

@@ -1,7 +1,7 @@
 import './dialogs.css';
 import { X } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
-import { announced, dialogs, dismissNotice, notices } from '../stores/dialogs';
+import { lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { announced, dialogs, dismissNotice, notices, type OpenDialog } from '../stores/dialogs';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
 
@@ -14,6 +14,7 @@ export function Dialogs() {
   // it, and nobody could reach that one.
   const [newest, setNewest] = useState(-1);
   const next = open.find(({ key }) => key > newest);
+  useFollowUps(open);
   return (
     <>
       <Suspense>
@@ -32,6 +33,19 @@ export function Dialogs() {
       <Announced />
     </>
   );
+}
+
+// An answer may lead to another question. The dialog that closes behind it would take the focus along.
+function useFollowUps(open: OpenDialog[]): void {
+  const last = useRef(open);
+  useEffect(() => {
+    const top = open.at(-1);
+    const isFollowUp = last.current.some((each) => top && each.key < top.key && !open.includes(each));
+    last.current = open;
+    if (!isFollowUp) return;
+    const first = () => document.querySelector<HTMLElement>(`[data-first="${top!.key}"]`)?.focus();
+    requestAnimationFrame(first); // after the one that closes
+  }, [open]);
 }
 
 const Announced = () => (

@@ -33,7 +33,8 @@ export interface DialogRequest {
   dismissed?: () => void; // closed without any of the buttons
 }
 
-export const dialogs = new Store<(DialogRequest & { key: number })[]>([]);
+export type OpenDialog = DialogRequest & { key: number };
+export const dialogs = new Store<OpenDialog[]>([]);
 let nextKey = 1;
 
 export const hasPlainQuestion = () => dialogs.get().some(({ isPlain }) => isPlain);

@@ -1,9 +1,11 @@
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { attempt, closeFailed } from '../../actions/connect';
 import { send, tellWindow } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { WindowFrame } from '../../components/WindowFrame';
+import { dialogs } from '../../stores/dialogs';
+import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
 export default function ConnectWindow() {
@@ -20,12 +22,15 @@ export default function ConnectWindow() {
     tellWindow('plugin:window|close');
   }
 
-  // The window is as tall as what it shows.
+  // The window is as tall as what it shows, and a question can be read whole.
+  const isAsked = useStore(dialogs, (open) => open.length > 0);
+  const least = isAsked ? 300 : 150;
   function fit(): void {
     const box = content.current!;
     const around = innerHeight - box.parentElement!.clientHeight + 10;
-    send('app:resize-current-window', { height: Math.max(150, box.offsetHeight + around) });
+    send('app:resize-current-window', { height: Math.max(least, box.offsetHeight + around) });
   }
+  useEffect(fit, [least]);
 
   return (
     <WindowFrame title={t('connect.title')} className="connect-window" onlyClose>
