@@ -129,10 +129,18 @@ async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean):
     isUnasked,
     buttons: [
       // Without a kind, so that the return key does not choose it.
-      { label: t('connect.connect'), run: () => attempt({ ...payload, identityId }) },
+      { label: t('connect.connect'), run: () => connectAs(payload, identityId) },
       { label: t('common.cancel'), kind: 'primary' },
     ],
   });
+}
+
+// The favourites that led there remember it: the question would come each time.
+async function connectAs(payload: ConnectPayload, identityId: string): Promise<void> {
+  await connectUnasked({ ...payload, identityId });
+  for (const favorite of await request('bookmarks:list'))
+    if (favorite.identityId === payload.identityId && isSameServer(favorite.address, payload.address))
+      await request('bookmarks:save', { ...favorite, identityId });
 }
 
 // Whoever is there already is led to its tab, instead of being there twice. Another name, identity or channel on the

@@ -17,7 +17,7 @@ export const onPastedLink = (take: (link: ConnectLink) => void) => (event: Clipb
 
 // Control characters and those that turn the writing could make one value look like several.
 const oneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
-const short = (text: string | null): string => oneLine(text ?? '').slice(0, 100);
+export const short = (text: string | null): string => oneLine(text ?? '').slice(0, 100);
 
 // Nothing happens before the user has seen where the link leads. The function tells whether it is still open.
 export function askAboutLink(

@@ -161,7 +161,11 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
               type="button"
               className="link-btn"
               onClick={() => {
-                setValues({ ...values, address, useForumIdentity: undefined });
+                const { identityId, newTab, nickname } = values;
+                // What was entered for another server is not for this one.
+                setValues(
+                  isSameServer(address, values.address) ? values : { address, identityId, newTab, nickname },
+                );
                 form.current!.querySelector<HTMLElement>('[type=submit]')!.focus(); // so that Enter connects
               }}
             >

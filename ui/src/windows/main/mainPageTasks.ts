@@ -5,7 +5,7 @@ import { goToChannel, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, disconnect, followFavorite, reconnect } from '../../actions/connect';
-import { askAboutLink, payloadOf } from '../../actions/connectLink';
+import { askAboutLink, payloadOf, short } from '../../actions/connectLink';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
@@ -102,6 +102,7 @@ function askConnectLink(link: ConnectLink): void {
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
   const channel = server && link.defaultChannel && channelAt(server.tree, link.defaultChannel);
+  if (server && link.defaultChannel && !channel) return goToChannel(server, short(link.defaultChannel)); // says so
   isAsking = channel
     ? openDialog({
         title: t('link.join', { name: channel.name }),
