@@ -9,7 +9,7 @@ interface AvatarProps {
   uniqueId: string | null | undefined;
   avatarHash: string | null | undefined; // as the server's tree has it; empty = he has none
   size?: number; // pixels
-  isQuiet?: boolean; // one of many: a pale letter, and his picture only where the page has it already
+  isQuiet?: boolean; // one of many: a pale letter, and his picture only where the page has it already, or it is new
 }
 
 // Somebody's picture, or his initials as long as there is none. His name stands beside it.
@@ -22,10 +22,11 @@ export function Avatar({
   isQuiet = false,
 }: AvatarProps) {
   const box = useRef<HTMLSpanElement>(null);
+  const before = useRef(avatarHash);
   const url = usePicture(
     box,
     uniqueId && avatarHash ? avatarPicture(connectionId, uniqueId, avatarHash) : null,
-    !isQuiet,
+    !isQuiet || avatarHash !== before.current,
   );
   return (
     <span
