@@ -43,8 +43,7 @@ function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
     const words = t(status === 'finished' ? 'transfers.arrived' : 'transfers.lost', { name });
     if (isNews) announce([words, error].filter(Boolean).join(': '));
   }, [ended]);
-  const Icon =
-    status === 'finished' ? Check : status === 'error' ? X : direction === 'upload' ? ArrowUp : ArrowDown;
+  const Icon = direction === 'upload' ? ArrowUp : ArrowDown;
   return (
     <li className={status}>
       <Icon size={15} role="img" aria-label={t(direction === 'upload' ? 'transfers.up' : 'transfers.down')} />
@@ -65,6 +64,7 @@ function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
               ? bytes(total)
               : progressText(transfer, now)}
       </span>
+      {status === 'finished' && <Check size={15} aria-hidden />}
       {status === 'running' && (
         <button
           className="icon-btn"
