@@ -15,7 +15,9 @@ constexpr auto any = std::uint32_t(-1);       // in a buffer's sizes: as the ser
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;  // of a microphone, which brings silence, too
 
-// Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step.
+// Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step. It
+// may only have been held up for a moment: after a while without that, each word begins with a smaller one
+// again.
 //
 // The device itself is served in turns of half of what a buffer holds beyond two portions. PipeWire rounds
 // that down to a power of two in samples: 11 ms make 512. Shorter turns wake every program that plays or
@@ -23,6 +25,7 @@ constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;  // of a microphone, wh
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t calm = 600 * PA_USEC_PER_SEC;
 constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
 constexpr pa_usec_t pause_portion = 3 * speech_portion;      // while nobody speaks
@@ -146,6 +149,7 @@ class PulseStream : public AudioStream {
         Lock lock(loop);
         if (!resting || shrinking) return;
         if (std::exchange(sleeps, false)) pause(false);
+        if (buffer_time > smallest_buffer && pa_rtclock_now() > dry_at + calm) buffer_time -= buffer_step;
         pa_buffer_attr buffer = sound_buffer();
         shrinking = pa_stream_set_buffer_attr(
             stream, &buffer, [](pa_stream*, int, void* self) { static_cast<PulseStream*>(self)->shrunk(); },
@@ -321,7 +325,9 @@ class PulseStream : public AudioStream {
     void ran_dry() {
         if (!started || resting) return;
         if (streams.tells_starts) wait_for_start();
-        if (pa_rtclock_now() < settled_at || buffer_time >= largest_buffer) return;
+        if (pa_rtclock_now() < settled_at) return;
+        dry_at = pa_rtclock_now();
+        if (buffer_time >= largest_buffer) return;
         buffer_time += buffer_step;
         use_buffer(sound_buffer());
     }
@@ -352,6 +358,7 @@ class PulseStream : public AudioStream {
     Record record;
     pa_usec_t recorded_at = 0;  // the last time that something came
     pa_usec_t buffer_time = smallest_buffer;
+    pa_usec_t dry_at = 0;  // the last time that this was not enough
     bool started = false;
     pa_usec_t settled_at = 0;  // until then the buffer may run dry without being too small
     bool resting = false, sleeps = false;
