@@ -18,12 +18,12 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_endless_sound = 60 * 48000;  // samples, of one that nobody can stop
+constexpr std::size_t longest_endless_sound = 60;  // seconds, of one that nobody can stop
 
-Result<std::vector<float>> read_sound(const std::filesystem::path& file) {
+Result<std::vector<float>> read_sound(const std::filesystem::path& file, bool has_end = true) {
     auto content = read_file(file);
     if (!content) return fail("failure.soundRead", {{"reason", content.error()}});
-    return read_wav(*content);
+    return has_end ? read_wav(*content) : read_wav(*content, longest_endless_sound);
 }
 
 }  // namespace
@@ -104,11 +104,7 @@ void VoiceEngine::set_whisper_list(std::shared_ptr<const Audience> list) {
 
 Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume, SoundTurn turn,
                                        std::stop_token stop) {
-    auto samples = TRY(read_sound(file));
-    if (!stop.stop_possible() && samples.size() > longest_endless_sound) {
-        samples.resize(longest_endless_sound);
-        samples.shrink_to_fit();
-    }
+    auto samples = TRY(read_sound(file, stop.stop_possible()));
     playback.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100), turn, std::move(stop));
     return {};
 }

@@ -44,7 +44,7 @@ float read_sample(const SampleFormat& format, std::string_view bytes) {
 
 }  // namespace
 
-Result<std::vector<float>> read_wav(std::string_view file) {
+Result<std::vector<float>> read_wav(std::string_view file, std::size_t seconds) {
     if (file.size() < 12 || file.substr(0, 4) != "RIFF" || file.substr(8, 4) != "WAVE")
         return fail("failure.soundKind");
     SampleFormat format;
@@ -75,6 +75,7 @@ Result<std::vector<float>> read_wav(std::string_view file) {
     // A few bytes at a sample rate of 1 would fill the memory.
     if (double(frames) * resampler.to / resampler.from > double(longest_sound) || frames > longest_sound * 4)
         return fail("failure.soundFormat");
+    frames = std::min(frames, seconds * std::max(format.rate, 1u));
 
     std::vector<float> mono(frames);
     for (std::size_t frame = 0; frame < frames; ++frame) {

@@ -51,6 +51,8 @@ TEST(Wav, ReadsTheKindsOfFilesThatAreAround) {
     // One second stays one second.
     auto resampled = read_wav(wave(format(1, 1, 44100, 16) + chunk("data", std::string(88200, '\0'))));
     EXPECT_NEAR(double(resampled->size()), 48000, 2);
+    auto beginning = read_wav(wave(format(1, 1, 8000, 8) + chunk("data", std::string(80000, 'x'))), 2);
+    EXPECT_NEAR(double(beginning->size()), 96000, 12);
 }
 
 TEST(Wav, RefusesTheRestWithItsReason) {

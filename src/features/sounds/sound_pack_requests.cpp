@@ -19,6 +19,8 @@
 namespace kq {
 namespace {
 
+constexpr seconds longest_wait(3);  // of a sound that tells what happens: later it is old news
+
 std::string content_type(const fs::path& file) {
     static constexpr std::pair<std::string_view, const char*> types[] = {
         {".png", "image/png"},   {".jpg", "image/jpeg"},        {".jpeg", "image/jpeg"},
@@ -119,7 +121,9 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
         double volume = lenient_number_at(request.payload, "volume").value_or(1);
         auto word = request.text("turn");
         auto turn = word == "next" ? SoundTurn::next : word == "now" ? SoundTurn::now : SoundTurn::beside;
-        auto mine = co_await reading->take(runtime);
+        const Time asked = runtime.now();
+        auto mine = co_await reading->take(runtime, turn == SoundTurn::now ? Haste::first : Haste::none);
+        if (turn == SoundTurn::next && runtime.now() - asked > longest_wait) co_return Json{{"ok", true}};
         CO_TRY(co_await runtime.on_pool([&]() -> Result<> {
             fs::path file = trimmed_text_at(request.payload, "path");
             if (file.empty())

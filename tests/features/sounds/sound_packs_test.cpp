@@ -294,15 +294,18 @@ TEST_F(SoundPackTest, SoundsAreFoundInEveryKindOfPackAndPlayed) {
 
 TEST_F(SoundPackTest, SoundsThatTakeLongLeaveTimeForOtherWork) {
     write(store("mine/a.wav"));
-    for (int i = 0; i < 4; ++i)
-        runtime.spawn([this]() -> Task<> {
-            CO_TRY(co_await router.dispatch("voice:play-local-sound", {{"packId", "mine"}, {"file", "a.wav"}},
-                                            "main"));
+    write(store("mine/wanted.wav"), "wanted");
+    for (std::string turn : {"next", "next", "next", "now"})
+        runtime.spawn([this, turn]() -> Task<> {
+            auto file = turn == "now" ? "wanted.wav" : "a.wav";
+            CO_TRY(co_await router.dispatch("voice:play-local-sound",
+                                            {{"packId", "mine"}, {"file", file}, {"turn", turn}}, "main"));
             co_return Result<>();
         });
     runtime.run_for(minutes(1));
-    EXPECT_EQ(played.size(), 4);
     EXPECT_TRUE(is_one_by_one);
+    EXPECT_THAT(played,
+                ElementsAre(Pair("sound", 100), Pair("wanted", 100), Pair("sound", 100), Pair("sound", 100)));
 }
 
 TEST_F(SoundPackTest, PagesLoadTheFilesOfInstalledPacks) {
