@@ -64,8 +64,6 @@ double pixels(const RsvgLength& length) {
             return length.length;
         case RSVG_UNIT_EM:
             return length.length * letter;
-        case RSVG_UNIT_EX:
-            return length.length * letter / 2;
         case RSVG_UNIT_IN:
             return length.length * inch;
         case RSVG_UNIT_CM:
@@ -76,8 +74,9 @@ double pixels(const RsvgLength& length) {
             return length.length * inch / 72;
         case RSVG_UNIT_PC:
             return length.length * inch / 6;
+        default:  // "ex", and "ch", which newer libraries know
+            return length.length * letter / 2;
     }
-    return 0;
 }
 
 DrawingSize size_of(RsvgHandle* drawing) {

@@ -13,7 +13,7 @@ struct PaintRequest {
     std::uint64_t size = 0;                   // of the file, which follows
 };
 
-inline constexpr const char* length_units[] = {"%", "px", "em", "ex", "in", "cm", "mm", "pt", "pc"};
+inline constexpr const char* length_units[] = {"%", "px", "em", "ex", "in", "cm", "mm", "pt", "pc", "ch"};
 struct DrawingSize {
     double width = 0, height = 0;  // as the drawing gives them, in these units
     std::int32_t width_unit = 0, height_unit = 0;
