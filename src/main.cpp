@@ -15,8 +15,9 @@
 #include "base/build_info.h"
 #include "base/data_folder.h"
 #include "base/log_file.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/translations.h"
+#include "base/user_folders.h"
 #include "connection/connections.h"
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
@@ -84,16 +85,17 @@ int main(int argc, char** argv) {
     Runtime runtime;
     Events events;
     Router router;
-    guard_data_folder(
-        data, data / SingleInstance::lock_name,
-        [&] { runtime.post([&] { emit_event(events, "app:on-data-gone", {{"folder", data.string()}}); }); },
-        [&](const Error& reason) {
-            runtime.post([&, error = make_error("failure.settingsNotSaved", {{"reason", reason}})] {
-                emit_event(events, "app:on-data-unsaved", {{"words", words_json(error)}});
-            });
-        });
+    guard_data_folder(data, data / SingleInstance::lock_name, [&] {
+        runtime.post([&] { emit_event(events, "app:on-data-gone", {{"folder", data.string()}}); });
+    });
     add_damaged_files_request(router, data);  // before anybody reads them
-    TabRegistry tabs(runtime, events, data);
+    Settings settings(runtime, data);
+    settings.keeper.tell = [&](const Error& reason) {
+        if (reason.kind == failure::data_gone) return;  // that is told by itself
+        auto error = make_error("failure.settingsNotSaved", {{"reason", reason}});
+        emit_event(events, "app:on-data-unsaved", {{"words", words_json(error)}});
+    };
+    TabRegistry tabs(runtime, events, settings);
 
     Connections connections(tabs);
     HttpClient http(runtime);
@@ -113,6 +115,7 @@ int main(int argc, char** argv) {
 
     Program program{.runtime = runtime,
                     .events = events,
+                    .settings = settings,
                     .router = router,
                     .tabs = tabs,
                     .connections = connections,
@@ -126,11 +129,12 @@ int main(int argc, char** argv) {
                     .data = data,
                     .folder = QCoreApplication::applicationDirPath().toStdString(),
                     .http = std::ref(http),
-                    .services = read_services(load_settings(data)),
+                    .services = read_services(settings.all()),
                     .read_asset = [&](auto& path) { return assets.read(path); },
                     .log_file = [&] { return log.path(); },
                     .browser_version = qWebEngineChromiumVersion()};
     add_features(program);
+    program.last_tasks.push_back([&] { return settings.keeper.finish(); });
 
     instance.listen([&](std::vector<std::string> handed_over) {
         std::promise<bool> taken;

@@ -4,6 +4,7 @@
 
 #include "runtime/runtime.h"
 #include "session/tabs.h"
+#include "support/temporary_folder.h"
 
 namespace kq {
 namespace {
@@ -13,7 +14,9 @@ namespace {
 void merge_into_10000_messages(benchmark::State& state) {
     Runtime runtime{Runtime::Timing::simulated};
     Events events;
-    TabRegistry registry{runtime, events, "/nonexistent"};
+    TemporaryFolder folder;
+    Settings settings{runtime, folder.path};
+    TabRegistry registry{runtime, events, settings};
     auto tab = add_tab(registry, "tab-1", "voice.example.org", "me", false);
     std::deque<Json> messages;
     for (int i = 1; i <= 10'000; ++i)

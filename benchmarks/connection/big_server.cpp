@@ -6,6 +6,7 @@
 #include "connection/connections.h"
 #include "server/test_server.h"
 #include "session/tabs.h"
+#include "support/temporary_folder.h"
 
 namespace kq {
 namespace {
@@ -35,7 +36,9 @@ struct BigServer {
     std::string address;
 
     Events events;
-    TabRegistry registry{client_side.runtime, events, "/nonexistent"};
+    TemporaryFolder folder;
+    Settings settings{client_side.runtime, folder.path};
+    TabRegistry registry{client_side.runtime, events, settings};
     Connections connections{registry};
     std::shared_ptr<Tab> tab;
 

@@ -43,7 +43,8 @@ void with_server(benchmark::State& state, Work work) {
     BigFile file;
     Runtime runtime;
     Events events;
-    TabRegistry tabs(runtime, events, file.folder.path);
+    Settings settings{runtime, file.folder.path};
+    TabRegistry tabs{runtime, events, settings};
     Connections connections(tabs);
     auto server = TestServer::start(runtime);
     server->files.keep_in(file.folder.path / "server");

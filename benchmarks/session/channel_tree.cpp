@@ -4,6 +4,7 @@
 #include "session/publication.h"
 #include "session/server_properties.h"
 #include "session/tabs.h"
+#include "support/temporary_folder.h"
 
 namespace kq {
 namespace {
@@ -12,7 +13,9 @@ namespace {
 struct BigServer {
     Runtime runtime{Runtime::Timing::simulated};
     Events events;
-    TabRegistry registry{runtime, events, "/nonexistent"};
+    TemporaryFolder folder;
+    Settings settings{runtime, folder.path};
+    TabRegistry registry{runtime, events, settings};
     std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "me", false);
     std::vector<PropertyMap> channels, clients;
     std::size_t bytes = 0;  // of the events, as text

@@ -17,8 +17,7 @@ struct Guarded {
     std::string content;  // of the mark
     FolderId id;
     std::function<void()> tell;
-    std::function<void(const Error&)> tell_full;
-    bool is_gone = false, is_full = false;
+    bool is_gone = false;
 };
 std::mutex lock;
 Guarded guarded;
@@ -42,26 +41,12 @@ bool is_here(const Guarded& known) {
 
 }  // namespace
 
-void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell,
-                       std::function<void(const Error&)> tell_full) {
+void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell) {
     auto content = read_file(mark);
     std::lock_guard guard(lock);
     // A path that ends with a slash has one more part.
     auto place = folder.has_filename() ? folder : folder.parent_path();
-    guarded =
-        content
-            ? Guarded{place, mark, std::move(*content), id_of(place), std::move(tell), std::move(tell_full)}
-            : Guarded();
-}
-
-void note_stored(const fs::path& place, const Result<>& stored) {
-    std::function<void(const Error&)> tell;
-    {
-        std::lock_guard guard(lock);
-        if (!lies_in(place, guarded.folder)) return;
-        if (!std::exchange(guarded.is_full, !stored) && !stored) tell = guarded.tell_full;
-    }
-    if (tell) tell(stored.error());
+    guarded = content ? Guarded{place, mark, std::move(*content), id_of(place), std::move(tell)} : Guarded();
 }
 
 Result<> expect_data_folder(const fs::path& place) {
@@ -79,7 +64,7 @@ Result<> expect_data_folder(const fs::path& place) {
     }
     if (!is_gone) return {};
     if (known.tell) known.tell();
-    return fail("failure.dataGone", {{"folder", known.folder.string()}});
+    return fail("failure.dataGone", {{"folder", known.folder.string()}}, failure::data_gone);
 }
 
 Result<> make_folder(const fs::path& place) {

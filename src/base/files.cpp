@@ -114,9 +114,7 @@ Result<> write_document(const fs::path& file, std::string_view content) {
 }
 
 Result<> write_file(const fs::path& file, std::string_view content) {
-    auto stored = fill(TRY(NewFile::create(file, unfinished_ending(), 0600)), content);
-    note_stored(file, stored);
-    return stored;
+    return fill(TRY(NewFile::create(file, unfinished_ending(), 0600)), content);
 }
 
 void remove_unfinished_files(const fs::path& folder) {

@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/numbers.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "connection/server_address.h"
 

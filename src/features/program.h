@@ -8,7 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "base/settings.h"
+#include "base/services.h"
 #include "runtime/http.h"
 
 namespace kq {
@@ -22,6 +22,7 @@ class Events;
 class Keyboard;
 class Router;
 class SecretStore;
+class Settings;
 struct TabRegistry;
 struct Windows;
 
@@ -30,6 +31,7 @@ struct Windows;
 struct Program {
     Runtime& runtime;
     Events& events;
+    Settings& settings;
     Router& router;
     TabRegistry& tabs;
     Connections& connections;

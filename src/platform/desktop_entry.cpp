@@ -4,8 +4,8 @@
 #include <cstdlib>
 
 #include "base/build_info.h"
-#include "base/settings.h"
 #include "base/text.h"
+#include "base/user_folders.h"
 
 extern "C" const char kq_desktop_entry[], kq_desktop_entry_end[];  // as it is installed for all users
 

@@ -16,8 +16,17 @@ class Saver {
 
     // Done when this version is stored, or a newer one.
     Task<> save(T version) {
+        take(std::move(version));
+        return save();
+    }
+
+    // The same in two steps.
+    void take(T version) {
         newest = std::move(version);
-        const auto wanted = ++number;
+        ++number;
+    }
+    Task<> save() {
+        const auto wanted = number;
         auto turn = co_await writing.take(runtime);
         if (stored >= wanted) co_return Result<>();
         const auto taken = number;

@@ -12,10 +12,6 @@ namespace {
 constexpr const char* preference_file = "audio-prefs.json";
 constexpr std::array flag_keys = {"inputMuted", "outputMuted", "micMutedBeforeDeafen"};
 
-void save_preference(TabRegistry& registry) {
-    registry.runtime.spawn(registry.preference.save(registry.preferred));
-}
-
 // Also one that would open by itself later: when the sound comes back, or the user. False = it was shut.
 bool shut_microphone(Session& session) {
     if (session.output_muted) session.mic_muted_before_deafen = true;
@@ -54,7 +50,7 @@ void set_muted_before_deafen(Tab& tab, bool muted) {
 
 // What a change on the active tab ends with.
 void finish_change(Tab& tab) {
-    save_preference(tab.registry);
+    tab.registry.keep_preferred(tab.registry.preferred);
     publish_tab_state(tab);
     sync_voice_routing(tab.registry);
 }
@@ -89,7 +85,7 @@ void set_input_muted(TabRegistry& registry, bool muted) {
     if (preferred.output_muted && (muted || !tab)) preferred.mic_muted_before_deafen = muted;
     if (!tab) {
         preferred.input_muted = muted;
-        save_preference(registry);
+        registry.keep_preferred(registry.preferred);
         return sync_voice_routing(registry);
     }
     Session& session = tab->session;
@@ -109,7 +105,7 @@ void set_output_muted(TabRegistry& registry, bool deafened) {
         MuteState& preferred = registry.preferred;
         if (deafened && !preferred.output_muted) preferred.mic_muted_before_deafen = preferred.input_muted;
         preferred.output_muted = deafened;
-        save_preference(registry);
+        registry.keep_preferred(registry.preferred);
         return sync_voice_routing(registry);
     }
     if (!deafened && tab->session.away) return sync_voice_routing(registry);

@@ -18,14 +18,14 @@ void Tab::begin_login() {
     for (auto& renew : std::exchange(used_by_login, {})) renew();
 }
 
-TabRegistry::TabRegistry(Runtime& runtime_, Events& events_, fs::path data_dir_)
+TabRegistry::TabRegistry(Runtime& runtime_, Events& events_, Settings& settings_)
     : runtime(runtime_),
       events(events_),
-      data_dir(std::move(data_dir_)),
+      settings(settings_),
+      data_dir(settings.folder),
       preferred(load_mute_preference(data_dir)),
-      preference(runtime, [folder = data_dir](const MuteState& state) {
-          return store_mute_preference(folder, state);
-      }) {}
+      keep_preferred(settings.keeper.file<MuteState>(
+          [folder = data_dir](const MuteState& state) { return store_mute_preference(folder, state); })) {}
 
 std::string state_text(TabState state) {
     switch (state) {

@@ -10,8 +10,8 @@
 #include "base/files.h"
 #include "ipc/events.h"
 #include "runtime/changes.h"
-#include "runtime/saver.h"
 #include "session/session.h"
+#include "session/settings.h"
 
 namespace kq {
 
@@ -38,11 +38,12 @@ using NotificationHook = std::function<void(Tab& tab, const Command& command)>;
 
 // All open connections. Runtime thread only.
 struct TabRegistry {
-    TabRegistry(Runtime& runtime, Events& events, fs::path data_dir);  // reads the mute preference
+    TabRegistry(Runtime& runtime, Events& events, Settings& settings);  // reads the mute preference
 
     Runtime& runtime;
     Events& events;
-    fs::path data_dir;
+    Settings& settings;
+    fs::path data_dir;  // of the settings
     VoiceControls voice;
     // The licence class of a server that was looked up lately, 0 = unknown. The feature that asks for it sets
     // this.
@@ -64,7 +65,7 @@ struct TabRegistry {
     std::optional<std::string> active;       // connection id
     std::optional<std::string> transmit;     // the tab that carries the microphone
     MuteState preferred;
-    Saver<MuteState> preference;
+    std::function<void(MuteState)> keep_preferred;
 
     std::shared_ptr<Tab> find(const std::string& id) const;  // null when there is none
     std::shared_ptr<Tab> active_tab() const;

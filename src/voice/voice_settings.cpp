@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <fstream>
 #include <set>
 
 #include "base/data_folder.h"
@@ -13,6 +14,9 @@ namespace {
 using OrderedJson = nlohmann::ordered_json;
 
 constexpr std::string_view settings_file = "audio-device-prefs.json";
+// Empty, so that it finds room on a full disk: whoever speaks by key must not be heard without it, though the
+// settings still say so.
+constexpr std::string_view key_mark = "push-to-talk";
 
 template <class Prefs, class Visit>
 void each_field(Prefs& settings, Visit visit) {
@@ -93,12 +97,19 @@ VoiceSettings load_voice_settings(const fs::path& folder) {
         (void)update_json_file(
             folder, settings_file, [&](Json& value) { value = voice_settings_json(settings); },
             [](const Json&) { return false; });
+    settings.push_to_talk |= fs::exists(folder / key_mark, ignored);
     return settings;
 }
 
 Result<> store_voice_settings(const fs::path& folder, const VoiceSettings& settings) {
     TRY(make_folder(folder));
-    return write_file(folder / settings_file, voice_settings_text(settings));
+    auto stored = write_file(folder / settings_file, voice_settings_text(settings));
+    std::error_code ignored;
+    if (stored || !settings.push_to_talk)
+        fs::remove(folder / key_mark, ignored);
+    else
+        std::ofstream(folder / key_mark).close();
+    return stored;
 }
 
 Result<VoiceSettings> read_voice_settings(const Json& value) {

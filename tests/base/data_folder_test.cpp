@@ -1,9 +1,7 @@
 #include "base/data_folder.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <csignal>
 #include <fstream>
 
 #include "support/temporary_folder.h"
@@ -17,7 +15,7 @@ TEST(DataFolder, WhatLiesInItsPlaceGetsNothing) {
     fs::create_directory(data);
     std::ofstream(data / "mark") << "this one";
     int told = 0;
-    guard_data_folder(data / "", data / "mark", [&] { ++told; }, {});
+    guard_data_folder(data / "", data / "mark", [&] { ++told; });
     auto store = [&] { return update_json_file(data, "list.json", [](Json& list) { list.push_back(1); }); };
     EXPECT_EQ(store(), Json{1});
 
@@ -45,27 +43,7 @@ TEST(DataFolder, WhatLiesInItsPlaceGetsNothing) {
     fs::remove(data / "mark");
     EXPECT_TRUE(store());
     EXPECT_EQ(told, 1);
-    guard_data_folder({}, {}, {}, {});
-}
-
-TEST(DataFolder, AFullDiskIsToldOnceUntilItTakesSomethingAgain) {
-    TemporaryFolder disk;
-    write_file(disk.path / "mark", "this one").value();
-    std::vector<std::string> told;
-    guard_data_folder(disk.path, disk.path / "mark", {}, [&](auto& reason) { told.push_back(reason.text); });
-    std::signal(SIGXFSZ, SIG_IGN);
-    rlimit usual{};
-    ::getrlimit(RLIMIT_FSIZE, &usual);
-    for (std::size_t times : {1, 2}) {
-        const rlimit full{10, usual.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &full);
-        for (int presses = 0; presses < 3; ++presses)
-            EXPECT_FALSE(write_file(disk.path / "choice", "more than ten letters"));
-        ::setrlimit(RLIMIT_FSIZE, &usual);
-        EXPECT_EQ(told, std::vector<std::string>(times, "File too large"));
-        EXPECT_TRUE(write_file(disk.path / "choice", "more than ten letters"));
-    }
-    guard_data_folder({}, {}, {}, {});
+    guard_data_folder({}, {}, {});
 }
 
 }  // namespace

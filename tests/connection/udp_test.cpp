@@ -42,7 +42,8 @@ TEST(ConnectionOverUdp, AWrongPortIsKnownAtOnce) {
     TemporaryFolder folder;
     Events events;
     RunningRuntime here;
-    TabRegistry registry(here.runtime, events, folder.path);
+    Settings settings(here.runtime, folder.path);
+    TabRegistry registry(here.runtime, events, settings);
     Connections connections(registry);
     connections.resolve = [](std::string address) -> Task<std::string> { co_return address; };
     std::shared_ptr<Tab> tab;
@@ -63,7 +64,8 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
     Events events;
     RunningRuntime there, here;
     std::shared_ptr<TestServer> server;
-    TabRegistry registry(here.runtime, events, folder.path);
+    Settings settings(here.runtime, folder.path);
+    TabRegistry registry(here.runtime, events, settings);
     Connections connections(registry);
     connections.resolve = [](std::string address) -> Task<std::string> { co_return address; };
     std::vector<std::string> played;

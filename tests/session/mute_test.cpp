@@ -1,11 +1,8 @@
 #include "session/mute.h"
 
-#include <sys/resource.h>
-
-#include <csignal>
-
 #include "session/voice_routing.h"
 #include "session_test.h"
+#include "support/full_disk.h"
 
 namespace kq {
 namespace {
@@ -222,7 +219,7 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     runtime.run_for(seconds(1));
     EXPECT_EQ(saved(), (Json{{"inputMuted", false}, {"outputMuted", true}, {"micMutedBeforeDeafen", false}}));
 
-    TabRegistry next(runtime, events, folder.path);
+    TabRegistry next(runtime, events, settings);
     auto first = add_tab(next, "tab-1", "voice.example.org", "me", false);
     EXPECT_EQ(flags(*first), 'd');
 
@@ -243,20 +240,15 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
 }
 
 TEST_F(MuteTest, WhoMutesHimselfIsMutedAtTheNextStartThoughTheDiskIsFull) {
-    std::signal(SIGXFSZ, SIG_IGN);
-    rlimit usual{};
-    ::getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit none{0, usual.rlim_max};
     for (bool has_earlier_choice : {false, true}) {
         fs::remove(folder.path / "audio-prefs.json");
         set_input_muted(registry, false);
         runtime.run_for(seconds(1));
         if (!has_earlier_choice) fs::remove(folder.path / "audio-prefs.json");
         ASSERT_FALSE(load_mute_preference(folder.path).input_muted);
-        ::setrlimit(RLIMIT_FSIZE, &none);
+        FullDisk disk;
         set_input_muted(registry, true);
         runtime.run_for(seconds(1));
-        ::setrlimit(RLIMIT_FSIZE, &usual);
         EXPECT_TRUE(load_mute_preference(folder.path).input_muted);
     }
 }

@@ -25,7 +25,8 @@ struct TestProgram {
     TemporaryFolder folder;
     Runtime runtime{Runtime::Timing::simulated};
     Events events;
-    TabRegistry registry{runtime, events, folder.path};
+    Settings settings{runtime, folder.path};
+    TabRegistry registry{runtime, events, settings};
     Router router;
     FakeDesktop desktop;
     DesktopCallbacks callbacks;  // with them a test reports what the user does on the desktop
@@ -37,6 +38,7 @@ struct TestProgram {
     FakeSecrets secrets;
     Program program{.runtime = runtime,
                     .events = events,
+                    .settings = settings,
                     .router = router,
                     .tabs = registry,
                     .connections = connections,

@@ -5,11 +5,12 @@
 #include <QString>
 
 #include "base/build_info.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "features/features.h"
 #include "features/program.h"
 #include "features/windows/windows.h"
+#include "session/settings.h"
 
 // See CMakeLists.txt.
 extern "C" const char kq_notes_de[], kq_notes_de_end[], kq_notes_en[], kq_notes_en_end[];
@@ -30,7 +31,7 @@ std::string system_name() {
     return name + " (Build " + system.release + ")";
 }
 
-Json about(const fs::path& data_dir, const std::string& browser_version) {
+Json about(const std::string& channel, const std::string& browser_version) {
     utsname system{};
     ::uname(&system);
     return {{"productName", product_name},
@@ -40,7 +41,7 @@ Json about(const fs::path& data_dir, const std::string& browser_version) {
             {"timestamp", build_timestamp},
             {"buildIndex", 0},
             {"buildType", "release"},
-            {"channel", update_channel(load_settings(data_dir))},
+            {"channel", channel},
             {"electronVersion", ""},
             {"shellVersion", std::string("Qt ") + qVersion()},
             {"webviewVersion", browser_version},
@@ -95,8 +96,9 @@ void add_about(Program& program) {
     });
     answer("native:smoke-test", [](auto&) { return Json{{"ok", true}}; });
     program.router.add("app:get-about-info", [&program](IpcRequest&) -> Task<Json> {
-        co_return co_await program.runtime.on_pool(
-            [&program] { return about(program.data, program.browser_version); });
+        co_return co_await program.runtime.on_pool([&program, channel = update_channel(program.settings)] {
+            return about(channel, program.browser_version);
+        });
     });
 }
 

@@ -5,7 +5,7 @@
 #include "base/build_info.h"
 #include "base/log.h"
 #include "base/moment.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "features/activity/detection.h"
 #include "features/features.h"
@@ -30,7 +30,6 @@ struct Activities {
     const std::function<std::vector<DesktopWindow>()> read_windows;
     std::shared_ptr<const GameCatalog> catalog = std::make_shared<GameCatalog>();
     int settings_changes = 0;
-    Json chosen = Json::object();  // since the start; it counts when the disk is full, too
 };
 
 // What is on its way to the server.
@@ -38,29 +37,13 @@ struct SentEntry {
     std::optional<std::string> text;
 };
 
-// ---- What the user wants
-
-void apply(Json& settings, const Json& choice) {
-    Json& activity = settings["activity"];
-    if (!activity.is_object()) activity = Json::object();
-    activity.update(choice);
-}
-
-ActivitySettings wanted_now(const fs::path& data_dir, const Json& chosen) {
-    Json settings = read_json_file(data_dir, "settings.json");
-    if (!settings.is_object()) settings = Json::object();
-    apply(settings, chosen);
-    return read_activity_settings(settings);
-}
-
 // ---- The own activity
 
 // The entry as it has to be now.
 boost::asio::awaitable<std::string> current_entry(const Activities& activities) {
     auto entry = co_await activities.tabs.runtime.on_pool(
-        [data_dir = activities.tabs.data_dir, read_windows = activities.read_windows,
-         catalog = activities.catalog, chosen = activities.chosen] {
-            auto wanted = wanted_now(data_dir, chosen);
+        [wanted = read_activity_settings(activities.tabs.settings.all()),
+         read_windows = activities.read_windows, catalog = activities.catalog] {
             return build_activity_meta(wanted.share ? detect_activity(read_windows(), wanted, *catalog)
                                                     : std::nullopt);
         });
@@ -201,18 +184,14 @@ Task<> load_catalog(std::shared_ptr<Activities> activities) {
 // ---- Requests
 
 Task<Json> set_settings(Activities& activities, const IpcRequest& request) {
+    Settings& settings = activities.tabs.settings;
+    auto before = member(settings.all(), "activity");
+    Json choice = before && before->is_object() ? *before : Json::object();
     for (auto key : {"share", "games", "music"})
-        if (auto wanted = member(request.payload, key); wanted && wanted->is_boolean())
-            activities.chosen[key] = *wanted;
+        if (auto wanted = member(request.payload, key); wanted && wanted->is_boolean()) choice[key] = *wanted;
+    settings.set("activity", std::move(choice));
     ++activities.settings_changes;
-    auto stored = co_await activities.tabs.runtime.on_pool(
-        [&data_dir = activities.tabs.data_dir, choice = activities.chosen] {
-            return update_json_file(
-                data_dir, "settings.json", [&](Json& settings) { apply(settings, choice); },
-                [](const Json& settings) { return settings.is_object(); });
-        });
     CO_TRY(co_await share_activity(activities));
-    CO_TRY(std::move(stored));
     co_return nullptr;
 }
 
@@ -223,9 +202,7 @@ void add_activity(Router& router, TabRegistry& tabs, Http http, std::string game
     auto activities =
         std::make_shared<Activities>(tabs, std::move(http), std::move(games), std::move(read_windows));
     router.add("activity:get-settings", [activities](IpcRequest&) -> Task<Json> {
-        auto& tabs = activities->tabs;
-        auto wanted = CO_TRY(co_await tabs.runtime.on_pool(
-            [&tabs, chosen = activities->chosen] { return wanted_now(tabs.data_dir, chosen); }));
+        auto wanted = read_activity_settings(activities->tabs.settings.all());
         co_return Json{{"share", wanted.share}, {"games", wanted.games}, {"music", wanted.music}};
     });
     router.add("activity:set-settings",

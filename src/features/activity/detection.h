@@ -15,7 +15,7 @@ struct ActivitySettings {
     bool games = true;
     bool music = true;
 };
-ActivitySettings read_activity_settings(const Json& settings);  // out of "settings.json"
+ActivitySettings read_activity_settings(const Json& settings);  // all settings
 
 struct Activity {
     std::string kind;  // "game" or "music"

@@ -1,7 +1,7 @@
 #include "features/admin/own_nicknames.h"
 
 #include "base/numbers.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "features/forum/service.h"
 

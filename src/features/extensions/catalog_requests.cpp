@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "features/content/downloads.h"
 #include "features/content/pack_files.h"

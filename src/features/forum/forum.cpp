@@ -49,7 +49,7 @@ Forum::Forum(AccountFile& account_, TabRegistry& tabs_, Http http_, const Servic
 
 Task<Json> Forum::log_in(std::string name, std::string password) {
     auto fields = form({{"username", name}, {"password", password}, {"remember", "true"}});
-    if (auto device = co_await device_id(); !device.empty())
+    if (auto device = device_id(); !device.empty())
         fields +=
             "&" +
             form(
@@ -80,9 +80,8 @@ Task<Json> Forum::log_in(std::string name, std::string password) {
     co_return identity;
 }
 
-boost::asio::awaitable<std::string> Forum::device_id() {
-    auto settings = co_await runtime.on_pool([folder = tabs.data_dir] { return load_settings(folder); });
-    co_return text_at(*settings, "hwid");
+std::string Forum::device_id() const {
+    return text_at(tabs.settings.all(), "hwid");
 }
 
 Json Forum::service() const {
@@ -119,7 +118,7 @@ Task<Renewal> Forum::ask_for_renewal() {
     auto key = CO_TRY(co_await account.key());
     if (key.empty()) co_return fail("no key is stored");
     auto url = CO_TRY(service_url(address, "/?web-api/v1/renew&" + form({{"auth_key", key}})));
-    if (auto device = co_await device_id(); !device.empty())
+    if (auto device = device_id(); !device.empty())
         url += "&" + form({{"device_id", device}, {"device", device}});
     auto answer = CO_TRY(co_await ask_service(
         http, {.url = std::move(url), .headers = {{"Accept", "application/json"}}, .timeout = seconds(10)},

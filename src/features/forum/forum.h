@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/settings.h"
+#include "base/services.h"
 #include "connection/connections.h"
 #include "features/forum/account_file.h"
 #include "features/forum/badges.h"
@@ -39,7 +39,7 @@ class Forum {
   private:
     boost::asio::awaitable<std::optional<ForumAccount>> read();
     Task<Json> ask_for_badges(Json question);
-    boost::asio::awaitable<std::string> device_id();
+    std::string device_id() const;
     Task<Renewal> ask_for_renewal();
     Task<ForumIdentity> renew(ForumAccount old, bool is_usable);
     void take_account();

@@ -3,7 +3,7 @@
 #include "base/json.h"
 #include "base/log.h"
 #include "base/moment.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "session/publication.h"
 #include "session/server_properties.h"

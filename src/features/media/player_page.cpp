@@ -1,6 +1,6 @@
 #include "features/media/player_page.h"
 
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "ipc/page_rights.h"
 

@@ -7,7 +7,7 @@
 #include "base/clean_text.h"
 #include "base/moment.h"
 #include "base/numbers.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "features/media/media_state.h"
 

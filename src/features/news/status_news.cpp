@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/features.h"
@@ -11,6 +11,7 @@
 #include "runtime/http.h"
 #include "runtime/http_json.h"
 #include "runtime/reply.h"
+#include "session/settings.h"
 
 namespace kq {
 namespace {
@@ -20,7 +21,7 @@ struct StatusNews {
     Events& events;
     const Http http;
     const std::string news_service, update_service;  // "" = there is none
-    const fs::path data_dir;
+    const Settings& settings;
 
     Json shown = Json::array();               // the pages have this list
     std::optional<ReplyReceiver<bool>> last;  // hears of the end of the last refresh
@@ -39,8 +40,7 @@ Task<> look_for_update(StatusNews& news) {
     if (!address || news.runtime.now() < news.next_update_check) co_return Result<>();
     news.next_update_check = news.runtime.now() + seconds(600);
     auto info = CO_TRY(co_await http_get_text(news.http, *address));
-    auto settings = co_await news.runtime.on_pool([&] { return load_settings(news.data_dir); });
-    news.offered = latest_update_version(info, update_channel(*settings));
+    news.offered = latest_update_version(info, update_channel(news.settings));
     co_return Result<>();
 }
 
@@ -111,7 +111,7 @@ void add_news(Program& program) {
     Router& router = program.router;
     Runtime& runtime = program.runtime;
     auto news = std::make_shared<StatusNews>(runtime, program.events, program.http, program.services.news,
-                                             program.services.updates, program.data);
+                                             program.services.updates, program.settings);
     router.add("app:get-status-news", [news](IpcRequest&) -> Task<Json> { co_return news->shown; });
     router.add("app:refresh-status-news", [news](IpcRequest& request) {
         return refresh(*news, request.text("lang") == "en" ? "en" : "de");

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "base/settings.h"
+#include "base/user_folders.h"
 
 namespace kq {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "base/data_folder.h"
 #include "base/log.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/text.h"
 #include "features/features.h"
 #include "features/program.h"

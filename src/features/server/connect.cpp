@@ -1,6 +1,5 @@
 #include "base/files.h"
 #include "base/moment.h"
-#include "base/settings.h"
 #include "base/text.h"
 #include "connection/connections.h"
 #include "connection/known_servers.h"
@@ -17,7 +16,7 @@ constexpr std::string_view given_up = "given-up";  // the user no longer wants t
 
 struct Stored {
     ChosenIdentity identity;
-    Json settings, bookmarks;
+    Json bookmarks;
 };
 
 std::string choose_label(const Json& payload, const Json& bookmarks, const std::string& address) {
@@ -167,12 +166,12 @@ void add_connect_request(Router& router, Connections& connections, std::string c
             [folder = registry.data_dir, id = request.text("identityId"), known_by]() -> Result<Stored> {
                 return Stored{
                     TRY(known_by.empty() ? choose_identity(folder, id) : same_identity(folder, known_by)),
-                    load_settings(folder), read_json_file(folder, "bookmarks.json")};
+                    read_json_file(folder, "bookmarks.json")};
             }));
         options.identity_id = stored.identity.id;
         options.identity = stored.identity.identity;
-        options.hardware_id = text_at(stored.settings, "hwid");
-        options.quit_message = text_at(stored.settings, "quitMessage");
+        options.hardware_id = text_at(registry.settings.all(), "hwid");
+        options.quit_message = text_at(registry.settings.all(), "quitMessage");
 
         auto label = choose_label(request.payload, stored.bookmarks, options.address);
         auto old = new_tab ? nullptr : in_front;

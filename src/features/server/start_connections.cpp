@@ -5,6 +5,7 @@
 #include "features/server/server_requests.h"
 #include "features/windows/view_preferences.h"
 #include "features/windows/windows.h"
+#include "session/registry.h"
 
 namespace kq {
 namespace {
@@ -44,7 +45,7 @@ Task<> restore_local_audio(Windows& windows, const Json& view) {
 }  // namespace
 
 Task<> connect_favourites(Windows& windows) {
-    Json view = CO_TRY(co_await read_view_preferences(windows));
+    Json view = read_view_preferences(windows.tabs.settings);
     Json favourites =
         CO_TRY(co_await windows.runtime.on_pool([dir = windows.data_dir] { return list_bookmarks(dir); }));
     if (auto restored = co_await restore_local_audio(windows, view); !restored)

@@ -1,6 +1,5 @@
 #include "session/tabs.h"
 
-#include "base/files.h"
 #include "features/server/server_requests.h"
 #include "session/current_tab.h"
 #include "session/publication.h"
@@ -74,18 +73,11 @@ void add_tab_requests(Router& router, TabRegistry& registry) {
     });
 
     router.add("connection:get-quit-message", [&](IpcRequest&) -> Task<Json> {
-        auto settings = CO_TRY(co_await registry.runtime.on_pool(
-            [folder = registry.data_dir] { return read_json_file(folder, "settings.json"); }));
-        auto* message = member(settings, "quitMessage");
+        auto* message = member(registry.settings.all(), "quitMessage");
         co_return message ? *message : Json("");
     });
     router.add("connection:set-quit-message", [&](IpcRequest& request) -> Task<Json> {
-        CO_TRY(co_await registry.runtime.on_pool(
-            [folder = registry.data_dir, message = request.text("message")] {
-                return update_json_file(
-                    folder, "settings.json", [&](Json& settings) { settings["quitMessage"] = message; },
-                    [](const Json& settings) { return settings.is_object(); });
-            }));
+        registry.settings.set("quitMessage", request.text("message"));
         co_return nullptr;
     });
 }

@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "features/features.h"
 #include "features/program.h"
 #include "features/windows/windows.h"

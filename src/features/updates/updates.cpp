@@ -6,7 +6,7 @@
 
 #include "base/build_info.h"
 #include "base/log.h"
-#include "base/settings.h"
+#include "base/services.h"
 #include "base/system_error.h"
 #include "base/text.h"
 #include "base/translations.h"
@@ -40,18 +40,13 @@ void remove_work_folder(const fs::path& data_dir) {
     fs::remove(work_link(data_dir), error);
 }
 
-boost::asio::awaitable<std::string> wanted_channel(const Updates& updates) {
-    auto settings = co_await updates.runtime.on_pool([dir = updates.data_dir] { return load_settings(dir); });
-    co_return update_channel(*settings);
-}
-
 void tell(Updates& updates, const std::string& line) {
     log_info("[updater] " + line);
     emit_event(updates.events, "updater:on-log", {{"type", "info"}, {"message", line}});
 }
 
 Task<Json> refresh(Updates& updates) {
-    const auto channel = co_await wanted_channel(updates);
+    const auto channel = update_channel(updates.settings);
     emit_event(updates.events, "updater:on-status",
                {{"phase", "checking"},
                 {"currentVersion", client_version},
@@ -139,7 +134,7 @@ Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& v
     CO_TRY(verify_update_archive(updates, asset, digest));
     const bool for_all = is_installed_for_all();
     const fs::path started =
-        CO_TRY(co_await updates.runtime.on_pool([&, dir = updates.data_dir]() -> Result<fs::path> {
+        CO_TRY(co_await updates.runtime.on_pool([&, dir = updates.settings.folder]() -> Result<fs::path> {
             remove_work_folder(dir);
             std::error_code error;
             if (fs::is_symlink(work_link(dir), error)) return fail(already_installing);
@@ -161,7 +156,7 @@ Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& v
 }
 
 Task<Json> install(Updates& updates) {
-    const auto channel = co_await wanted_channel(updates);
+    const auto channel = update_channel(updates.settings);
     emit_event(updates.events, "updater:on-progress", {{"message", "Download"}, {"progress", 0.05}});
     auto service = CO_TRY(service_url(updates.service, "/api.php?type="));
     // Whoever could change the checksum on the way could have anything run.
@@ -180,7 +175,7 @@ Task<Json> install(Updates& updates) {
     tell(updates, address);
 
     if (auto started = co_await fetch_and_start(updates, *asset, version, address); !started) {
-        co_await updates.runtime.on_pool([dir = updates.data_dir] { remove_work_folder(dir); });
+        co_await updates.runtime.on_pool([dir = updates.settings.folder] { remove_work_folder(dir); });
         tell(updates, "Update failed: " + started.error().text);
         co_return std::unexpected(started.error());
     }
@@ -201,20 +196,10 @@ Task<Json> install_once(Updates& updates, Scope page) {
     co_return installed;
 }
 
-Task<Json> set_channel(const Updates& updates, Json channel) {
-    CO_TRY(co_await updates.runtime.on_pool([&] {
-        return update_json_file(
-            updates.data_dir, "settings.json", [&](Json& settings) { settings["updateChannel"] = channel; },
-            [](const Json& settings) { return settings.is_object(); });
-    }));
-    co_return channel;
-}
-
 // Whose signature counts. The user may name somebody else, beside the address of the service, but not for
 // what the administrator installs.
-std::string signer(const fs::path& data_dir) {
-    auto settings = load_settings(data_dir);
-    auto services = member(settings, "services");
+std::string signer(const Settings& settings) {
+    auto services = member(settings.all(), "services");
     auto own = services && !is_installed_for_all() ? trimmed_text_at(*services, "updateKey") : "";
     return own.empty() ? std::string(update_key) : own;
 }
@@ -261,20 +246,24 @@ void add_update_requests(Router& router, Updates& updates) {
         co_return nullptr;
     });
     router.add("updater:get-channel",
-               [&updates](IpcRequest&) -> Task<Json> { co_return co_await wanted_channel(updates); });
-    router.add("updater:set-channel",
-               [&updates](IpcRequest& request) { return set_channel(updates, request.payload); });
+               [&updates](IpcRequest&) -> Task<Json> { co_return update_channel(updates.settings); });
+    router.add("updater:set-channel", [&updates](IpcRequest& request) -> Task<Json> {
+        updates.settings.set("updateChannel", request.payload);
+        co_return request.payload;
+    });
     updates.runtime.spawn([&updates]() -> Task<> {
-        co_return co_await updates.runtime.on_pool([dir = updates.data_dir] { remove_work_folder(dir); });
+        co_return co_await updates.runtime.on_pool(
+            [dir = updates.settings.folder] { remove_work_folder(dir); });
     });
 }
 
 void add_updates(Program& program) {
     Windows& windows = program.windows;
-    add_update_requests(program.router,
-                        program.keep<Updates>(program.runtime, program.events, program.http,
-                                              program.services.updates, signer(program.data), program.data,
-                                              [&quit = program.get<Quit>()] { quit.leave(); }));
+    add_update_requests(
+        program.router,
+        program.keep<Updates>(program.runtime, program.events, program.http, program.services.updates,
+                              signer(program.settings), program.settings,
+                              [&quit = program.get<Quit>()] { quit.leave(); }));
     windows.add({"updater", {540, 620}, {460, 520}, "menu.help.checkUpdates"});
     program.router.add("updater:check", [&windows](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await open_window(windows, window_request(windows, "updater")));

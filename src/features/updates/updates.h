@@ -2,10 +2,10 @@
 
 #include <atomic>
 
-#include "base/files.h"
 #include "ipc/events.h"
 #include "ipc/router.h"
 #include "runtime/http.h"
+#include "session/settings.h"
 
 namespace kq {
 
@@ -16,7 +16,7 @@ struct Updates {
     Http http;
     std::string service;    // empty = nobody offers any
     std::string signed_by;  // an Ed25519 key in Base64; empty = nobody has to sign them
-    fs::path data_dir;
+    Settings& settings;
     std::function<void()> leave;  // ends the program, to make room for the new one
     bool is_installing = false;
     std::atomic<bool> is_unwanted = false;  // the user no longer wants what is being downloaded

@@ -81,33 +81,24 @@ Json ok() {
     return {{"ok", true}};
 }
 
-Task<> save_settings(Voice& voice) {
-    auto saved = co_await voice.settings_file.save(voice.engine.settings());
-    if (!saved) co_return fail("failure.settingsNotSaved", {{"reason", saved.error()}});
-    co_return saved;
-}
-
 }  // namespace
 
 void add_sound_requests(Router& router, Voice& voice) {
     TabRegistry& tabs = voice.tabs;
     Runtime& runtime = tabs.runtime;
     VoiceEngine& engine = voice.engine;
-    auto answer = [&](const char* channel, std::function<Json(const IpcRequest&)> function) {
+    auto answer = [&](const char* channel, std::function<Json(IpcRequest&)> function) {
         router.add(channel, [function](IpcRequest& request) -> Task<Json> { co_return function(request); });
     };
-    auto save = [&voice] { return save_settings(voice); };
-    // Changes settings, saves them, and then answers.
+    // Changes settings, and then answers.
     auto change = [&](const char* channel, std::function<void(VoiceSettings&, const Json&)> function,
                       std::function<Json()> reply) {
-        router.add(channel, [=, &voice](IpcRequest& request) -> Task<Json> {
+        answer(channel, [=, &voice](auto& request) {
             voice.engine.change_settings(
                 [&](VoiceSettings& settings) { function(settings, request.payload); });
-            auto saved = co_await save();
+            voice.keep_settings();
             voice.show_state();
-            Json answered = reply();
-            CO_TRY(std::move(saved));
-            co_return answered;
+            return reply();
         });
     };
     auto nothing = [] { return Json(); };
@@ -167,8 +158,8 @@ void add_sound_requests(Router& router, Voice& voice) {
         if (auto tester = testers->extract(window)) tester.mapped().withdraw();
         engine.set_microphone_test(!testers->empty());
     };
-    router.add("voice:start-mic-level-test", [=, &engine, &voice](IpcRequest& request) -> Task<Json> {
-        if (request.page.has_ended()) co_return nullptr;
+    answer("voice:start-mic-level-test", [=, &engine, &voice](auto& request) {
+        if (request.page.has_ended()) return Json();
         if (!testers->contains(request.window))
             (*testers)[request.window] =
                 request.page.at_end([stop_test, window = request.window] { stop_test(window); });
@@ -177,10 +168,10 @@ void add_sound_requests(Router& router, Voice& voice) {
         if (!choice.id.empty() && choice.id != engine.settings().input_device_id) {
             engine.change_settings([&](VoiceSettings& settings) { set_input(settings, choice); });
             reopened();
+            voice.keep_settings();
             voice.show_state();
-            CO_TRY(co_await save());
         }
-        co_return nullptr;
+        return Json();
     });
     answer("voice:stop-mic-level-test", [stop_test](auto& request) {
         stop_test(request.window);
@@ -245,7 +236,7 @@ void add_sound_requests(Router& router, Voice& voice) {
         engine.reopen_devices();
         return stored();
     });
-    router.add("voice:apply-startup-preferences", [=, &engine, &voice](IpcRequest& request) -> Task<Json> {
+    answer("voice:apply-startup-preferences", [=, &engine, &voice](auto& request) {
         auto devices = [&] {
             VoiceSettings settings = engine.settings();
             return std::tuple(settings.input_device_id, settings.output_device_id, settings.capture_backend,
@@ -254,9 +245,9 @@ void add_sound_requests(Router& router, Voice& voice) {
         auto before = devices();
         engine.change_settings([&](VoiceSettings& settings) { apply_settings(settings, request.payload); });
         if (devices() != before) engine.reopen_devices();
+        voice.keep_settings();
         voice.show_state();
-        CO_TRY(co_await save());
-        co_return nullptr;
+        return Json();
     });
     answer("voice:get-persisted-audio-preferences", [=](auto&) { return stored(); });
 

@@ -32,13 +32,12 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                    tabs.runtime.post(
                        [this, level] { emit_event(tabs.events, "voice:on-mic-level", {{"level", level}}); });
                }}),
-      settings_file(tabs.runtime,
-                    [folder = tabs.data_dir](const VoiceSettings& settings) {
-                        return store_voice_settings(folder, settings);
-                    }),
       whispers(tabs, engine),
       keys(tabs.runtime, engine, keyboard, whispers),
-      recording(tabs.runtime, tabs.events, engine.recorder, tabs.data_dir) {
+      recording(tabs.runtime, tabs.events, engine.recorder, tabs.data_dir),
+      keep(tabs.settings.keeper.file<VoiceSettings>([folder = tabs.data_dir](const VoiceSettings& settings) {
+          return store_voice_settings(folder, settings);
+      })) {
     tabs.voice = {.apply_routing =
                       [this](const VoiceRouting& routing) {
                           whispers.follow_microphone();

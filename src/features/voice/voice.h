@@ -5,7 +5,6 @@
 #include "features/voice/talk_keys.h"
 #include "features/voice/whispers.h"
 #include "ipc/router.h"
-#include "runtime/saver.h"
 #include "session/registry.h"
 #include "voice/voice_engine.h"
 
@@ -45,7 +44,8 @@ class Voice {
 
     TabRegistry& tabs;
     VoiceEngine engine;
-    Saver<VoiceSettings> settings_file;
+    // As they are now, for the next start.
+    void keep_settings() const { keep(engine.settings()); }
     Whispers whispers;
     TalkKeys keys;
     SoundKeys sound_keys{tabs};
@@ -55,6 +55,7 @@ class Voice {
     void play(const std::string& connection_id, VoicePacket packet);
     const PropertyMap* person(Tab& tab, std::int64_t clid) const;  // in view or not; null = unknown
 
+    const std::function<void(VoiceSettings)> keep;
     // By unique id.
     std::map<std::string, ClientAudio> people;
     using Login = std::pair<std::string, std::uint16_t>;  // connection and number there

@@ -2,6 +2,7 @@
 
 #include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
+#include "session/registry.h"
 
 namespace kq {
 namespace {
@@ -15,12 +16,8 @@ struct ChannelTreeWindow {
 // Remembers it and tells the main window's page.
 void set_channel_tree_popped_out(Windows& windows, bool popped_out) {
     send_to_window(windows, "main", "app:on-channel-tree-popout-changed", {{"open", popped_out}});
-    windows.runtime.spawn([&windows, popped_out]() -> Task<> {
-        auto view = CO_TRY(co_await change_view_preferences(windows, {{"channelTreePoppedOut", popped_out}}));
-        if (view.after != view.before)
-            emit_event(windows.events, "app:on-view-preferences-changed", view.after);
-        co_return Result<>();
-    });
+    auto view = change_view_preferences(windows.tabs.settings, {{"channelTreePoppedOut", popped_out}});
+    if (view.after != view.before) emit_event(windows.events, "app:on-view-preferences-changed", view.after);
 }
 
 void dock_channel_tree(Windows& windows) {

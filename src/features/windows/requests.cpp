@@ -10,6 +10,7 @@
 #include "features/windows/video_popouts.h"
 #include "features/windows/view_preferences.h"
 #include "features/windows/windows.h"
+#include "session/registry.h"
 
 namespace kq {
 namespace {
@@ -90,8 +91,8 @@ void add_window_requests(Router& router, Windows& windows) {
         if (code != before) retitle_windows(all);
         return Json{{"ok", true}, {"language", code}};
     });
-    router.add("app:get-view-preferences",
-               [&windows](IpcRequest&) { return read_view_preferences(windows); });
+    answer("app:get-view-preferences",
+           [](Windows& all, auto&) { return read_view_preferences(all.tabs.settings); });
     router.add("app:patch-view-preferences",
                [&windows](IpcRequest& request) { return patch_view_preferences(windows, request.payload); });
 }
@@ -111,7 +112,6 @@ void add_windows(Program& program) {
         answer_later(windows.runtime, router.load(std::move(request)), std::move(answer));
     };
     add_window_requests(router, windows);
-    program.last_tasks.push_back([&windows] { return save_view_preferences(windows); });
     windows.desktop.keep_page_ready(windows.pages());
 }
 

@@ -70,7 +70,7 @@ TEST_F(ActivityTest, IsToldToEveryServerOnceAndTakenBackAtOnce) {
     commands.clear();
 
     // One server never answers. The other need not wait for that.
-    write_json_file(folder.path, "settings.json", {{"hwid", "x"}, {"activity", {{"more", 1}}}}).value();
+    settings.set("activity", {{"more", 1}});
     a->outgoing.set_reader([](auto) {});
     runtime.spawn([&]() -> Task<> {
         co_await router.dispatch("activity:set-settings", {{"share", false}, {"games", "no"}}, "main");
@@ -78,8 +78,7 @@ TEST_F(ActivityTest, IsToldToEveryServerOnceAndTakenBackAtOnce) {
     });
     runtime.run_for(seconds(1));
     EXPECT_THAT(sent(), ElementsAre(""));
-    EXPECT_EQ(read_json_file(folder.path, "settings.json"),
-              (Json{{"hwid", "x"}, {"activity", {{"more", 1}, {"share", false}}}}));
+    EXPECT_EQ(settings.all()["activity"], (Json{{"more", 1}, {"share", false}}));
     EXPECT_EQ(ask("activity:get-settings"), (Json{{"share", false}, {"games", true}, {"music", true}}));
 
     looks = 0;
@@ -108,20 +107,6 @@ TEST_F(ActivityTest, NothingSeenBeforeTheSwitchIsToldAfterIt) {
     runtime.run_for(minutes(1));
     EXPECT_TRUE(switched);
     EXPECT_THAT(sent(), Not(Contains(factorio)));
-}
-
-TEST_F(ActivityTest, ASwitchThatIsNotStoredIsAnErrorAndCountsAllTheSame) {
-    start();
-    join("a");
-    windows = {{"/x/factorio", "Factorio"}};
-    runtime.run_for(seconds(15));
-    commands.clear();
-    fs::create_directory(folder.path / "settings.json");
-    EXPECT_FALSE(ask("activity:set-settings", {{"share", false}}));
-    EXPECT_THAT(sent(), ElementsAre(""));
-    EXPECT_EQ(ask("activity:get-settings"), (Json{{"share", false}, {"games", true}, {"music", true}}));
-    runtime.run_for(minutes(1));
-    EXPECT_THAT(sent(), IsEmpty());
 }
 
 TEST_F(ActivityTest, OfOthersIsAskedForOnceInEachSession) {

@@ -6,11 +6,10 @@
 #include <botan/x509_key.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/resource.h>
 
 #include "base/moment.h"
 #include "base/text.h"
+#include "support/full_disk.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -282,15 +281,8 @@ TEST_F(ForumTest, TheDesktopKeepsTheKeyWhereItCan) {
 TEST_F(ForumTest, WhoseDiskIsFullCanStillLogOut) {
     write(account());
     start();
-    const rlimit nothing{0, RLIM_INFINITY};
-    rlimit before{};
-    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
-    auto handler = ::signal(SIGXFSZ, SIG_IGN);
-    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &nothing), 0);
-    auto answer = ask("forum:logout");
-    ::setrlimit(RLIMIT_FSIZE, &before);
-    ::signal(SIGXFSZ, handler);
-    EXPECT_EQ(answer, Json());
+    FullDisk disk;
+    EXPECT_EQ(ask("forum:logout"), Json());
     EXPECT_EQ(ask("forum:get-identity"), Json());
 }
 

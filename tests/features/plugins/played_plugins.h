@@ -72,7 +72,8 @@ struct PluginsTest : RealTimeTest {
                      .page_file = [](auto) { return "page"; },
                      .host_runtime = &runtime}};
     Events events;
-    TabRegistry tabs{runtime, events, folder.path};
+    Settings settings{runtime, folder.path};
+    TabRegistry tabs{runtime, events, settings};
     Router router;
     Windows windows{runtime, desktop, events, tabs, folder.path, router};
 

@@ -60,15 +60,10 @@ TEST_F(ServerRequests, ClosingTheActiveTabGivesItsPlaceToTheLast) {
     EXPECT_EQ(registry.active, std::nullopt);
 }
 
-TEST_F(ServerRequests, KeepsTheQuitMessageAmongTheOtherSettings) {
+TEST_F(ServerRequests, KeepsTheQuitMessage) {
     EXPECT_EQ(ask("connection:get-quit-message"), "");
-    ASSERT_TRUE(write_json_file(folder.path, "settings.json", {{"hwid", "1,2"}}));
     EXPECT_EQ(ask("connection:set-quit-message", {{"message", "Bye"}}), nullptr);
     EXPECT_EQ(ask("connection:get-quit-message"), "Bye");
-    EXPECT_EQ(read_json_file(folder.path, "settings.json")["hwid"], "1,2");
-    ASSERT_TRUE(write_json_file(folder.path, "settings.json", Json::array({"damaged"})));
-    EXPECT_EQ(ask("connection:set-quit-message", {{"message", "Later"}}), nullptr);
-    EXPECT_EQ(ask("connection:get-quit-message"), "Later");
 }
 
 }  // namespace

@@ -1,12 +1,10 @@
 #include "features/themes/themes.h"
 
 #include <gmock/gmock.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "support/archives.h"
 #include "support/fake_web.h"
+#include "support/full_disk.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -191,16 +189,8 @@ TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
 
 TEST_F(ThemesTest, AnArchiveIsNotToBlameForTheDisk) {
     write_file(elsewhere / "blue.zip", make_archive({{"theme.css", std::string(100'000, ' ')}})).value();
-    // Files of this process may not grow, as on a full disk.
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    auto ignored = std::signal(SIGXFSZ, SIG_IGN);
-    rlimit full{.rlim_cur = 10'000, .rlim_max = before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-    auto made = ask("theme:import", {{"path", (elsewhere / "blue.zip").string()}});
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, ignored);
-    EXPECT_EQ(made, fail("File too large"));
+    FullDisk disk(10'000);
+    EXPECT_EQ(ask("theme:import", {{"path", (elsewhere / "blue.zip").string()}}), fail("File too large"));
     EXPECT_THAT(ids(), ElementsAre());
 }
 

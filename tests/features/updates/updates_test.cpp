@@ -30,7 +30,7 @@ struct UpdatesTest : TestProgram, testing::Test {
                     },
                     "https://updates.example.org",
                     "",
-                    folder.path,
+                    settings,
                     [this] { has_left = true; }};
     UpdatesTest() { add_update_requests(router, updates); }
 };

@@ -1,11 +1,9 @@
 #include <gmock/gmock.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "base/files.h"
 #include "features/voice/voice_program.h"
 #include "session/voice_routing.h"
+#include "support/full_disk.h"
 #include "voice/wav.h"
 
 namespace kq {
@@ -220,16 +218,11 @@ TEST_F(VoiceRequests, ATakeThatTheDiskDoesNotTakeIsToldAndTriedAgain) {
     speak(audio, tone(6, 0.5f));
     ASSERT_TRUE(wait_until([&] { return voice.engine.recorder.samples_from(3 * 48000).size() > 0; }));
 
-    // Files of this process may not grow, as on a full disk.
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    auto ignored = std::signal(SIGXFSZ, SIG_IGN);
-    rlimit full{.rlim_cur = 100'000, .rlim_max = before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-    runtime.run_for(seconds(6));
-    EXPECT_EQ(next_event("voice:on-recording-changed")["inMemoryOnly"], true);
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, ignored);
+    {
+        FullDisk disk(100'000);
+        runtime.run_for(seconds(6));
+        EXPECT_EQ(next_event("voice:on-recording-changed")["inMemoryOnly"], true);
+    }
 
     runtime.run_for(seconds(6));
     EXPECT_EQ(next_event("voice:on-recording-changed")["inMemoryOnly"], false);
@@ -238,9 +231,20 @@ TEST_F(VoiceRequests, ATakeThatTheDiskDoesNotTakeIsToldAndTriedAgain) {
     EXPECT_GT(std::ranges::max(heard), 0.2f);
 }
 
-TEST_F(VoiceRequests, WhatWasNotStoredIsNotAnsweredWithOk) {
-    fs::create_directory(folder.path / "audio-device-prefs.json");
-    EXPECT_THAT(ask("set-auto-gain", true).get<std::string>(), testing::HasSubstr("nicht gespeichert"));
+TEST_F(VoiceRequests, WhoChoosesTheKeyOnAFullDiskIsNotHeardWithoutItAtTheNextStart) {
+    ask("set-master-volume", 30);
+    {
+        FullDisk disk;
+        EXPECT_EQ(ask("apply-audio-settings", {{"pushToTalk", true}, {"masterVolume", 20}})["pushToTalk"],
+                  true);
+        auto next = load_voice_settings(folder.path);
+        EXPECT_TRUE(next.push_to_talk);
+        EXPECT_EQ(next.master_volume, 30u);
+    }
+    runtime.run_for(seconds(6));
+    EXPECT_EQ(load_voice_settings(folder.path).master_volume, 20u);
+    ask("apply-audio-settings", {{"pushToTalk", false}});
+    EXPECT_FALSE(load_voice_settings(folder.path).push_to_talk);
 }
 
 TEST_F(VoiceRequests, HowAPersonIsHeardBelongsToHimAndNotToHisNumber) {

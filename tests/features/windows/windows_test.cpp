@@ -1,12 +1,8 @@
 #include "features/windows/windows.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "base/log.h"
-#include "base/settings.h"
 #include "base/translations.h"
 #include "features/forum/account_file.h"
 #include "features/windows/main_window.h"
@@ -348,9 +344,8 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
     EXPECT_TRUE(desktop.states["main"].visible);  // it was hidden: nothing would be left to see
 }
 
-TEST_F(WindowsTest, ViewPreferencesKeepOtherSettings) {
-    ASSERT_TRUE(
-        write_json_file(folder.path, "settings.json", {{"hwid", "a,b"}, {"view", {{"showToolbar", "x"}}}}));
+TEST_F(WindowsTest, ViewPreferencesAreChangedOneByOne) {
+    settings.set("view", {{"showToolbar", "x"}});
     Json expected = default_view_preferences();
     expected["showToolbar"] = "x";
     EXPECT_EQ(ask("app:get-view-preferences"), expected);
@@ -358,38 +353,7 @@ TEST_F(WindowsTest, ViewPreferencesKeepOtherSettings) {
     EXPECT_EQ(ask("app:patch-view-preferences", {{"showStatusBar", false}}), expected);
     EXPECT_EQ(take_events("app:on-view-preferences-changed"),
               (std::vector{Json::array({"", Json::array({expected})})}));
-    EXPECT_EQ(read_json_file(folder.path, "settings.json"), (Json{{"hwid", "a,b"}, {"view", expected}}));
-
-    fs::remove(folder.path / "settings.json");
-    fs::create_directory(folder.path / "settings.json");
-    EXPECT_FALSE(ask("app:patch-view-preferences", {{"showStatusBar", true}}));
-    EXPECT_TRUE(take_events("app:on-view-preferences-changed").empty());
-}
-
-TEST_F(WindowsTest, WhatAFullDiskDoesNotTakeCountsAndIsStoredLater) {
-    ask("app:patch-view-preferences", {{"closing", "ask"}, {"loadsPreviews", true}});
-    emitted.clear();
-    // Files of this process may not grow, as on a full disk.
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    const rlimit full{0, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-    auto failed = ask("app:patch-view-preferences", {{"loadsPreviews", false}});
-    ask("app:patch-view-preferences", {{"closing", "hide"}});
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
-
-    ASSERT_FALSE(failed);
-    EXPECT_EQ(failed.error().key, "failure.settingsNotSaved");
-    auto told = take_events("app:on-view-preferences-changed").back()[1][0];
-    auto read = *ask("app:get-view-preferences");
-    run(save_view_preferences(windows));
-    auto stored = read_json_file(folder.path, "settings.json")["view"];
-    for (const Json& view : {told, read, stored}) {
-        EXPECT_EQ(view["loadsPreviews"], false);
-        EXPECT_EQ(view["closing"], "hide");
-    }
+    EXPECT_EQ(settings.all()["view"], expected);
 }
 
 TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {

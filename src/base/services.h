@@ -3,32 +3,10 @@
 #include <string>
 #include <string_view>
 
-#include "base/files.h"
+#include "base/json.h"
+#include "base/result.h"
 
 namespace kq {
-
-// Where the program keeps its files: the folder named by TALVORI_KQ_DATA, else "Talvori KQ" among the user's
-// application data. Created with its sub-folders when missing, readable by the user only.
-fs::path data_dir();
-
-// Where all programs of the user keep their data and their configuration.
-fs::path user_data_folder();  // XDG_DATA_HOME, else ".local/share" in his home folder
-fs::path config_folder();     // XDG_CONFIG_HOME, else ".config" there
-
-// The socket of whoever works with this data folder. It lies in XDG_RUNTIME_DIR when that is there, and
-// private, else in the folder itself.
-fs::path session_place(const fs::path& data_dir);
-
-// The object of "settings.json". As long as it has no "hwid", it is first given what each installation has:
-// "hwid", "updateChannel", "quitMessage", "bookmarks", "nicknames" and "view". Changes go through
-// update_json_file(data_dir, "settings.json", ...); both may block.
-Json load_settings(const fs::path& data_dir);
-
-// Whose updates the user wants: "beta" unless he has chosen.
-std::string update_channel(const Json& settings);
-
-// What the main window shows, as long as the user has not changed it: the member "view" of the settings.
-Json default_view_preferences();
 
 // Base addresses of the outside services, without a slash at the end. A service without an address is not
 // used: whoever needs it fails at once, without any network traffic.

@@ -1,39 +1,15 @@
-#include "base/settings.h"
+#include "base/user_folders.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include <regex>
-
+#include "base/services.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
 namespace {
 
-TEST(Settings, AreCreatedOnceAndNeverReset) {
-    TemporaryFolder folder;
-    Json first = load_settings(folder.path);
-    EXPECT_TRUE(std::regex_match(first["hwid"].get<std::string>(), std::regex("[0-9a-f]{32},[0-9a-f]{32}")));
-    EXPECT_EQ(first["updateChannel"], "beta");
-    EXPECT_EQ(load_settings(folder.path), first);
-
-    // Without "hwid" only that is added.
-    ASSERT_TRUE(
-        write_json_file(folder.path, "settings.json", {{"quitMessage", "Bye"}, {"updateChannel", "stable"}}));
-    Json completed = load_settings(folder.path);
-    EXPECT_EQ(completed["quitMessage"], "Bye");
-    EXPECT_EQ(completed["updateChannel"], "stable");
-    EXPECT_EQ(read_json_file(folder.path, "settings.json"), completed);
-}
-
-TEST(Settings, UnreadableFileStaysAsItIs) {
-    TemporaryFolder folder;
-    fs::create_directory(folder.path / "settings.json");  // cannot be read, whoever runs the test
-    EXPECT_EQ(load_settings(folder.path)["updateChannel"], "beta");
-    EXPECT_TRUE(fs::is_directory(folder.path / "settings.json"));
-}
-
-TEST(Settings, DataFolderIsPrivate) {
+TEST(UserFolders, AreCreatedInPrivate) {
     TemporaryFolder folder;
     ::setenv("TALVORI_KQ_DATA", (folder.path / "deep/er").c_str(), 1);
     EXPECT_EQ(data_dir(), folder.path / "deep/er");
@@ -47,7 +23,7 @@ TEST(Settings, DataFolderIsPrivate) {
     ::unsetenv("XDG_DATA_HOME");
 }
 
-TEST(Settings, EachDataFolderHasItsOwnPlaceAndOnlyInPrivate) {
+TEST(UserFolders, EachDataFolderHasItsOwnPlaceAndOnlyInPrivate) {
     TemporaryFolder session, one, two;
     ::setenv("XDG_RUNTIME_DIR", session.path.c_str(), 1);
     EXPECT_EQ(session_place(one.path).parent_path(), session.path);
@@ -59,7 +35,7 @@ TEST(Settings, EachDataFolderHasItsOwnPlaceAndOnlyInPrivate) {
     EXPECT_EQ(session_place(one.path).parent_path(), one.path);
 }
 
-TEST(Settings, ServiceWithoutAddressIsNotAsked) {
+TEST(Services, WithoutAnAddressAreNotAsked) {
     Services services =
         read_services({{"services", {{"forum", " https://forum.example.org// "}, {"news", 5}}}});
     EXPECT_EQ(service_url(services.forum, "/?login"), "https://forum.example.org/?login");

@@ -1,0 +1,69 @@
+#include "session/settings.h"
+
+#include <gmock/gmock.h>
+
+#include "support/full_disk.h"
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+struct SettingsTest : testing::Test {
+    TemporaryFolder folder;
+    Runtime runtime{Runtime::Timing::simulated};
+
+    Json stored() const { return read_json_file(folder.path, "settings.json"); }
+};
+
+TEST_F(SettingsTest, AreCreatedOnceAndNeverReset) {
+    Settings first(runtime, folder.path);
+    EXPECT_THAT(text_at(first.all(), "hwid"), testing::MatchesRegex("[0-9a-f]{32},[0-9a-f]{32}"));
+    EXPECT_EQ(update_channel(first), "beta");
+    runtime.run_until_idle();
+    EXPECT_EQ(stored(), first.all());
+    EXPECT_EQ(Settings(runtime, folder.path).all(), first.all());
+
+    // Without "hwid" only what is missing is added.
+    write_json_file(folder.path, "settings.json", {{"quitMessage", "Bye"}, {"updateChannel", "stable"}})
+        .value();
+    Settings completed(runtime, folder.path);
+    runtime.run_until_idle();
+    EXPECT_EQ(stored()["quitMessage"], "Bye");
+    EXPECT_EQ(update_channel(completed), "stable");
+    EXPECT_EQ(stored(), completed.all());
+}
+
+TEST_F(SettingsTest, CountAtOnceAndLeaveWhatOthersWriteIntoTheFile) {
+    write_json_file(folder.path, "settings.json", {{"hwid", "a,b"}, {"quitMessage", "Bye"}}).value();
+    Settings settings(runtime, folder.path);
+    write_json_file(folder.path, "settings.json", {{"hwid", "a,b"}, {"services", {{"news", "x"}}}}).value();
+    {
+        FullDisk disk;
+        settings.set("quitMessage", "See you");
+        settings.set("updateChannel", "stable");
+        EXPECT_EQ(settings.all()["quitMessage"], "See you");
+        runtime.run_for(seconds(1));
+        EXPECT_FALSE(stored().contains("quitMessage"));
+    }
+    runtime.run_until_idle();
+    EXPECT_EQ(stored(), (Json{{"hwid", "a,b"},
+                              {"services", {{"news", "x"}}},
+                              {"quitMessage", "See you"},
+                              {"updateChannel", "stable"}}));
+}
+
+// Whoever is known by the old ones must not become a stranger because a disk came late.
+TEST_F(SettingsTest, ThatCannotBeReadAtTheStartAreNotReplaced) {
+    fs::create_directory(folder.path / "settings.json");  // cannot be read, whoever runs the test
+    Settings settings(runtime, folder.path);
+    EXPECT_EQ(update_channel(settings), "beta");
+    settings.set("quitMessage", "Bye");
+    runtime.run_for(seconds(1));
+    fs::remove(folder.path / "settings.json");
+    write_json_file(folder.path, "settings.json", {{"hwid", "a,b"}}).value();
+    runtime.run_until_idle();
+    EXPECT_EQ(stored(), (Json{{"hwid", "a,b"}, {"quitMessage", "Bye"}}));
+}
+
+}  // namespace
+}  // namespace kq
