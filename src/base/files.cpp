@@ -117,6 +117,14 @@ Result<> write_file(const fs::path& file, std::string_view content) {
     return fill(TRY(NewFile::create(file, unfinished_ending(), 0600)), content);
 }
 
+Result<> write_or_remove(const fs::path& file, std::string_view content) {
+    auto stored = write_file(file, content);
+    std::error_code error;
+    if (stored || !expect_data_folder(file)) return stored;
+    fs::remove(file, error);
+    return error ? stored : Result<>();
+}
+
 void remove_unfinished_files(const fs::path& folder) {
     static const std::regex unfinished(R"(.+\.new-(\d+)-\d+)");
     const std::string own = std::to_string(::getpid());

@@ -20,8 +20,11 @@ Result<std::string> read_file(const fs::path& file, std::uint64_t limit = 64 << 
 // only.
 Result<> write_file(const fs::path& file, std::string_view content);
 
-// The same for a file of the user's that he has chosen a place for: links lead on, and rights stay as they
-// are or become the usual ones.
+// The same for what a missing file says as well: where the disk does not take it, the file is removed.
+Result<> write_or_remove(const fs::path& file, std::string_view content);
+
+// As write_file, for a file of the user's that he has chosen a place for: links lead on, and rights stay as
+// they are or become the usual ones.
 Result<> write_document(const fs::path& file, std::string_view content);
 
 // Removes what write_file had begun in this folder when its process was killed.

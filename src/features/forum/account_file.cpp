@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -10,7 +11,25 @@ namespace {
 
 constexpr std::string_view file_name = "forum.json";
 
+// The desktop keeps the key of the login where it can, and forgets that of the last one.
+Result<> write_account(const fs::path& data_dir, SecretStore& secrets, Json file) {
+    const auto old = hidden_login_key(read_json_file(data_dir, file_name));
+    if (auto key = login_key_in(file); !key.empty())
+        if (auto name = random_hex(32); secrets.keep(name, key)) hide_login_key(file, name);
+    auto done = file.is_null() ? write_or_remove(data_dir / file_name, "null")
+                               : write_json_file(data_dir, file_name, file);
+    if (auto unused = done ? old : hidden_login_key(file); !unused.empty()) secrets.forget(unused);
+    return done;
+}
+
 }  // namespace
+
+AccountFile::AccountFile(Runtime& runtime_, Settings& settings, SecretStore& secrets_)
+    : runtime(runtime_),
+      data_dir(settings.folder),
+      secrets(secrets_),
+      keeper(settings.keeper),
+      keep(keeper.file<Json>([this](const Json& file) { return write_account(data_dir, secrets, file); })) {}
 
 AccountFile::Stamp AccountFile::stamp_of(const fs::path& path) {
     struct stat file{};
@@ -23,13 +42,16 @@ bool AccountFile::has_changed() const {
     return stamp != stamp_of(data_dir / file_name);
 }
 
-// A file that cannot be read, or is half written, says nothing: a logout would cost the user his badges.
+// A file that cannot be read, is half written or has gone with its disk says nothing: a logout would cost the
+// user his badges.
 AccountFile::Look AccountFile::look(const fs::path& data_dir, const Stamp& last) {
     auto path = data_dir / file_name;
     auto stamp = stamp_of(path);
-    std::error_code failure;
-    if (stamp == Stamp())
-        return {stamp, !fs::exists(path, failure) && !failure ? std::optional(Json()) : std::nullopt};
+    if (stamp == Stamp()) {
+        std::error_code failure;
+        const bool is_none = !fs::exists(path, failure) && !failure && expect_data_folder(path);
+        return is_none ? Look{stamp, Json()} : Look{last, {}};
+    }
     if (stamp == last) return {stamp, {}};
     auto text = read_file(path, 4 << 20);
     auto content = text ? parse_json(*text) : std::unexpected(text.error());
@@ -42,7 +64,9 @@ boost::asio::awaitable<void> AccountFile::refresh() {
     auto seen = co_await runtime.on_pool(
         [folder = data_dir, last = stamp.value_or(Stamp())] { return look(folder, last); });
     bool is_first = !stamp;
+    if (stamp != seen->stamp) unsaved.reset();
     stamp = seen->stamp;
+    if (unsaved) seen->content = unsaved;
     if (!seen->content) co_return;
     auto found = read_forum_account(std::move(*seen->content));
     if (found == account) co_return;
@@ -56,20 +80,11 @@ boost::asio::awaitable<std::optional<ForumAccount>> AccountFile::read() {
     co_return account;
 }
 
-Task<> AccountFile::store(Json file) {
-    auto written = co_await runtime.on_pool(
-        [this, old = account ? hidden_login_key(account->file) : "", file = std::move(file)]() mutable {
-            if (auto key = login_key_in(file); !key.empty())
-                if (auto name = random_hex(32); secrets.keep(name, key)) hide_login_key(file, name);
-            auto done = write_json_file(data_dir, file_name, file);
-            // None says the same, and a full disk does not keep it.
-            std::error_code error;
-            if (!done && file.is_null() && (fs::remove(data_dir / file_name, error) || !error)) done = {};
-            if (auto unused = done ? old : hidden_login_key(file); !unused.empty()) secrets.forget(unused);
-            return done;
-        });
+boost::asio::awaitable<void> AccountFile::store(Json file) {
+    unsaved = file;
+    keep(std::move(file));
+    (void)co_await keeper.finish();  // it is tried again by itself
     co_await refresh();
-    co_return written;
 }
 
 Task<std::string> AccountFile::key() {
@@ -83,16 +98,16 @@ Task<std::string> AccountFile::key() {
     co_return fail("failure.forumKeyLocked");
 }
 
-Task<> AccountFile::write(Json file) {
-    auto turn = co_await turns.take(runtime);
-    co_return co_await store(std::move(file));
-}
-
-Task<> AccountFile::replace(ForumAccount old, Json file) {
+boost::asio::awaitable<void> AccountFile::write(Json file) {
     auto turn = co_await turns.take(runtime);
     co_await refresh();
-    if (account != old) co_return Result<>();
-    co_return co_await store(std::move(file));
+    co_await store(std::move(file));
+}
+
+boost::asio::awaitable<void> AccountFile::replace(ForumAccount old, Json file) {
+    auto turn = co_await turns.take(runtime);
+    co_await refresh();
+    if (account == old) co_await store(std::move(file));
 }
 
 }  // namespace kq

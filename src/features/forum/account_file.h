@@ -1,10 +1,9 @@
 #pragma once
 
-#include "base/files.h"
 #include "features/forum/account.h"
 #include "platform/secrets.h"
 #include "runtime/changes.h"
-#include "runtime/turns.h"
+#include "session/settings.h"
 
 namespace kq {
 
@@ -12,8 +11,7 @@ namespace kq {
 // fresh one. Runtime thread only.
 class AccountFile {
   public:
-    AccountFile(Runtime& runtime, fs::path data_dir, SecretStore& secrets)
-        : runtime(runtime), data_dir(std::move(data_dir)), secrets(secrets) {}
+    AccountFile(Runtime& runtime, Settings& settings, SecretStore& secrets);
 
     // Since the last look at it. So quick that it may be asked every second, here.
     bool has_changed() const;
@@ -22,9 +20,10 @@ class AccountFile {
     const std::optional<ForumAccount>& last() const { return account; }  // as it was then
     // Of his login; "" when there is none. The desktop keeps it where it can.
     Task<std::string> key();
-    Task<> write(Json file);  // null = nobody is logged in any more
+    // Counts at once, whatever the disk takes. null = nobody is logged in any more.
+    boost::asio::awaitable<void> write(Json file);
     // The same, unless somebody has logged in or out since `old` was read.
-    Task<> replace(ForumAccount old, Json file);
+    boost::asio::awaitable<void> replace(ForumAccount old, Json file);
 
     Changes changes;  // after the first look: another account, newer data, or nobody
 
@@ -41,13 +40,16 @@ class AccountFile {
     static Stamp stamp_of(const fs::path& path);  // of none when there is no file
     static Look look(const fs::path& data_dir, const Stamp& last);
     boost::asio::awaitable<void> refresh();
-    Task<> store(Json file);
+    boost::asio::awaitable<void> store(Json file);
 
     Runtime& runtime;
     const fs::path data_dir;
     SecretStore& secrets;
+    Keeper& keeper;
+    const std::function<void(Json)> keep;
     Turns turns{1};  // nobody reads while another one writes
     std::optional<Stamp> stamp;
+    std::optional<Json> unsaved;  // what the file is to say, until it has changed
     std::optional<ForumAccount> account;
 };
 

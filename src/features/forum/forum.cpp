@@ -73,10 +73,10 @@ Task<Json> Forum::log_in(std::string name, std::string password) {
     };
     Json identity{
         {"username", name}, {"userId", integer_at(facts, "user_id").value_or(0)}, {"verified", true}};
-    CO_TRY(co_await account.write({{"identity", identity},
-                                   {"forumData", first({"data"})},
-                                   {"forumProof", first({"sign", "signature"})},
-                                   {"raw", facts}}));
+    co_await account.write({{"identity", identity},
+                            {"forumData", first({"data"})},
+                            {"forumProof", first({"sign", "signature"})},
+                            {"raw", facts}});
     co_return identity;
 }
 
@@ -143,8 +143,7 @@ Task<ForumIdentity> Forum::renew(ForumAccount old, bool is_usable) {
         file["forumData"] = fresh->data;
         file["forumProof"] = fresh->proof;
         set_login_key(file, fresh->key);
-        if (auto kept = co_await account.replace(old, std::move(file)); !kept)
-            log_warning("[forum] the renewed identity is not stored: " + kept.error().text);
+        co_await account.replace(old, std::move(file));
         log_info("[forum] identity renewed");
         co_return ForumIdentity{fresh->data, fresh->proof};
     }
@@ -153,7 +152,7 @@ Task<ForumIdentity> Forum::renew(ForumAccount old, bool is_usable) {
         co_return as_before;
     }
     log_warning("[forum] identity expired and the session is gone: forum login removed");
-    CO_TRY(co_await account.replace(old, nullptr));
+    co_await account.replace(old, nullptr);
     co_return ForumIdentity();
 }
 

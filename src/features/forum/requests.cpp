@@ -19,7 +19,7 @@ Result<std::vector<std::int64_t>> badges_in(const IpcRequest& request) {
 }  // namespace
 
 void add_forum(Program& program) {
-    auto& account = program.keep<AccountFile>(program.runtime, program.data, program.secrets);
+    auto& account = program.keep<AccountFile>(program.runtime, program.settings, program.secrets);
     auto& forum = program.keep<Forum>(account, program.tabs, program.http, program.services);
     program.runtime.spawn([&account, &runtime = program.runtime]() -> Task<> {
         for (;;) {
@@ -37,7 +37,7 @@ void add_forum(Program& program) {
         return forum.log_in(request.text("username"), request.text("password"));
     });
     router.add("forum:logout", [&account](IpcRequest&) -> Task<Json> {
-        CO_TRY(co_await account.write(nullptr));
+        co_await account.write(nullptr);
         co_return nullptr;
     });
     router.add("forum:get-identity",

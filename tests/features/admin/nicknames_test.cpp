@@ -21,7 +21,7 @@ struct NicknamesTest : testing::Test, TestProgram {
         co_return answer;
     };
     ServerNicknames directory{runtime, http, folder.path, "https://names.example.org"};
-    AccountFile account{runtime, folder.path, secrets};
+    AccountFile account{runtime, settings, secrets};
     OwnNicknames own{http, directory, account, "https://names.example.org"};
 
     NicknamesTest() { add_nickname_requests(router, own); }

@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/data_folder.h"
 #include "base/moment.h"
 #include "base/text.h"
 #include "support/full_disk.h"
@@ -278,12 +279,47 @@ TEST_F(ForumTest, TheDesktopKeepsTheKeyWhereItCan) {
     EXPECT_THAT(secrets.kept, IsEmpty());
 }
 
-TEST_F(ForumTest, WhoseDiskIsFullCanStillLogOut) {
+TEST_F(ForumTest, WhoseDiskIsFullCanLogOutAndIn) {
     write(account());
     start();
-    FullDisk disk;
-    EXPECT_EQ(ask("forum:logout"), Json());
-    EXPECT_EQ(ask("forum:get-identity"), Json());
+    web = [&](auto&) {
+        auto form = account("Bob");
+        return HttpAnswer{
+            .status = 200,
+            .body =
+                json_text({{"data", form["forumData"]}, {"sign", form["forumProof"]}, {"key", "secret"}})};
+    };
+    auto name = [&] { return text_at(*ask("forum:get-identity"), "username"); };
+    {
+        FullDisk disk;
+        EXPECT_EQ(ask("forum:logout"), Json());
+        EXPECT_EQ(ask("forum:get-identity"), Json());
+        EXPECT_TRUE(ask("forum:login", {{"username", "bob"}, {"password", "x"}}));
+        EXPECT_EQ(name(), "Bob");
+        EXPECT_TRUE(read_json_file(folder.path, "forum.json").is_null());
+    }
+    runtime.run_for(seconds(10));
+    EXPECT_EQ(name(), "Bob");
+    EXPECT_EQ(read_forum_account(read_json_file(folder.path, "forum.json"))->name(), "Bob");
+    EXPECT_EQ(secrets.kept.size(), 1u);
+}
+
+TEST_F(ForumTest, ADiskThatIsAwayLogsNobodyOut) {
+    write(account());
+    write_file(folder.path / "mark", "this one").value();
+    guard_data_folder(folder.path, folder.path / "mark", [] {});
+    start();
+    auto changes = events_named("forum:on-identity-changed").size();
+    TemporaryFolder elsewhere;
+    fs::rename(folder.path, elsewhere.path / "unplugged");
+    fs::create_directory(folder.path);  // where it is mounted
+    runtime.run_for(seconds(5));
+    EXPECT_EQ(text_at(*ask("forum:get-identity"), "username"), "Ann");
+    fs::remove(folder.path);
+    fs::rename(elsewhere.path / "unplugged", folder.path);
+    runtime.run_for(seconds(5));
+    EXPECT_EQ(events_named("forum:on-identity-changed").size(), changes);
+    guard_data_folder({}, {}, {});
 }
 
 TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
@@ -417,7 +453,7 @@ TEST_F(ForumTest, TheIdentityIsRenewedAfterADay) {
 TEST_F(ForumTest, ThePasswordAndTheKeyGoNowhereInClear) {
     start();
     program.services.forum = "http://forum.example.org";
-    AccountFile account_file(runtime, folder.path, secrets);
+    AccountFile account_file(runtime, settings, secrets);
     Forum open(account_file, registry, program.http, program.services);
     Result<Json> answer;
     write(account());

@@ -22,7 +22,7 @@ struct WindowsTest : testing::Test, TestProgram {
     WindowsTest() {
         set_locale("en");
         set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
-        program.keep<AccountFile>(runtime, folder.path,
+        program.keep<AccountFile>(runtime, settings,
                                   secrets);  // add_forum looks at it for ever, and is never idle
         for (Feature* add : {add_lifetime, add_windows, add_pokes, add_server, add_files, add_icons, add_info,
                              add_channels, add_people, add_permissions, add_admin, add_profiles, add_about,
