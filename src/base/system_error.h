@@ -19,6 +19,13 @@ inline std::unexpected<Error> system_error(int code = errno) {
             return fail("failure.systemMissing");
         case EROFS:
             return fail("failure.systemReadOnly");
+        case EDQUOT:
+            return fail("failure.systemQuota");
+        case EIO:
+        case ENODEV:
+        case ENXIO:
+        case EXDEV:  // another disk in its place
+            return fail("failure.systemGone");
         default:
             return fail(std::generic_category().message(code));
     }
