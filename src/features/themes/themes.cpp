@@ -208,8 +208,10 @@ Result<std::string> Themes::choose(std::string_view wanted) const {
     auto sheet = place ? find_one(*place, style_sheets) : std::nullopt;
     if (sheet && fs::file_size(*sheet, error) > largest_sheet) return fail("failure.themeSheet");
     TRY(make_folder(data / "settings"));
-    TRY(write_file(data / "settings" / selection,
-                   json_text({{"id", id}, {"updatedAt", unix_milliseconds()}}, true)));
+    // A theme that hides everything must let the user out, though the disk is full.
+    auto write = id.empty() ? write_or_remove : write_file;
+    TRY(write(data / "settings" / selection,
+              json_text({{"id", id}, {"updatedAt", unix_milliseconds()}}, true)));
     return id;
 }
 

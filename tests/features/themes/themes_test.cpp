@@ -76,6 +76,14 @@ TEST_F(ThemesTest, TheChosenOneIsToldToAllPages) {
     }
 }
 
+TEST_F(ThemesTest, AFullDiskHoldsNobodyInATheme) {
+    install("night", {{"theme.css", "a{}"}});
+    ask("theme:set-active", "night");
+    FullDisk disk;
+    EXPECT_EQ(*ask("theme:set-active", ""), Json({{"ok", true}, {"id", ""}}));
+    EXPECT_EQ(text_at(*ask("theme:get-active"), "id"), "");
+}
+
 TEST_F(ThemesTest, OneThatStopsWindowsGivesWayAndTheUserIsTold) {
     install("heavy", {{"theme.css", "*{filter:blur(40px)}"}});
     // A window dies at these times after the theme was chosen. Gives the look that is left.
