@@ -1,10 +1,9 @@
 #include "base/files.h"
-#include "base/log.h"
 #include "features/features.h"
 #include "features/program.h"
 #include "ipc/events.h"
 #include "ipc/router.h"
-#include "runtime/runtime.h"
+#include "session/settings.h"
 
 namespace kq {
 namespace {
@@ -21,27 +20,16 @@ const Json& usual_items() {
 }
 
 // Whatever else somebody has written into the file stays there, and is served.
-Json with_stored(const Json& stored) {
+Json stored_items(const fs::path& data_dir) {
     Json prefs = usual_items();
-    if (stored.is_object()) prefs.update(stored);
+    if (Json stored = read_json_file(data_dir, prefs_file); stored.is_object()) prefs.update(stored);
     return prefs;
 }
 
-Json patch_status_bar_prefs(const fs::path& data_dir, const Json& patch) {
-    Json merged;
-    auto change = [&](Json& stored) {
-        stored = with_stored(stored);
-        if (patch.is_object())
-            for (auto& [name, value] : patch.items())
-                if (usual_items().contains(name) && value.is_boolean()) stored[name] = value;
-        merged = stored;
-    };
+Result<> store_items(const fs::path& data_dir, const Json& prefs) {
     auto is_object = [](const Json& stored) { return stored.is_object(); };
-    if (auto written = update_json_file(data_dir, prefs_file, change, is_object); !written) {
-        log_warning("[status-bar] not stored: " + written.error().text);
-        if (merged.is_null()) change(merged);
-    }
-    return merged;
+    TRY(update_json_file(data_dir, prefs_file, [&](Json& stored) { stored = prefs; }, is_object));
+    return {};
 }
 
 }  // namespace
@@ -49,17 +37,19 @@ Json patch_status_bar_prefs(const fs::path& data_dir, const Json& patch) {
 // Which items the status bar shows, as the user has chosen.
 void add_status_items(Program& program) {
     Router& router = program.router;
-    Runtime& runtime = program.runtime;
     Events& events = program.events;
-    const fs::path& data_dir = program.data;
-    router.add("app:get-status-bar-display-preferences", [&](IpcRequest&) -> Task<Json> {
-        co_return co_await runtime.on_pool([&] { return with_stored(read_json_file(data_dir, prefs_file)); });
-    });
-    router.add("app:patch-status-bar-display-preferences", [&](IpcRequest& request) -> Task<Json> {
-        Json prefs = CO_TRY(co_await runtime.on_pool(
-            [&, patch = request.payload] { return patch_status_bar_prefs(data_dir, patch); }));
-        emit_event(events, "app:on-status-bar-display-preferences-changed", prefs);
-        co_return prefs;
+    auto prefs = std::make_shared<Json>(stored_items(program.data));
+    auto keep = program.settings.keeper.file<Json>(
+        [data_dir = program.data](const Json& newest) { return store_items(data_dir, newest); });
+    router.add("app:get-status-bar-display-preferences",
+               [prefs](IpcRequest&) -> Task<Json> { co_return *prefs; });
+    router.add("app:patch-status-bar-display-preferences", [=, &events](IpcRequest& request) -> Task<Json> {
+        if (request.payload.is_object())
+            for (auto& [name, value] : request.payload.items())
+                if (usual_items().contains(name) && value.is_boolean()) (*prefs)[name] = value;
+        keep(*prefs);
+        emit_event(events, "app:on-status-bar-display-preferences-changed", *prefs);
+        co_return *prefs;
     });
 }
 
