@@ -122,7 +122,7 @@ Task<std::string> AddressResolver::resolve(std::string entered) {
     }
     for (const std::string& candidate : co_await candidates(address)) {
         std::string host(host_of(candidate));
-        auto found = co_await runtime.on_pool([look_up = sources.host, host] { return look_up(host); });
+        auto found = co_await runtime.on_thread([look_up = sources.host, host] { return look_up(host); });
         if (!found || found->empty()) continue;
         auto is_four = [](const std::string& number) { return !number.contains(':'); };
         auto best = std::ranges::find_if(*found, is_four);

@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <semaphore>
 #include <set>
 
 #include "base/files.h"
 #include "connection/server_nicknames.h"
+#include "support/real_time.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
@@ -128,6 +130,32 @@ TEST_F(ResolverTest, LastAddressServesWhenNobodyAnswers) {
     EXPECT_EQ(resolve("other.example.org"), fail("Adresse nicht auflösbar: other.example.org"));
     EXPECT_EQ(resolve("private"), fail("Server-Nickname „private“ nicht gefunden"));
     EXPECT_EQ(resolve(" "), fail("Adresse fehlt"));
+}
+
+struct SlowNetwork : RealTimeTest {};
+
+// Whoever changes a setting meanwhile needs the pool.
+TEST_F(SlowNetwork, NamesThatNobodyAnswersForHoldUpNothingElse) {
+    std::counting_semaphore over{0};
+    std::atomic<int> ended = 0;
+    AddressResolver resolver{
+        runtime, {.nickname = {}, .srv = {}, .host = [&](auto&) -> Result<std::vector<std::string>> {
+                      (void)over.try_acquire_for(5s);
+                      ++ended;
+                      return fail("no answer");
+                  }}};
+    run([&]() -> Task<> {
+        for (auto host : {"a:1", "b:1", "c:1", "d:1", "e:1"})
+            runtime.spawn([&, host]() -> Task<> {
+                EXPECT_FALSE(co_await resolver.resolve(host));
+                co_return Result<>();
+            });
+        co_await runtime.on_pool([] {});
+        EXPECT_EQ(ended, 0);
+        over.release(5);
+        co_await until([&] { return ended == 5; });
+        co_return Result<>();
+    });
 }
 
 struct NicknameTest : testing::Test {

@@ -17,7 +17,7 @@ Reach reach_of_service(const std::string& address) {
 }
 
 Task<HttpAnswer> ask_no_nearer(Runtime& runtime, Http http, std::string service, HttpRequest request) {
-    auto nearest = *co_await runtime.on_pool([&] { return reach_of_service(service); });
+    auto nearest = *co_await runtime.on_thread([&] { return reach_of_service(service); });
     request.may_connect = [nearest](const std::string& number) { return reach_of(number) >= nearest; };
     co_return co_await http(std::move(request));
 }

@@ -172,7 +172,7 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
         }));
     }
     auto turn = co_await travellers.turns.take(runtime);
-    auto local = CO_TRY(co_await runtime.on_pool([&] { return open_source(path); }));
+    auto local = CO_TRY(co_await runtime.on_thread([&] { return open_source(path); }));
     auto source = [local](std::span<char> piece) -> Result<std::size_t> {
         for (;;) {
             auto count = ::read(local->number, piece.data(), piece.size());
@@ -188,7 +188,7 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
                      TransferObserver observer, std::uint64_t limit, Existing existing) {
     auto turn = co_await tab->of<Travellers>().turns.take(tab->registry.runtime);
     Runtime& runtime = tab->registry.runtime;
-    auto is_there = CO_TRY(co_await runtime.on_pool([&] {
+    auto is_there = CO_TRY(co_await runtime.on_thread([&] {
         std::error_code unknown;
         return fs::exists(destination, unknown);
     }));

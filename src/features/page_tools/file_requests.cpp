@@ -47,7 +47,7 @@ Task<Json> ask_for_folder(Runtime& runtime, Desktop& desktop, const IpcRequest& 
         return taken;
     };
     co_return Json{{"folder", chosen.front()},
-                   {"taken", CO_TRY(co_await runtime.on_pool(std::move(list_taken)))}};
+                   {"taken", CO_TRY(co_await runtime.on_thread(std::move(list_taken)))}};
 }
 
 }  // namespace
@@ -82,7 +82,7 @@ void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop) {
         co_return user_folder(request.payload.is_string() ? request.payload.get<std::string>() : "documents");
     });
     router.add("app:write-binary-file", [&runtime](IpcRequest& request) -> Task<Json> {
-        CO_TRY(co_await runtime.on_pool([payload = std::move(request.payload)]() -> Result<> {
+        CO_TRY(co_await runtime.on_thread([payload = std::move(request.payload)]() -> Result<> {
             auto bytes = payload_bytes(payload);
             if (!bytes) return fail("Keine Daten");
             return write_document(text_at(payload, "path"), *bytes);

@@ -70,7 +70,7 @@ void PageObjects::add_picture_commands(const std::function<void(std::string comm
     });
     add("image|from_path", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         auto read = [path = text_at(arguments, "path")] { return read_file(path); };
-        co_return co_await add_picture(window, CO_TRY(co_await windows.runtime.on_pool(std::move(read))));
+        co_return co_await add_picture(window, CO_TRY(co_await windows.runtime.on_thread(std::move(read))));
     });
     add("image|rgba", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         const QImage& image = CO_TRY(find_own(pictures, window, arguments))->second.image;

@@ -59,7 +59,7 @@ Task<std::string> picture_to_upload(Runtime& runtime, const Json& payload, std::
     if (!bytes) {
         auto path = text_at(payload, path_key);
         if (path.empty()) co_return fail("failure.fileNone");
-        bytes = CO_TRY(co_await runtime.on_pool([&] { return read_file(path); }));
+        bytes = CO_TRY(co_await runtime.on_thread([&] { return read_file(path); }));
     }
     if (bytes->empty()) co_return fail("failure.fileEmpty");
     co_return std::move(*bytes);

@@ -131,7 +131,7 @@ void add_profiles(Program& program) {
     router.add("identity:import-file", [&runtime, &desktop, data_dir](IpcRequest& request) -> Task<Json> {
         auto file = co_await choose_path(desktop, request, text_or_member(request.payload, "path"), {});
         if (!file) co_return nullptr;
-        co_return usable(co_await runtime.on_pool([=] { return import_identity_file(data_dir, *file); }));
+        co_return usable(co_await runtime.on_thread([=] { return import_identity_file(data_dir, *file); }));
     });
     router.add("identity:export-file", [&runtime, &desktop, data_dir](IpcRequest& request) -> Task<Json> {
         std::string id = request.text("id");
@@ -139,19 +139,19 @@ void add_profiles(Program& program) {
         dialog.start = CO_TRY(co_await runtime.on_pool([=] { return export_name(data_dir, id); }));
         auto file = co_await choose_path(desktop, request, request.text("path"), dialog);
         if (!file) co_return nullptr;
-        CO_TRY(co_await runtime.on_pool([=] { return export_identity_file(data_dir, id, *file); }));
+        CO_TRY(co_await runtime.on_thread([=] { return export_identity_file(data_dir, id, *file); }));
         co_return Json{{"ok", true}};
     });
     router.add("bookmarks:import-file", [&runtime, &desktop, data_dir](IpcRequest& request) -> Task<Json> {
         auto file = co_await choose_path(desktop, request, text_or_member(request.payload, "path"), {});
         if (!file) co_return nullptr;
-        co_return co_await runtime.on_pool([=] { return import_bookmarks_file(data_dir, *file); });
+        co_return co_await runtime.on_thread([=] { return import_bookmarks_file(data_dir, *file); });
     });
     router.add("bookmarks:export-file", [&runtime, &desktop, data_dir](IpcRequest& request) -> Task<Json> {
         FileDialog dialog{.kind = FileDialog::Kind::save, .start = "talvori-bookmarks.json"};
         auto file = co_await choose_path(desktop, request, text_or_member(request.payload, "path"), dialog);
         if (!file) co_return nullptr;
-        co_return co_await runtime.on_pool([=] { return export_bookmarks_file(data_dir, *file); });
+        co_return co_await runtime.on_thread([=] { return export_bookmarks_file(data_dir, *file); });
     });
 }
 

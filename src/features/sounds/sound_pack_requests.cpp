@@ -98,7 +98,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
         auto source = CO_TRY(co_await choose_import_source(
             desktop, request, lookup_translation("sounds.importTitle"),
             {"Harrowin / Soundpack", {"zip", "hw3_soundpack", "ini", "json", "wav"}}));
-        auto pack = CO_TRY(co_await runtime.on_pool([&] { return packs->import(source); })).json();
+        auto pack = CO_TRY(co_await runtime.on_thread([&] { return packs->import(source); })).json();
         for (auto key : {"catalogId", "imageFile", "imageUrl"}) pack.erase(key);
         co_return pack;
     });

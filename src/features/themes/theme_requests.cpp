@@ -29,12 +29,12 @@ struct ThemeDoor {
     std::mutex telling = {};                     // so that the last event has the look that holds
     std::optional<Time> chosen = {}, died = {};  // when a look was, and when a window has under it
 
-    // Does something on the pool that may change the look, and tells all pages.
+    // Does something that may change the look, and tells all pages. It may read what the user imports.
     template <class Function>
     auto change(Function function) {
         chosen = runtime.now();
         died.reset();
-        return runtime.on_pool([this, function]() {
+        return runtime.on_thread([this, function]() {
             auto result = function();
             if (result) {
                 std::lock_guard lock(telling);

@@ -115,7 +115,7 @@ Task<> Recording::keep() {
 
 Task<> Recording::store(std::string path) {
     if (!waits) co_return fail("failure.recordingMissing");
-    CO_TRY(co_await runtime.on_pool([path, file = kept_file, take = take]() -> Result<> {
+    CO_TRY(co_await runtime.on_thread([path, file = kept_file, take = take]() -> Result<> {
         if (take) return write_document(path, text_of(*take));
         return write_document(path, TRY(read_file(file, 1 << 30)));
     }));

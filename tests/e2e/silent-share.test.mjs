@@ -1,0 +1,40 @@
+// Files on a network share that no longer answers: the rest of the program goes on, and ends when it is to.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
+
+test('a silent network share', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  const library = join(home, 'silent-share.so');
+  const source = fileURLToPath(new URL('silent-share.c', import.meta.url));
+  execFileSync('clang-19', ['-shared', '-fPIC', '-o', library, source]);
+  const program = await startProgram(t, { home, env: { LD_PRELOAD: library } });
+  const config = join(home, 'server.json');
+  writeFileSync(config, JSON.stringify({ files: { folder: join(home, 'store'), diskSpace: 1_000_000 } }));
+  const server = await startServer(t, config);
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  assert.equal(await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
+
+  const share = join(home, 'silent-share');
+  mkdirSync(share);
+  const files = Array.from('abcdef', (name) => join(share, name));
+  files.forEach((file) => writeFileSync(file, 'x'));
+  const waiting = files.map((sourcePath) =>
+    ipc(page, 'connection:upload-channel-file', { channelId: 1, path: '/', sourcePath }).catch(() => 'the end'),
+  );
+  assert.equal(await Promise.race([...waiting, ipc(page, 'bookmarks:list').then(() => 'the others go on')]), 'the others go on');
+  const address = `localhost:${server.address.split(':')[1]}`;
+  assert.equal(await ipc(page, 'connection:connect', { address, nickname: 'Ana', newTab: true }), 'connected');
+  await ipc(page, 'app:patch-view-preferences', { treeWidth: 222 });
+  const stored = () => JSON.parse(readFileSync(join(home, 'kq/settings.json'), 'utf8')).view.treeWidth;
+  await until('the settings', () => stored() === 222);
+  program.child.kill();
+  assert.equal(await program.exit, 0);
+});
