@@ -5,6 +5,8 @@
 
 #include <QApplication>
 #include <QMessageBox>
+#include <QPushButton>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <future>
@@ -55,30 +57,74 @@ std::string system_reason(int code) {
     return language ? strerror_l(code, language) : std::strerror(code);
 }
 
-// Says why, also to those who have no terminal.
-int fail_to_start(int argc, char** argv, const std::string& reason) {
+// Says why, also to those who have no terminal. True = the user takes the way out that he is offered.
+bool fail_to_start(int argc, char** argv, const std::string& reason, const std::string& way_out = "") {
     std::cerr << reason << '\n';
-    if (std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY")) {
-        prepare_desktop();
-        QApplication application(argc, argv);
-        QMessageBox::critical(nullptr, QString::fromUtf8(product_name), QString::fromStdString(reason));
-    }
-    return 1;
+    if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return false;
+    prepare_desktop();
+    QApplication application(argc, argv);
+    QMessageBox message(QMessageBox::Critical, QString::fromUtf8(product_name),
+                        QString::fromStdString(reason));
+    if (way_out.empty()) return message.exec(), false;
+    auto* button = message.addButton(QString::fromStdString(way_out), QMessageBox::AcceptRole);
+    message.addButton(QString::fromStdString(lookup_translation("common.cancel")), QMessageBox::RejectRole);
+    message.exec();
+    return message.clickedButton() == button;
 }
+
+// Whatever hangs: a disk, a server, the browser.
+void end_process_after(std::chrono::seconds patience, int code) {
+    std::thread([=] {
+        std::this_thread::sleep_for(patience);
+        std::_Exit(code);
+    }).detach();
+}
+
+void do_last_tasks(const Program& program) {
+    program.runtime.post([&] { program.runtime.scope.end(); });
+    for (const auto& task : program.last_tasks) run_and_wait(program.runtime, task());
+}
+
+// Whether the thread of the windows still does anything. Before it has begun, it may take its time.
+class WindowsPulse {
+  public:
+    explicit WindowsPulse(QObject& thread) : thread(thread) {
+        ask([this] { has_begun = true; });
+    }
+    bool beats() {
+        if (!has_begun) return true;
+        auto answer = std::make_shared<std::promise<void>>();
+        ask([answer] { answer->set_value(); });
+        return answer->get_future().wait_for(std::chrono::seconds(5)) == std::future_status::ready;
+    }
+
+  private:
+    void ask(auto question) { QMetaObject::invokeMethod(&thread, std::move(question), Qt::QueuedConnection); }
+    QObject& thread;
+    std::atomic<bool> has_begun = false;
+};
 
 }  // namespace
 
 int main(int argc, char** argv) {
     const fs::path data = data_dir();
     const std::vector<std::string> arguments(argv + 1, argv + argc);
-    if (::access(data.c_str(), W_OK | X_OK) != 0)
-        return fail_to_start(argc, argv,
-                             lookup_translation("start.noFolder", {{"folder", data.string()},
-                                                                   {"reason", system_reason(errno)}}));
+    if (::access(data.c_str(), W_OK | X_OK) != 0) {
+        fail_to_start(argc, argv,
+                      lookup_translation("start.noFolder",
+                                         {{"folder", data.string()}, {"reason", system_reason(errno)}}));
+        return 1;
+    }
     SingleInstance instance(data, session_place(data), with_activation(arguments));
     if (instance.role == SingleInstance::Role::handed_over) return 0;
-    if (instance.role == SingleInstance::Role::no_answer)
-        return fail_to_start(argc, argv, lookup_translation("start.noAnswer"));
+    if (instance.role == SingleInstance::Role::no_answer) {
+        if (!fail_to_start(argc, argv, lookup_translation("start.noAnswer"),
+                           lookup_translation("start.endOther")))
+            return 1;
+        instance.end_first();
+        ::execv("/proc/self/exe", argv);
+        return 1;
+    }
     remove_unfinished_files(data);
 
     LogFile log(data, std::getenv("TALVORI_KQ_LOG") != nullptr);  // who asks for records sees them, too
@@ -136,7 +182,9 @@ int main(int argc, char** argv) {
     add_features(program);
     program.last_tasks.push_back([&] { return settings.keeper.finish(); });
 
+    WindowsPulse pulse(*application);
     instance.listen([&](std::vector<std::string> handed_over) {
+        if (!pulse.beats()) return false;  // he would wait in vain for a window
         std::promise<bool> taken;
         runtime.post([&] { taken.set_value(start_again(program, handed_over)); });
         return taken.get_future().get();
@@ -150,28 +198,19 @@ int main(int argc, char** argv) {
 
     std::thread runtime_thread([&] { runtime.run(); });
     when_the_screen_is_gone([&] {
-        std::promise<void> done;
-        auto left = done.get_future();
-        std::thread([&] {
-            runtime.post([&] { runtime.scope.end(); });
-            for (const auto& task : program.last_tasks) run_and_wait(runtime, task());
-            done.set_value();
-        }).detach();
-        left.wait_for(std::chrono::seconds(3));
+        end_process_after(std::chrono::seconds(3), 1);
+        do_last_tasks(program);
         std::_Exit(1);
     });
     int code = application->exec();
+    end_process_after(std::chrono::seconds(60), code);  // a long recording needs some of them
     instance.stop_listening();
-    runtime.post([&] { runtime.scope.end(); });
-    for (const auto& task : program.last_tasks) run_and_wait(runtime, task());
+    do_last_tasks(program);
     runtime.stop();
     runtime_thread.join();
     events.connect({});
     // The browser first ends the picture that it paints, which takes minutes under some themes.
-    std::thread([code] {
-        std::this_thread::sleep_for(std::chrono::seconds(10));
-        std::_Exit(code);
-    }).detach();
+    end_process_after(std::chrono::seconds(10), code);
     desktop.reset();
     application.reset();  // waits until everything that the pages have stored is on the disk
     // Tasks that still wait need not be taken apart: nothing of theirs outlives the process.

@@ -6,12 +6,16 @@
 #include <sys/inotify.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/un.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <cstring>
+#include <fstream>
+#include <sstream>
 
 #include "base/json.h"
 #include "base/log.h"
@@ -150,6 +154,35 @@ bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
                  shutdown(socket, SHUT_WR) == 0 && read_all(socket) == "taken";
     close(socket);
     return taken;
+}
+
+pid_t SingleInstance::first() const {
+    const fs::path own = "/proc/self/fd/" + std::to_string(lock);
+    std::ifstream locks("/proc/locks");
+    // "1: FLOCK  ADVISORY  WRITE 4711 08:01:9876 0 EOF"; not every disk has one number for itself everywhere.
+    for (std::string line, number, kind, mode, access; std::getline(locks, line);) {
+        pid_t process = 0;
+        std::istringstream(line) >> number >> kind >> mode >> access >> process;
+        if (kind != "FLOCK" || process == getpid()) continue;
+        std::error_code error, ignored;
+        fs::directory_iterator file("/proc/" + std::to_string(process) + "/fd", error);
+        for (; !error && file != fs::directory_iterator(); file.increment(error))
+            if (fs::equivalent(file->path(), own, ignored)) return process;
+    }
+    return 0;
+}
+
+void SingleInstance::end_first() const {
+    const pid_t process = first();
+    const int end = process > 0 ? int(syscall(SYS_pidfd_open, process, 0)) : -1;
+    if (end < 0) return;
+    for (int signal : {SIGTERM, SIGKILL}) {
+        if (first() != process) break;  // the number may be somebody else's by now
+        syscall(SYS_pidfd_send_signal, end, signal, nullptr, 0);
+        pollfd news{end, POLLIN, 0};
+        if (poll(&news, 1, 5000) > 0) break;
+    }
+    close(end);
 }
 
 void SingleInstance::listen(std::function<bool(std::vector<std::string>)> second_start) {

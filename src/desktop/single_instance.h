@@ -26,6 +26,9 @@ class SingleInstance {
     enum class Role { first, handed_over, no_answer };
     Role role = Role::no_answer;
 
+    // After no_answer: ends the process that has the place, in good order or by force.
+    void end_first() const;
+
     // Only the first: hears of later starts, also of those since it took the place. Called on a thread of its
     // own. A start that is not taken, since this one is about to end, waits for the place.
     void listen(std::function<bool(std::vector<std::string> arguments)> second_start);
@@ -33,6 +36,7 @@ class SingleInstance {
 
   private:
     bool take_place();
+    pid_t first() const;  // who has the place, as the kernel tells; 0 = nobody that we may see
     void open_door();
     bool write_door_name();
     bool is_lock_in_place() const;

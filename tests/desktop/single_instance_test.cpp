@@ -4,8 +4,10 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <future>
 
 #include "support/temporary_folder.h"
@@ -107,6 +109,28 @@ TEST(SingleInstance, the_door_opens_again_when_all_file_handles_were_in_use) {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));  // no handle is left for the next one
     ::setrlimit(RLIMIT_NOFILE, &usual);
     EXPECT_EQ(start(), Role::handed_over);
+}
+
+TEST(SingleInstance, one_that_hangs_can_be_ended_by_the_next_start) {
+    TemporaryFolder folder;
+    int ready[2];
+    ASSERT_EQ(::pipe(ready), 0);
+    const pid_t hangs = ::fork();
+    if (hangs == 0) {
+        std::signal(SIGTERM, SIG_IGN);
+        SingleInstance first(folder.path, folder.path / "x", {});
+        (void)!::write(ready[1], "!", 1);
+        for (;;) ::pause();
+    }
+    char mark;
+    ASSERT_EQ(::read(ready[0], &mark, 1), 1);
+    SingleInstance next(folder.path, folder.path / "y", {});
+    EXPECT_EQ(next.role, Role::no_answer);
+    next.end_first();
+    int status = 0;
+    EXPECT_EQ(::waitpid(hangs, &status, 0), hangs);
+    EXPECT_EQ(WTERMSIG(status), SIGKILL);
+    EXPECT_EQ(SingleInstance(folder.path, folder.path / "y", {}).role, Role::first);
 }
 
 }  // namespace
