@@ -39,7 +39,7 @@ void add_server(Program& program) {
     add_connect_request(program.router, program.connections, std::string(client_version));
     add_tab_requests(program.router, program.tabs);
     add_connect_window(program.windows);
-    program.runtime.spawn(connect_favourites(program.windows));
+    add_favourites(program);
     program.windows.add({"dialog-invite-friend", {520, 220}, {420, 200}, "window.inviteFriend"});
 }
 

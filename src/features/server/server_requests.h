@@ -5,6 +5,7 @@
 namespace kq {
 
 struct Connections;
+struct Program;
 struct TabRegistry;
 struct Windows;
 
@@ -15,6 +16,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
 // To the favourites that connect at the start. The main window's page hears how it went, once it is there:
 // what takes a question, it asks.
 Task<> connect_favourites(Windows& windows);
+void add_favourites(Program& program);  // connects with them
 // The open tabs, closing them, the quit message.
 void add_tab_requests(Router& router, TabRegistry& registry);
 

@@ -1,3 +1,6 @@
+#include <fstream>
+
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "features/profiles/bookmarks.h"
 #include "features/profiles/identities.h"
@@ -42,6 +45,27 @@ Task<> restore_local_audio(Windows& windows, const Json& view) {
     co_return Result<>();
 }
 
+// Favourites connect before there is any page: what ends the program soon after would do so at each start.
+// This file lies there meanwhile, and whoever finds it lets them wait for the user.
+fs::path connecting_mark(const Windows& windows) {
+    return windows.data_dir / "connecting-favorites";
+}
+
+// True = it lay there already; then it goes.
+bool take_mark(const fs::path& mark) {
+    std::error_code ignored;
+    if (fs::remove(mark, ignored)) return true;
+    if (expect_data_folder(mark)) std::ofstream(mark).close();
+    return false;
+}
+
+boost::asio::awaitable<void> remove_mark(Windows& windows) {
+    co_await windows.runtime.on_pool([mark = connecting_mark(windows)] {
+        std::error_code ignored;
+        fs::remove(mark, ignored);
+    });
+}
+
 }  // namespace
 
 Task<> connect_favourites(Windows& windows) {
@@ -50,12 +74,34 @@ Task<> connect_favourites(Windows& windows) {
         CO_TRY(co_await windows.runtime.on_pool([dir = windows.data_dir] { return list_bookmarks(dir); }));
     if (auto restored = co_await restore_local_audio(windows, view); !restored)
         log_warning("[server] " + restored.error().text);
+    std::erase_if(favourites.get_ref<Json::array_t&>(),
+                  [](const Json& favourite) { return !flag_at(favourite, "autoConnect"); });
+    if (favourites.empty()) co_return Result<>();
+    if (*co_await windows.runtime.on_pool([mark = connecting_mark(windows)] { return take_mark(mark); })) {
+        log_warning("[server] the program ended soon after connecting; the favourites wait");
+        send_to_window(windows, "main", "connection:on-favorites-held", nullptr);
+        co_return Result<>();
+    }
     for (Json& favourite : favourites) {
-        if (!flag_at(favourite, "autoConnect")) continue;
         if (text_at(favourite, "nickname").empty()) favourite["nickname"] = text_at(view, "nickname");
         windows.runtime.spawn(connect_favourite(windows, std::move(favourite)));
     }
+    co_await windows.runtime.sleep_for(seconds(60));
+    co_await remove_mark(windows);
     co_return Result<>();
+}
+
+void add_favourites(Program& program) {
+    Windows& windows = program.windows;
+    program.runtime.spawn(connect_favourites(windows));
+    program.router.add("connection:connect-favorites", [&windows](IpcRequest&) -> Task<Json> {
+        windows.runtime.spawn(connect_favourites(windows));
+        co_return nullptr;
+    });
+    program.last_tasks.push_back([&windows]() -> Task<> {
+        co_await remove_mark(windows);
+        co_return Result<>();
+    });
 }
 
 }  // namespace kq

@@ -256,6 +256,22 @@ TEST_F(ConnectRequest, AFavouriteWhoseIdentityIsGoneDoesNotConnectByItselfAsSome
     EXPECT_EQ(kinds, (std::map<std::string, Json>{{"one", failure::identity_gone}, {"two", ""}}));
 }
 
+TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) {
+    Json favourites = Json::array({{{"id", "one"}, {"address", "one"}, {"autoConnect", true}}});
+    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
+    auto start = [&](seconds lasts) {
+        for (auto& tab : std::vector(registry.tabs)) close_tab(registry, tab->session.id);
+        runtime.spawn(connect_favourites(windows));
+        runtime.run_for(lasts);
+        return registry.tabs.size();
+    };
+    EXPECT_EQ(start(30s), 1u);  // and then it crashes
+    EXPECT_EQ(start(1s), 0u);
+    EXPECT_EQ(events_named("connection:on-favorites-held").size(), 1u);
+    EXPECT_EQ(start(61s), 1u);
+    EXPECT_EQ(start(1s), 1u);
+}
+
 TEST_F(ConnectRequest, UsesWhatIsStored) {
     auto first = *active_identity(folder.path), second = *create_identity(folder.path, "Second");
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", {{{"address", "One"}, {"label", " Home "}}}));

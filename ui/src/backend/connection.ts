@@ -136,6 +136,7 @@ declare module './channels' {
     'connection:get-tree': [OnServer, ServerNode[]];
     'connection:get-server-info': [OnServer, ServerInfo | null];
     'connection:connect': [ConnectPayload, string];
+    'connection:connect-favorites': [null, null]; // those that connect at the start
     'connection:get-login': [{ connectionId: string }, Omit<Bookmark, 'id' | 'label'> | null];
     'connection:get-losses': [{ connectionId?: string }, Losses]; // without an id those of all
     'connection:disconnect': [OnServer, string];
@@ -173,5 +174,6 @@ declare module './channels' {
     'connection:on-place-lost': { connectionId: string }; // after a lost line he is in another channel
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
+    'connection:on-favorites-held': null; // the program ended soon after they had connected
   }
 }

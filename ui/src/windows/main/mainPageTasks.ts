@@ -52,6 +52,12 @@ export function startMainPageTasks(): void {
   onEvent('app:on-data-gone', tellLostData);
   onEvent('app:on-data-unsaved', ({ words }) => showFailure(say(words)));
   onEvent('connection:on-favorite-tried', (tried) => run(followFavorite(tried)));
+  onEvent('connection:on-favorites-held', () =>
+    showNotice(t('favorites.held'), false, {
+      label: t('connect.connect'),
+      run: () => run(request('connection:connect-favorites')),
+    }),
+  );
   onEvent('app:on-lost-page-back', () => showNotice(t('lostPage.isBack')));
   onEvent('voice:on-whisper-error', ({ words }) => showFailure(say(words)));
   watchHostMessages();
