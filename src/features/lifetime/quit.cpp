@@ -22,9 +22,8 @@ void Quit::request() {
 
 Task<> Quit::ask() {
     if (!held.empty()) emit_event(windows.events, "app:on-quit-wanted", nullptr);
-    for (Time end = windows.runtime.now() + patience_with_pages;
-         !held.empty() && windows.runtime.now() < end;)
-        co_await windows.runtime.sleep_for(milliseconds(50));
+    for (Time end = windows.runtime.now() + patience_with_pages; !held.empty();)
+        if (!co_await let_go.wait(end)) break;
 
     const auto unsaved = co_await held_titles();
     bool is_live = std::ranges::any_of(windows.tabs.tabs, [](auto& tab) { return tab->session.is_live(); });
@@ -63,10 +62,12 @@ void Quit::answer(bool quit) {
 }
 
 void Quit::hold(const std::string& window, bool on) {
-    if (on)
+    if (on) {
         held.insert(window);
-    else
+    } else {
         held.erase(window);
+        let_go.notify();
+    }
 }
 
 void Quit::leave() {
@@ -81,7 +82,7 @@ void Quit::leave() {
 void Quit::follow_window_event(const WindowEvent& event) {
     using enum WindowEvent::Kind;
     if (event.kind == page_begun || event.kind == page_died || event.kind == destroyed)
-        held.erase(event.window);
+        hold(event.window, false);
     if (event.window != "main") return;
     if (event.kind == close_requested) request();
     if (event.kind != page_loaded && event.kind != page_died) return;

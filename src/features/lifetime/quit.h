@@ -7,7 +7,7 @@ namespace kq {
 // When the program ends: not without asking while the user is on a server or has not saved something.
 class Quit {
   public:
-    explicit Quit(Windows& windows_) : windows(windows_) {}
+    explicit Quit(Windows& windows_) : windows(windows_), let_go(windows.runtime) {}
 
     // The user closes the main window or chooses "Quit". The main page asks him once, about everything. One
     // that does not react is passed over: then the desktop asks, and only about what is not saved.
@@ -26,6 +26,7 @@ class Quit {
 
     Windows& windows;
     std::set<std::string> held;  // windows
+    Signal let_go;
     bool page_answers = false;
     bool asked = false;
     bool page_asks = false;
