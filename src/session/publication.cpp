@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "runtime/one_for_all.h"
 #include "session/greeting.h"
 #include "session/registry.h"
 
@@ -70,9 +71,10 @@ void publish(Tab& tab, bool whole) {
 
 // With thousands of channels a publication takes long, here and in the pages. While one change follows the
 // other, that would be all that happens.
-struct Rest {
-    Time until{};
-    static constexpr auto longest = milliseconds(250);
+struct Pace {
+    OneForAll news;
+    Time rests_until{};
+    static constexpr auto longest_rest = milliseconds(250);
 };
 
 Parameters mute_flags(const Session& session) {
@@ -84,15 +86,10 @@ Parameters mute_flags(const Session& session) {
 
 void publish_session_state(Tab& tab) {
     if (std::exchange(tab.publication_due, true)) return;
-    auto& runtime = tab.registry.runtime;
-    auto finish = [kept = tab.shared_from_this()] { finish_publication(*kept); };
-    const Time earliest = tab.of<Rest>().until;
-    if (earliest <= runtime.now()) return runtime.post(finish);
-    runtime.spawn([&runtime, finish, earliest]() -> Task<> {
-        co_await runtime.sleep_until(earliest);
-        finish();
-        co_return Result<>();
-    });
+    const auto& pace = tab.of<Pace>();
+    pace.news.act(
+        tab.registry.runtime, [kept = tab.shared_from_this()] { finish_publication(*kept); },
+        pace.rests_until);
 }
 
 void finish_publication(Tab& tab) {
@@ -101,7 +98,7 @@ void finish_publication(Tab& tab) {
     const Time begin = runtime.now();
     publish(tab, false);
     const Time end = runtime.now();
-    tab.of<Rest>().until = end + std::min<Time::duration>(10 * (end - begin), Rest::longest);
+    tab.of<Pace>().rests_until = end + std::min<Time::duration>(10 * (end - begin), Pace::longest_rest);
 }
 
 void publish_whole_session(Tab& tab) {
