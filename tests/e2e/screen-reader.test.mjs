@@ -99,6 +99,15 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('!-!STOP all has written to you.');
   for (const call of calls()) assert.doesNotMatch(call, /written|Echo/, 'other users of the computer can read that');
 
+  // Who opens a conversation hears what is new in it, and the arrows say the rest.
+  await page.evaluate(() => document.querySelector('.chat-tab:last-child [role=tab]').click());
+  await isSaid('!-!STOP all: hey');
+  await page.evaluate(() => document.querySelector('.chat-tab.private [role=tab]').click());
+  await page.focus('.chat-lines');
+  press('Up');
+  press('Up');
+  await isSaid('Mira: hello');
+
   await page.focus('.voice-switch');
   await hears('Mute microphone everywhere');
   press('space');

@@ -35,6 +35,7 @@ test('the mark stands above the first line that was not seen, until the conversa
   const first = chat.state.get().conversations['ch-1']!.lines[1]!.key;
   expect(chat.state.get().conversations['ch-1']).toMatchObject({ unread: 2, firstUnread: first });
   chat.markSeen();
+  expect(chat.justRead.get().map(({ key }) => key)).toEqual([first, first + 1]);
   say(chat, 'third', 'ch-1', true);
   expect(chat.state.get().conversations['ch-1']).toMatchObject({ unread: 0, firstUnread: first });
   chat.open(logId);

@@ -63,6 +63,8 @@ export class Chat {
   readonly draftsRead = new Store(false); // those that a page before this one has left
   // Until the field to write in has the keys: its server may not be in front yet.
   readonly wantsToWrite = new Store(false);
+  // What the reader has come to by opening its conversation, or by coming back to the window.
+  readonly justRead = new Store<Line[]>([]);
   // The text that is looked for in the open conversation; null while nothing is.
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
@@ -197,6 +199,7 @@ export class Chat {
   open(id: string, partner = ''): void {
     const state = this.state.get();
     const known = this.conversation(id);
+    this.tellRead(known);
     const privates = isPrivate(id) && !state.privates.includes(id) ? [...state.privates, id] : state.privates;
     // The mark of the conversation that is left has done its work.
     const left = state.conversations[state.active];
@@ -253,7 +256,13 @@ export class Chat {
   markSeen(): void {
     const { active } = this.state.get();
     const known = this.conversation(active);
+    this.tellRead(known);
     if (known.unread > 0) this.put({ ...known, unread: 0 });
+  }
+
+  private tellRead({ lines, unread, firstUnread }: Conversation): void {
+    const first = lines.findIndex(({ key }) => key === firstUnread);
+    if (unread > 0 && first >= 0) this.justRead.set(lines.slice(first));
   }
 
   unread(kind: (id: string) => boolean = () => true): number {

@@ -5,7 +5,7 @@ import { rootId } from '../../stores/channelTree';
 import { closeConversation } from '../../actions/messages';
 import { showMenu } from '../../actions/systemMenu';
 import { type Conversation, isPrivate, logId } from '../../stores/chat';
-import { run } from '../../stores/dialogs';
+import { announce, run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -17,6 +17,7 @@ import { conversationName, useConversationName } from './conversationName';
 import { Find } from './Find';
 import { Greeting } from './Greeting';
 import { Lines } from './Lines';
+import { spoken } from './spoken';
 
 // One tab for each conversation: the server's log, everybody, the own channel, and private ones.
 export function ChatArea({ server }: { server: Server }) {
@@ -46,6 +47,19 @@ export function ChatArea({ server }: { server: Server }) {
     };
     look();
     return wantsToWrite.subscribe(look);
+  }, [server]);
+
+  // Screen readers say where the user has come to first, and would cut this off.
+  useEffect(() => {
+    const { justRead } = server.chat;
+    const look = () => {
+      const lines = justRead.get();
+      if (lines.length === 0) return;
+      justRead.set([]);
+      setTimeout(() => announce(lines.map(spoken).join('. ')), 1000);
+    };
+    look();
+    return justRead.subscribe(look);
   }, [server]);
 
   function onKeyDown(event: KeyboardEvent): void {

@@ -16,7 +16,7 @@ import { ChatPicture } from './pictures/ChatPicture';
 import { takePictures } from './pictures/pictureMarks';
 import { AuthorAvatar } from './AuthorAvatar';
 import { useMay } from '../../stores/rights';
-import { run } from '../../stores/dialogs';
+import { announce, run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { formatDate, isMoment, t } from '../../texts';
@@ -25,6 +25,7 @@ import { Guarded } from '../../components/Guarded';
 import { ShortDate } from '../../components/ShortDate';
 import { firstLink, LinkCard } from './LinkCard';
 import { linkedPerson } from './linkedPerson';
+import { spoken } from './spoken';
 import { type ClientLink, Markup } from '../../components/markup/Markup';
 
 const none: Unsent[] = [];
@@ -73,6 +74,18 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
     setAtEnd(box.scrollHeight - box.scrollTop - box.clientHeight < 24);
   }
 
+  // Who sees scrolls with these keys; who does not hears one line after the other, from the newest up.
+  const said = useRef(0);
+  function sayNext({ key, repeat }: KeyboardEvent): void {
+    const step = { ArrowUp: -1, ArrowDown: 1 }[key];
+    if (!step || repeat || lines.length === 0) return;
+    const before = lines.findIndex((line) => line.key === said.current);
+    const line =
+      lines[before < 0 ? lines.length - 1 : Math.min(Math.max(before + step, 0), lines.length - 1)]!;
+    said.current = line.key;
+    announce(spoken(line));
+  }
+
   // Links are no stops of their own on the way to the message field. Enter leads to the newest one, the arrows to the
   // others, and Escape out again. The Delete key leads to the buttons that delete a message in the same way.
   function onKeyDown(event: KeyboardEvent): void {
@@ -87,6 +100,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         ? { Enter: all('a').at(-1) ?? links.at(-1), Delete: deletes.at(-1) }
         : { ArrowUp: row[at - 1], ArrowDown: row[at + 1], Escape: scroller.current };
     const next = ways[event.key];
+    if (at < 0) sayNext(event);
     if (!next) return;
     event.preventDefault();
     scroller.current!.classList.toggle('deleting', deletes.includes(next));

@@ -1,22 +1,19 @@
 import { callUser } from '../../actions/desktopNotice';
 import { onEvent, quietly, request, send } from '../../backend/backend';
-import { parseMarkup, plainText } from '../../components/markup/markup';
 import { announce, run } from '../../stores/dialogs';
 import { activateServer, isRead, serverById } from '../../stores/servers';
 import { t } from '../../texts';
-import { takePictures } from '../chat/pictures/pictureMarks';
+import { spokenMessage } from '../chat/spoken';
 
 // Screen readers read the open conversation out, and say who writes elsewhere. When nobody looks, the task bar shows
 // that somebody has written; where it cannot, the desktop says who, once for each person until he was read.
 export function tellMessages(): void {
   const told = new Map<string, () => void>(); // ends it, by conversation
-  onEvent('chat:on-message', ({ own, targetMode, channelId, connectionId, author, text }) => {
+  onEvent('chat:on-message', (message) => {
+    const { own, targetMode, channelId, connectionId, author } = message;
     if (own) return;
     const server = serverById(connectionId);
-    if (server && isRead(server, channelId)) {
-      const words = takePictures(text).text || t('picture.label');
-      return announce(`${author}: ${plainText(parseMarkup(words))}`);
-    }
+    if (server && isRead(server, channelId)) return announce(spokenMessage(message));
     if (targetMode !== 1) return;
     if (document.hasFocus()) return announce(t('chat.hasWritten', { name: author }));
     const conversation = `${connectionId} ${channelId}`;
