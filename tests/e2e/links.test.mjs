@@ -66,7 +66,7 @@ test('links', async (t) => {
     assert.deepEqual(site.visits.filter((address) => address.startsWith(site.local)), []);
   });
 
-  await t.test('of the preview reach no service of this computer, whatever asks for it', async () => {
+  await t.test('of the preview reach no service of this computer or at home, whatever asks for it', async () => {
     await preview.evaluate(async (port) => {
       const frame = (src) => {
         const made = document.createElement('iframe');
@@ -74,7 +74,7 @@ test('links', async (t) => {
         return new Promise((loaded) => (made.onload = loaded)); // never, when it is refused
       };
       const socket = (address) => new Promise((closed) => (new WebSocket(address).onclose = closed));
-      const tries = ['127.0.0.1', '0.0.0.0', 'localhost', 'any.localhost'].flatMap((host) => {
+      const tries = ['127.0.0.1', '0.0.0.0', 'localhost', 'any.localhost', '192.168.0.1'].flatMap((host) => {
         void frame(`http://${host}:${port}/frame`);
         return [
           fetch(`http://${host}:${port}/request`, { method: 'POST', mode: 'no-cors' }).catch(() => {}),
@@ -84,9 +84,23 @@ test('links', async (t) => {
       void frame('/local');
       await Promise.all([...tries, socket(`ws://${location.host}/own-socket`)]);
       await frame('/own-frame');
+      const form = document.createElement('form');
+      document.body.append(Object.assign(form, { method: 'post', action: `http://192.168.0.1:${port}/form` }));
+      form.submit();
     }, new URL(site.local).port);
+    await until('the refusal', () => preview.evaluate(() => !document.querySelector('form')).catch(() => false));
     assert.ok(site.visits.includes(`${site.address}own-socket`));
     assert.deepEqual(site.visits.filter((address) => !address.startsWith(site.address)), []);
+
+    // A link leads there, and a page from there has its own frames.
+    await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
+    preview = await program.pageAt(`${site.address}untitled`);
+    await follow(preview, `${site.home}router`);
+    const router = await program.pageAt(`${site.home}router`);
+    await router.evaluate(() => void document.body.append(Object.assign(document.createElement('iframe'), { src: '/lamp' })));
+    await until('its frame', () => site.visits.includes(`${site.home}lamp`));
+    await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
+    preview = await program.pageAt(`${site.address}untitled`);
   });
 
   await t.test('of the preview find what they have stored, however soon it opens again', async () => {

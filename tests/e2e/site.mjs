@@ -18,8 +18,10 @@ export async function startSite(test) {
   return {
     visits,
     local,
-    // A name for it, since the program shows no pages of this computer itself; `env` makes it known.
+    // A name for it, since the program shows no pages of this computer itself, and a number in the home network; `env`
+    // makes them known.
+    home: `http://192.168.0.1:${server.address().port}/`,
     address: `http://elsewhere.example:${server.address().port}/`,
-    env: { QTWEBENGINE_CHROMIUM_FLAGS: '--host-resolver-rules="MAP elsewhere.example 127.0.0.1"' },
+    env: { QTWEBENGINE_CHROMIUM_FLAGS: '--host-resolver-rules="MAP elsewhere.example 127.0.0.1, MAP 192.168.0.1 127.0.0.1"' },
   };
 }
