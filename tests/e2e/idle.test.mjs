@@ -1,7 +1,9 @@
 // A quiet channel costs next to nothing: the window stands open all day.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, readdirSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, shell, startProgram } from './program.mjs';
@@ -9,11 +11,17 @@ import { startServer } from './server.mjs';
 
 test('nothing is drawn and no sound is worked on while nothing happens', async (t) => {
   const server = await startServer(t);
-  const program = await startProgram(t);
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  const plugin = join(home, 'kq', 'plugins', 'quiet');
+  mkdirSync(plugin, { recursive: true });
+  writeFileSync(join(plugin, 'manifest.json'), '{"id": "quiet", "name": "Quiet", "version": "1", "permissions": [], "entry": "main.js"}');
+  writeFileSync(join(plugin, 'main.js'), 'export const activate = () => {};');
+  const program = await startProgram(t, { home });
   const main = await program.page('main');
   await ipc(main, 'connection:connect', { address: server.address });
   await main.waitForSelector('.tree-row.self');
   await program.pageAt('kq://app/index.html#waiting'); // unseen
+  assert.equal((await ipc(main, 'plugins:enable', 'quiet'))[0].running, true); // the same
 
   // Without a graphics card OpenGL would only take memory, and movement time.
   if (!existsSync('/dev/dri')) {

@@ -204,7 +204,11 @@ QUrl Window::address_of(std::string_view page) const {
 
 void Window::load_page() {
     load(address_of(wanted.page));
-    if (wanted.stays_awake) page()->setVisible(true);
+    if (!wanted.stays_awake) return;
+    // Its pictures are taken until it has drawn all, and not shown. The page never hears that it is hidden.
+    rehearse();
+    connect(page(), &QWebEnginePage::loadFinished, this,
+            [this] { QTimer::singleShot(patience_with_first_picture, this, &Window::end_rehearsal); });
 }
 
 void Window::load_again() {
@@ -230,10 +234,14 @@ void Window::belong_to(Window* owner) {
 }
 
 // The page of a hidden window draws nothing: until then it is shown, but not on the screen.
-void Window::open_when_drawn() {
+void Window::rehearse() {
     opens_when_drawn = true;
     setAttribute(Qt::WA_DontShowOnScreen);
     show();
+}
+
+void Window::open_when_drawn() {
+    rehearse();
     QTimer::singleShot(patience_with_first_picture, this, [this] {
         if (opens_when_drawn) open();
     });

@@ -68,6 +68,7 @@ class Window : public QWebEngineView {
   private:
     void name_page();
     void open_with_next_picture();
+    void rehearse();
     void end_rehearsal();
     void place(const WindowChange& change);
     void colour_page();
