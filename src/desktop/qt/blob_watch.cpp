@@ -33,6 +33,8 @@ std::int64_t own_memory() {
 
 BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
     timer.callOnTimeout(this, &BlobWatch::look);
+    lists_end.setSingleShot(true);
+    lists_end.callOnTimeout(this, &BlobWatch::let_go);
 }
 
 void BlobWatch::begin() {
@@ -46,6 +48,8 @@ void BlobWatch::begin() {
 void BlobWatch::look() {
     auto profiles = program.profiles();
     if (profiles.empty()) return timer.stop();
+    // Whatever comes meanwhile is for the next look.
+    if (std::ranges::any_of(findChildren<QWebEnginePage*>(), &QWebEnginePage::isLoading)) return;
     auto memory = own_memory();
     if (memory < seen + noticeable) {
         seen = std::min(seen, memory);
@@ -53,20 +57,20 @@ void BlobWatch::look() {
     }
     seen = memory;
     for (auto* profile : profiles) count(profile);
+    lists_end.start(patience);
 }
 
+// A busy machine may need seconds for a new process, and meanwhile a page takes another gigabyte: the list
+// stays open for a while.
 void BlobWatch::count(QWebEngineProfile* profile) {
-    auto pages = findChildren<QWebEnginePage*>();
-    if (std::ranges::any_of(pages, [&](auto* page) { return page->profile() == profile; })) return;
+    for (auto* page : findChildren<QWebEnginePage*>())
+        if (page->profile() == profile) return page->triggerAction(QWebEnginePage::Reload);
     auto* page = new QWebEnginePage(profile, this);
     connect(page, &QWebEnginePage::loadFinished, this, [this, page] {
         page->runJavaScript(sum_of_list, [this, page = QPointer(page)](const QVariant& sum) {
-            if (!page) return;
-            page->deleteLater();
-            if (sum.toDouble() > most_in_blobs) program.keeps_too_much(page->profile());
+            if (page && sum.toDouble() > most_in_blobs) program.keeps_too_much(page->profile());
         });
     });
-    QTimer::singleShot(patience, page, &QObject::deleteLater);
     page->load(QUrl(list));
 }
 

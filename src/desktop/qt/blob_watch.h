@@ -26,7 +26,7 @@ class BlobWatch : public QObject {
     void count(QWebEngineProfile* profile);
 
     Program program;
-    QTimer timer;
+    QTimer timer, lists_end;
     std::int64_t seen = 0;  // of our memory, when the browser was asked last
 };
 
