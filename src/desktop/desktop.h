@@ -68,7 +68,7 @@ struct WindowState {
 };
 
 struct WindowEvent {
-    static constexpr const char* by_user = "by user";
+    static constexpr const char *by_user = "by user", *by_others = "by others";
     enum class Kind {
         resized,
         moved,
@@ -80,7 +80,9 @@ struct WindowEvent {
         destroyed,        // exactly once; text = "by user" when he has closed it
         page_begun,       // a new one, also after a reload: the page before it has gone
         page_loaded,      // and shows something; also after a reload
-        page_died,        // it has crashed, no longer reacts, or shows nothing any more
+        page_died,        // it has crashed, no longer reacts, or shows nothing any more; text = "by others"
+                          // when these have held up the whole program
+        page_stuck,       // it reacts, but the user waits in vain for its next picture
         page_held_up,     // ours have to wait: one from outside keeps the whole program busy
         title_changed,    // text = the page's title, "" when it has none
         popout_opened,    // `window` is the new one

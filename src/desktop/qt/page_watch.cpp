@@ -11,10 +11,14 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 8s, patience_of_user = 3s;
 constexpr std::chrono::milliseconds patience_at_start = 30s;  // some machines are slow
-constexpr std::chrono::milliseconds patience_with_others = 4s;
+constexpr std::chrono::milliseconds patience_with_others = 4s, patience_with_painting = 10s;
+constexpr auto pause_between_looks = 2000ms;
 
-// Our pages fill this element; other pages have none.
-constexpr char shows_something[] = "document.getElementById('root')?.childElementCount !== 0";
+// Our pages fill this element; other pages have none. They also tell that the user waits for a picture, see
+// ui/src/stores/theme.ts.
+constexpr char shows_something[] = R"(
+    document.getElementById('root')?.childElementCount !== 0 &&
+    (window.awaitsPicture && document.hasFocus() ? 'unpainted' : 'painted'))";
 
 // How long this thread has worked. It carries what all pages ask of the browser.
 std::chrono::nanoseconds work_so_far() {
@@ -50,35 +54,46 @@ void PageWatch::begin() {
     look();
 }
 
-void PageWatch::set_state(State next) {
+void PageWatch::set_state(State next, bool by_others) {
     if (std::exchange(state, next) == next) return;
     has_shown |= next == State::there;
     if (next == State::there) report.there();
-    if (next == State::gone) report.gone();
+    if (next == State::gone) report.gone(by_others);
 }
 
 // Time is counted in looks: a machine that was asleep has not been waiting for the page.
 void PageWatch::look() {
     if (state == State::gone) return;
-    if (silence >= (has_shown ? patience : patience_at_start)) return set_state(State::gone);
-    auto pause = state == State::loading ? 200ms : 2000ms;
+    const auto work = work_so_far() - work_before;
+    if (silence >= (has_shown ? patience : patience_at_start))
+        return set_state(State::gone, work > patience_with_others / 2);
+    auto pause = state == State::loading ? 200ms : pause_between_looks;
     timer.start(pause);
     bool is_out_of_sight = !window->isVisible() || window->isMinimized();
     if (state == State::there && silence == 0s && is_out_of_sight) return;
     if (silence == 0s) work_before = work_so_far();
-    if (state == State::there && silence >= patience_with_others &&
-        work_so_far() - work_before > patience_with_others / 2)
+    if (state == State::there && silence >= patience_with_others && work > patience_with_others / 2)
         report.held_up();
     silence += pause;
     reacts = false;
     window->page()->runJavaScript(shows_something, [self = QPointer(this)](const QVariant& answer) {
         if (!self || !answer.isValid()) return;
         self->reacts = true;
-        if (!answer.toBool()) return;
+        if (answer == false) return;
+        self->follow_painting(answer == "unpainted");
         self->silence = {};
         self->set_state(State::there);
         if (!self->timer.isActive()) self->timer.start(2s);  // it has come back by itself
     });
+}
+
+// Scripts run on while the browser paints what takes it minutes. Time counts only while this thread is free.
+void PageWatch::follow_painting(bool is_awaited) {
+    const auto work = work_so_far() - std::exchange(work_at_look, work_so_far());
+    if (!is_awaited) unpainted = {};
+    if (!is_awaited || state != State::there || work > pause_between_looks / 2) return;
+    unpainted += pause_between_looks;
+    if (unpainted == patience_with_painting) report.stuck();
 }
 
 void PageWatch::expect_answer() {

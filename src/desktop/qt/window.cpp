@@ -152,14 +152,19 @@ void Window::become(WindowOptions options) {
             .minimum_size = wanted.minimum_size,
             .position = wanted.position,
             .background = wanted.background});
-    page_watch = new PageWatch(this, is_ours(wanted.world),
-                               {.there =
-                                    [this] {
-                                        delete way_back;
-                                        tell(WindowEvent::Kind::page_loaded);
-                                    },
-                                .gone = [this] { tell(WindowEvent::Kind::page_died); },
-                                .held_up = [this] { tell(WindowEvent::Kind::page_held_up); }});
+    page_watch =
+        new PageWatch(this, is_ours(wanted.world),
+                      {.there =
+                           [this] {
+                               delete way_back;
+                               tell(WindowEvent::Kind::page_loaded);
+                           },
+                       .gone =
+                           [this](bool by_others) {
+                               tell(WindowEvent::Kind::page_died, by_others ? WindowEvent::by_others : "");
+                           },
+                       .stuck = [this] { tell(WindowEvent::Kind::page_stuck); },
+                       .held_up = [this] { tell(WindowEvent::Kind::page_held_up); }});
     if (!page_bridge) return;
     name_page();
     page_watch->begin();

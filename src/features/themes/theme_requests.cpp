@@ -45,7 +45,10 @@ struct ThemeDoor {
     }
 };
 
-bool is_to_blame(ThemeDoor& door) {
+// The desktop tells whose fault it was.
+bool is_to_blame(ThemeDoor& door, const WindowEvent& event) {
+    if (event.kind == WindowEvent::Kind::page_stuck) return true;
+    if (event.kind != WindowEvent::Kind::page_died || event.text == WindowEvent::by_others) return false;
     auto now = door.runtime.now();
     auto before = std::exchange(door.died, now);
     return (door.chosen && now - *door.chosen < soon) || (before && now - *before < a_while);
@@ -110,8 +113,7 @@ void add_themes(Program& program) {
     auto door = std::make_shared<ThemeDoor>(program.runtime, program.desktop, program.events, std::move(http),
                                             program.data);
     windows.follow([door](const WindowEvent& event) {
-        if (event.kind == WindowEvent::Kind::page_died && is_to_blame(*door))
-            door->runtime.spawn(give_way(*door));
+        if (is_to_blame(*door, event)) door->runtime.spawn(give_way(*door));
     });
     remove_unfinished_packs(door->themes.folder());
     router.add("theme:list", [door](IpcRequest&) -> Task<Json> {
@@ -128,11 +130,6 @@ void add_themes(Program& program) {
         auto id = CO_TRY(co_await door->change(
             [&] { return door->themes.choose(text_or_member(request.payload, "id")); }));
         co_return Json{{"ok", true}, {"id", id}};
-    });
-    // It stops the window that says so.
-    router.add("theme:give-way", [door](IpcRequest&) -> Task<Json> {
-        door->runtime.spawn(give_way(*door));
-        co_return Json();
     });
     router.add("theme:delete", [door](IpcRequest& request) -> Task<Json> {
         CO_TRY(co_await door->change(

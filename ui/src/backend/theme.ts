@@ -21,7 +21,6 @@ declare module './channels' {
     'theme:list': [null, Theme[]];
     'theme:get-active': [null, ActiveTheme];
     'theme:set-active': [{ id: string }, { ok: true; id: string }];
-    'theme:give-way': [null, null]; // it stops this window
     'theme:delete': [{ id: string }, Ok];
     'theme:import': [null, Theme]; // asks the user for the file
     'theme:create-from-template': [string, { ok: true; path: string; id: string }];

@@ -33,24 +33,17 @@ function rest(): void {
   if (!hasPlainQuestion()) theme.change({}); // whoever reads its colours may have met our own
 }
 
+declare global {
+  interface Window {
+    awaitsPicture?: boolean;
+  }
+}
+
 // A theme may ask for more than the browser can paint in minutes. Scripts run on meanwhile: only who clicks or types sees
-// nothing happen, after a new start as well. Time is counted in looks, or a page that was held up would blame its theme.
-const patience = 10; // looks, one a second
-let watch = 0; // the timer
+// nothing happen, after a new start as well. The program looks here how long that lasts.
 function expectPicture(): void {
-  if (watch || !theme.get().id) return;
-  let looks = 0;
-  const end = () => {
-    clearInterval(watch);
-    watch = 0;
-  };
-  watch = window.setInterval(() => {
-    if (!document.hasFocus()) return end(); // nobody may want a picture of it now
-    if (++looks < patience) return;
-    end();
-    quietly(request('theme:give-way'));
-  }, 1000);
-  requestAnimationFrame(end);
+  window.awaitsPicture = true;
+  requestAnimationFrame(() => (window.awaitsPicture = false));
 }
 
 // Whatever a theme hides or covers, these keys lead out of it.
