@@ -465,9 +465,18 @@ void Window::closeEvent(QCloseEvent* event) {
     page_watch->expect_answer();
 }
 
+// The browser takes the first of the addresses that are announced. A source that has none to give, as after a
+// fast pull, would end the program.
+void Window::dragEnterEvent(QDragEnterEvent* event) {
+    const QMimeData* data = event->mimeData();
+    knows_drag = !data->hasUrls() || !data->urls().isEmpty();
+    knows_drag ? QWebEngineView::dragEnterEvent(event) : event->ignore();
+}
+
 // The page learns where files have landed, and their names, but not where they lie: it could only read them
 // whole. So it also gets their paths, for the program to fetch them itself.
 void Window::dropEvent(QDropEvent* event) {
+    if (!std::exchange(knows_drag, false)) return event->ignore();
     Json paths = Json::array();
     for (const QUrl& address : event->mimeData()->urls())
         if (address.isLocalFile()) paths.push_back(address.toLocalFile().toStdString());

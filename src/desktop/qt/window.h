@@ -62,6 +62,7 @@ class Window : public QWebEngineView {
     void closeEvent(QCloseEvent* event) override;
     void hideEvent(QHideEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
     void dropEvent(QDropEvent* event) override;
     bool focusNextPrevChild(bool next) override;
 
@@ -85,7 +86,8 @@ class Window : public QWebEngineView {
     PageWatch* page_watch = nullptr;
     QPointer<QDialog> open_question;
     QColor background;
-    bool has_drawn = false;  // its page, at least once
+    bool knows_drag = false;  // the browser has heard what is dragged over it
+    bool has_drawn = false;   // its page, at least once
     bool has_been_shown = false;
     bool opens_when_drawn = false;
     bool is_put_away = false;  // the desktop may leave it there when asked for it

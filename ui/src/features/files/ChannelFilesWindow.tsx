@@ -148,6 +148,12 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
     },
   ];
 
+  function onDragOver(event: DragEvent): void {
+    if (!event.dataTransfer.types.includes('Files')) return;
+    event.preventDefault();
+    setTarget(true);
+  }
+
   const steps = folder.split('/').filter(Boolean);
   return (
     <WindowFrame
@@ -159,11 +165,8 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
         className={isTarget ? 'file-browser-body drop-target' : 'file-browser-body'}
         onKeyDown={onKeyDown}
         onPaste={({ clipboardData }) => run(browser.uploadBytes([...clipboardData.files]))}
-        onDragOver={(event) => {
-          if (!event.dataTransfer.types.includes('Files')) return;
-          event.preventDefault();
-          setTarget(true);
-        }}
+        onDragEnter={onDragOver} // a quick hand lets go before it has moved on in there
+        onDragOver={onDragOver}
         onDragLeave={({ currentTarget, relatedTarget }) =>
           currentTarget.contains(relatedTarget as Node | null) || setTarget(false)
         }

@@ -91,6 +91,7 @@ export default function IconViewerWindow({ params }: WindowProps) {
       <div
         className="icon-viewer-body"
         onPaste={(event: ClipboardEvent) => void takeFrom(event.clipboardData)}
+        onDragEnter={(event: DragEvent) => event.preventDefault()}
         onDragOver={(event: DragEvent) => event.preventDefault()}
         onDrop={(event: DragEvent) => {
           event.preventDefault();

@@ -19,6 +19,7 @@ export function OwnAvatar({ server, self, size }: { server: Server; self: Client
         run(showMenu(avatarEntries(server).slice(1), { x: left, y: bottom + 4 }));
       }}
       onPaste={(event) => run(takeAvatar(server, event.clipboardData))}
+      onDragEnter={(event) => event.preventDefault()}
       onDragOver={(event) => event.preventDefault()}
       onDrop={(event) => {
         event.preventDefault();

@@ -73,12 +73,15 @@ export function useDrops(
       if (others.length > 0) run(dropInto(server, conversation, others));
     };
     const stop = followDrops();
+    // A quick hand lets go before it has moved on in there: it is only heard to come.
+    area.addEventListener('dragenter', over);
     area.addEventListener('dragover', over);
     area.addEventListener('dragleave', leave);
     area.addEventListener('drop', drop);
     return () => {
       stop();
       mark(false);
+      area.removeEventListener('dragenter', over);
       area.removeEventListener('dragover', over);
       area.removeEventListener('dragleave', leave);
       area.removeEventListener('drop', drop);
