@@ -1,6 +1,6 @@
 import './connect.css';
 import { ChevronDown, ChevronUp } from 'lucide-react';
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, type InputHTMLAttributes, useEffect, useRef, useState } from 'react';
 import { disconnect } from '../../actions/connect';
 import { onPastedLink, payloadOf, readLink } from '../../actions/connectLink';
 import type { ConnectLink } from '../../backend/app';
@@ -103,6 +103,13 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     if (mistake) select(mistake);
   }, [failure, filledFrom]);
 
+  function chooseAddress(address: string): void {
+    const { identityId, newTab, nickname } = values;
+    // What was entered for another server is not for this one.
+    if (!isSameServer(address, values.address)) setValues({ address, identityId, newTab, nickname });
+    form.current!.querySelector<HTMLElement>('[type=submit]')!.focus(); // so that Enter connects
+  }
+
   async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
     if (isBusy) return;
@@ -114,29 +121,19 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     void work(() => connect({ ...values, address, useForumIdentity: account ? showsAccount : undefined }));
   }
 
-  // Nothing was wrong where nothing was entered.
-  const isAsked = (name: Field) => name === 'password' && !hadPassword;
   const field = (name: Field, label: TextKey, more: object = {}) => (
-    <label className="field">
-      <span>{t(label)}</span>
-      <input
-        name={name}
-        type={/password/i.test(name) ? 'password' : 'text'}
-        value={values[name] ?? ''}
-        onChange={(event) => {
-          hasSaidName.current ||= name === 'nickname';
-          setValues({ ...values, [name]: event.target.value });
-        }}
-        aria-invalid={mistake === name && !isAsked(name)}
-        {...more}
-      />
-      {mistake === name && !isAsked(name) && <Failure text={say(failure)} />}
-      {mistake === name && isAsked(name) && (
-        <p className="hint" role="alert">
-          {t('connect.passwordNeeded')}
-        </p>
-      )}
-    </label>
+    <ConnectField
+      name={name}
+      label={label}
+      value={values[name] ?? ''}
+      change={(value) => {
+        hasSaidName.current ||= name === 'nickname';
+        setValues({ ...values, [name]: value });
+      }}
+      mistake={mistake === name ? failure : ''}
+      isAsked={name === 'password' && !hadPassword} // nothing was wrong where nothing was entered
+      {...more}
+    />
   );
 
   return (
@@ -152,28 +149,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         {field('nickname', 'connect.nickname', { required: true, maxLength: 30, spellCheck: false })}
         {field('password', 'connect.password', { placeholder: t('connect.ifNeeded') })}
       </div>
-      {lastAddresses.length > 1 && (
-        <p className="last-addresses">
-          <span className="hint">{t('connect.last')}</span>
-          {lastAddresses.map((address) => (
-            <button
-              key={address}
-              type="button"
-              className="link-btn"
-              onClick={() => {
-                const { identityId, newTab, nickname } = values;
-                // What was entered for another server is not for this one.
-                setValues(
-                  isSameServer(address, values.address) ? values : { address, identityId, newTab, nickname },
-                );
-                form.current!.querySelector<HTMLElement>('[type=submit]')!.focus(); // so that Enter connects
-              }}
-            >
-              {address}
-            </button>
-          ))}
-        </p>
-      )}
+      {lastAddresses.length > 1 && <LastAddresses addresses={lastAddresses} choose={chooseAddress} />}
       <ForumAccountField
         account={account}
         value={showsAccount}
@@ -222,5 +198,48 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         </div>
       )}
     </form>
+  );
+}
+
+interface ConnectFieldProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 'name'> {
+  name: Field;
+  label: TextKey;
+  value: string;
+  change: (value: string) => void;
+  mistake: Words; // what is wrong here
+  isAsked: boolean; // he has not answered yet, so nothing is
+}
+
+function ConnectField({ name, label, change, mistake, isAsked, ...more }: ConnectFieldProps) {
+  return (
+    <label className="field">
+      <span>{t(label)}</span>
+      <input
+        name={name}
+        type={/password/i.test(name) ? 'password' : 'text'}
+        onChange={({ target }) => change(target.value)}
+        aria-invalid={Boolean(mistake) && !isAsked}
+        {...more}
+      />
+      {mistake && !isAsked && <Failure text={say(mistake)} />}
+      {mistake && isAsked && (
+        <p className="hint" role="alert">
+          {t('connect.passwordNeeded')}
+        </p>
+      )}
+    </label>
+  );
+}
+
+function LastAddresses({ addresses, choose }: { addresses: string[]; choose: (address: string) => void }) {
+  return (
+    <p className="last-addresses">
+      <span className="hint">{t('connect.last')}</span>
+      {addresses.map((address) => (
+        <button key={address} type="button" className="link-btn" onClick={() => choose(address)}>
+          {address}
+        </button>
+      ))}
+    </p>
   );
 }

@@ -1,5 +1,5 @@
 import './files.css';
-import { Download, File, Folder, FolderPlus, ListPlus, Pencil, Trash2, Upload } from 'lucide-react';
+import { ListPlus, Upload } from 'lucide-react';
 import { type DragEvent, type KeyboardEvent, useEffect, useMemo, useState } from 'react';
 import { followDrops } from '../../actions/files/droppedPaths';
 import { FileBrowser } from '../../actions/files/fileBrowser';
@@ -7,25 +7,21 @@ import { inFolder, isPlayable } from '../../actions/files/listing';
 import { tellWindow } from '../../backend/backend';
 import type { FileEntry } from '../../backend/files';
 import { DataTable } from '../../components/DataTable';
-import { fits, labelOf, type TableAction } from '../../components/tableActions';
+import { fits, labelOf } from '../../components/tableActions';
 import { useOnServer, useServer } from '../../components/ServerWindow';
-import { type Column, sorted } from '../../components/tableRows';
+import { sorted } from '../../components/tableRows';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
-import { bytes } from '../../components/words';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { followTransfers } from '../../stores/transfers';
-import { formatDate, plainName, t } from '../../texts';
+import { t } from '../../texts';
 import { addSongs } from '../bots/bots';
 import { useBot } from '../bots/useBot';
 import type { WindowProps } from '../feature';
+import { byName, fileActions, fileColumns, filesAmong, hasFiles, isFolder } from './fileTable';
+import { FolderPath } from './FolderPath';
 import { TransferList } from './TransferList';
-
-const isFolder = ({ type }: FileEntry): boolean => type === 'directory';
-const hasFiles = (entries: FileEntry[]): boolean => !entries.every(isFolder);
-const filesAmong = (entries: FileEntry[]): FileEntry[] => entries.filter((entry) => !isFolder(entry));
-const byName = { column: 0, isDown: false };
 
 // The files of one channel.
 export default function ChannelFilesWindow({ params }: WindowProps) {
@@ -47,30 +43,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   useEffect(browser.follow, []);
   useOnFocus(() => void browser.read());
 
-  const columns = useMemo<Column<FileEntry>[]>(
-    () => [
-      {
-        title: t('files.name'),
-        width: '3fr',
-        text: ({ name }) => plainName(name),
-        look: ({ type }) => type,
-        iconOf: (entry) => (isFolder(entry) ? Folder : File),
-      },
-      {
-        title: t('files.size'),
-        width: '110px',
-        text: (entry) => (isFolder(entry) ? '' : bytes(entry.size)),
-        order: ({ size }) => size,
-      },
-      {
-        title: t('files.changed'),
-        width: '150px',
-        text: ({ datetime }) => (datetime === undefined ? '' : formatDate(datetime * 1000, 'moment')),
-        order: ({ datetime = 0 }) => datetime,
-      },
-    ],
-    [],
-  );
+  const columns = useMemo(fileColumns, []);
   // By name: so they stay where another column does not part them.
   const rows = useMemo(
     () => sorted(isForBot ? entries.filter(isPlayable) : entries, columns, byName),
@@ -97,56 +70,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
     run(browser.uploadDropped([...event.dataTransfer.files]));
   };
 
-  const actions: TableAction<FileEntry>[] = [
-    {
-      label: t('common.open'),
-      takes: 'one',
-      suits: ([entry]) => isFolder(entry!),
-      isMain: true,
-      run: ([entry]) => run(browser.open(inFolder(folder, entry!.name))),
-    },
-    ...(isForBot
-      ? [
-          {
-            label: t('files.pickSongs'),
-            takes: 'some' as const,
-            suits: hasFiles,
-            isMain: true,
-            run: (songs: FileEntry[]) => pickSongs(filesAmong(songs)),
-          },
-        ]
-      : []),
-    {
-      label: t('files.newFolder'),
-      Icon: FolderPlus,
-      takes: 'nothing',
-      asks: true,
-      run: () => browser.askFolder(),
-    },
-    {
-      label: t('files.download'),
-      Icon: Download,
-      takes: 'some',
-      suits: hasFiles,
-      isMain: true,
-      run: (some) => run(browser.download(some)),
-    },
-    {
-      label: t('files.rename'),
-      Icon: Pencil,
-      takes: 'one',
-      key: 'F2',
-      asks: true,
-      run: ([entry]) => browser.askRename(entry!),
-    },
-    {
-      label: t('common.delete'),
-      Icon: Trash2,
-      takes: 'some',
-      isDanger: true,
-      run: (some) => browser.askDelete(some),
-    },
-  ];
+  const actions = fileActions(browser, folder, isForBot ? pickSongs : undefined);
 
   function onDragOver(event: DragEvent): void {
     if (!event.dataTransfer.types.includes('Files')) return;
@@ -154,7 +78,6 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
     setTarget(true);
   }
 
-  const steps = folder.split('/').filter(Boolean);
   return (
     <WindowFrame
       title={t(isForBot ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channelName })}
@@ -173,24 +96,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
         onDrop={onDrop}
       >
         <div className="file-browser-tools">
-          <nav className="file-browser-path" aria-label={t('files.where')}>
-            {['', ...steps].map((step, i) => {
-              const path = `/${steps.slice(0, i).join('/')}`;
-              return (
-                <span key={path}>
-                  {i > 0 && <span aria-hidden>/</span>}
-                  <button
-                    className="link-btn"
-                    disabled={path === folder}
-                    aria-current={path === folder ? 'page' : undefined}
-                    onClick={() => run(browser.open(path))}
-                  >
-                    <bdi>{step || channelName}</bdi>
-                  </button>
-                </span>
-              );
-            })}
-          </nav>
+          <FolderPath root={channelName} folder={folder} open={(path) => run(browser.open(path))} />
           {actions.map(
             (action) =>
               action.Icon && (

@@ -1,0 +1,32 @@
+import { t } from '../../texts';
+
+interface FolderPathProps {
+  root: string; // how the folder above all others is called
+  folder: string;
+  open: (path: string) => void;
+}
+
+// Where one is, and the way back up.
+export function FolderPath({ root, folder, open }: FolderPathProps) {
+  const steps = folder.split('/').filter(Boolean);
+  return (
+    <nav className="file-browser-path" aria-label={t('files.where')}>
+      {['', ...steps].map((step, i) => {
+        const path = `/${steps.slice(0, i).join('/')}`;
+        return (
+          <span key={path}>
+            {i > 0 && <span aria-hidden>/</span>}
+            <button
+              className="link-btn"
+              disabled={path === folder}
+              aria-current={path === folder ? 'page' : undefined}
+              onClick={() => open(path)}
+            >
+              <bdi>{step || root}</bdi>
+            </button>
+          </span>
+        );
+      })}
+    </nav>
+  );
+}
