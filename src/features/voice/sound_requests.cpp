@@ -77,200 +77,226 @@ Json device_list(const AudioDevices& devices) {
             {"outputs", entries(devices.outputs, devices.default_output, "outputDefault")}};
 }
 
-Json ok() {
+// What pages change: each is stored, told to all pages, and then answered.
+
+void set_input(VoiceSettings& settings, const DeviceChoice& choice) {
+    settings.input_device_id = choice.id.empty() ? "default" : choice.id;
+    settings.input_device_name = choice.name;
+}
+
+void choose_input(VoiceSettings& settings, const Json& payload) {
+    set_input(settings, device_choice(payload));
+}
+
+void choose_output(VoiceSettings& settings, const Json& payload) {
+    DeviceChoice choice = device_choice(payload);
+    settings.output_device_id = choice.id.empty() ? "default" : choice.id;
+    settings.output_device_name = choice.name;
+}
+
+void choose_backends(VoiceSettings& settings, const Json& payload) {
+    if (auto backend = optional_text_at(payload, "captureBackend")) settings.capture_backend = *backend;
+    if (auto backend = optional_text_at(payload, "playbackBackend")) settings.playback_backend = *backend;
+}
+
+template <std::uint32_t VoiceSettings::* volume, int low, int high>
+void set_volume(VoiceSettings& settings, const Json& payload) {
+    settings.*volume = percent(payload, 100, low, high);
+}
+
+template <bool VoiceSettings::* flag>
+void set_flag(VoiceSettings& settings, const Json& payload) {
+    settings.*flag = payload == true;
+}
+
+void set_suppression_strength(VoiceSettings& settings, const Json& payload) {
+    set_noise_suppression(settings, percent(payload, 0, 0, 100));
+}
+
+void switch_suppression(VoiceSettings& settings, const Json& payload) {
+    set_noise_suppression(settings, payload == true ? 70 : 0);
+}
+
+void set_activation_mode(VoiceSettings& settings, const Json& payload) {
+    std::string mode = text_or_member(payload, "mode");
+    settings.voice_activation_mode = mode == "hybrid" || mode == "automatic" ? mode : "volume-gate";
+}
+
+void set_activation(VoiceSettings& settings, const Json& payload) {
+    settings.voice_activation = flag_at(payload, "enabled", true);
+    if (auto threshold = lenient_number(member(payload, "threshold")))
+        settings.activation_threshold = normal_threshold(float(*threshold));
+    settings.push_to_talk = flag_at(payload, "pushToTalk", settings.push_to_talk);
+}
+
+Json nothing(Voice&) {
+    return nullptr;
+}
+Json ok(Voice&) {
     return {{"ok", true}};
 }
+Json stored(Voice& voice) {
+    return voice_settings_json(voice.engine.settings());
+}
+Json reopened(Voice& voice) {
+    voice.engine.reopen_devices();
+    return voice.state();
+}
+Json reopened_and_stored(Voice& voice) {
+    voice.engine.reopen_devices();
+    return stored(voice);
+}
+
+struct Change {
+    const char* channel;
+    void (*apply)(VoiceSettings& settings, const Json& payload);
+    Json (*reply)(Voice& voice);
+};
+constexpr Change changes[] = {
+    {"voice:set-input-device", choose_input, reopened},
+    {"voice:set-output-device", choose_output, reopened},
+    {"voice:set-audio-backends", choose_backends, nothing},
+    {"voice:set-master-volume", set_volume<&VoiceSettings::master_volume, 0, 100>, nothing},
+    {"voice:set-microphone-volume", set_volume<&VoiceSettings::microphone_volume, 0, 300>, nothing},
+    {"voice:set-playback-boost", set_volume<&VoiceSettings::playback_boost, 100, 200>, nothing},
+    {"voice:set-noise-suppression-strength", set_suppression_strength, ok},
+    {"voice:set-rnnoise", switch_suppression, ok},
+    {"voice:set-auto-gain", set_flag<&VoiceSettings::auto_gain>, ok},
+    {"voice:set-echo-cancellation", set_flag<&VoiceSettings::echo_cancellation>, ok},
+    {"voice:set-voice-activation-mode", set_activation_mode, ok},
+    {"voice:set-voice-activation", set_activation, nothing},
+    {"voice:apply-audio-settings", apply_settings, reopened_and_stored},
+};
+
+void change(Voice& voice, const std::function<void(VoiceSettings&)>& apply) {
+    voice.engine.change_settings(apply);
+    voice.keep_settings();
+    voice.show_state();
+}
+
+// What pages ask for.
+
+Json get_state(Voice& voice, IpcRequest&) {
+    return voice.state();
+}
+
+Json mute(Voice& voice, IpcRequest& request) {
+    set_input_muted(voice.tabs, request.payload == true);
+    return voice.state();
+}
+
+Json deafen(Voice& voice, IpcRequest& request) {
+    set_output_muted(voice.tabs, request.payload == true);
+    return voice.state();
+}
+
+Json get_settings(Voice& voice, IpcRequest&) {
+    return stored(voice);
+}
+
+Json recover_capture(Voice& voice, IpcRequest&) {
+    voice.engine.reopen_devices();
+    return nullptr;
+}
+
+// The devices begin anew only where others are chosen.
+Json apply_at_start(Voice& voice, IpcRequest& request) {
+    auto devices = [&] {
+        VoiceSettings settings = voice.engine.settings();
+        return std::tuple(settings.input_device_id, settings.output_device_id, settings.capture_backend,
+                          settings.playback_backend);
+    };
+    auto before = devices();
+    change(voice, [&](VoiceSettings& settings) { apply_settings(settings, request.payload); });
+    if (devices() != before) voice.engine.reopen_devices();
+    return nullptr;
+}
+
+Json set_person(Voice& voice, IpcRequest& request) {
+    TabRegistry& tabs = voice.tabs;
+    std::string person = request.text("uniqueId");
+    if (person.empty()) {
+        auto tab =
+            tabs.find(optional_text_at(request.payload, "connectionId").value_or(tabs.active.value_or("")));
+        auto client = tab ? tab->session.clients.find(request.integer("clientId").value_or(0)) : nullptr;
+        if (client) person = prop_text(*client, "client_unique_identifier");
+    }
+    if (person.empty()) return nullptr;
+    ClientAudio audio{.volume = lenient_number(member(request.payload, "volume")),
+                      .latency_ms = lenient_number(member(request.payload, "latencyMs"))};
+    if (auto muted = member(request.payload, "muted"); muted && muted->is_boolean())
+        audio.muted = *muted == true;
+    voice.set_person_audio(person, audio);
+    return nullptr;
+}
+
+Json play_test_sound(Voice& voice, IpcRequest&) {
+    voice.engine.play_test_sound();
+    return nullptr;
+}
+
+constexpr std::pair<const char*, Json (*)(Voice&, IpcRequest&)> requests[] = {
+    {"voice:get-state", get_state},
+    {"voice:set-muted", mute},
+    {"voice:set-deafened", deafen},
+    {"voice:get-persisted-audio-preferences", get_settings},
+    {"voice:recover-capture-after-media", recover_capture},
+    {"voice:apply-startup-preferences", apply_at_start},
+    {"voice:set-client-local-audio", set_person},
+    {"voice:play-test-sound", play_test_sound},
+};
+
+// The windows that show how loud the microphone is, until their pages have gone.
+class LevelTests {
+  public:
+    explicit LevelTests(Voice& voice) : voice(voice) {}
+
+    void start(IpcRequest& request) {
+        if (request.page.has_ended()) return;
+        if (!windows.contains(request.window))
+            windows[request.window] = request.page.at_end([this, window = request.window] { stop(window); });
+        voice.engine.set_microphone_test(true);
+        DeviceChoice choice{request.text("inputDeviceId"), request.text("inputDeviceName")};
+        if (choice.id.empty() || choice.id == voice.engine.settings().input_device_id) return;
+        change(voice, [&](VoiceSettings& settings) { set_input(settings, choice); });
+        voice.engine.reopen_devices();
+    }
+
+    void stop(const std::string& window) {
+        if (auto ending = windows.extract(window)) ending.mapped().withdraw();
+        voice.engine.set_microphone_test(!windows.empty());
+    }
+
+  private:
+    Voice& voice;
+    std::map<std::string, Scope::Ending> windows;
+};
 
 }  // namespace
 
 void add_sound_requests(Router& router, Voice& voice) {
-    TabRegistry& tabs = voice.tabs;
-    Runtime& runtime = tabs.runtime;
-    VoiceEngine& engine = voice.engine;
-    auto answer = [&](const char* channel, std::function<Json(IpcRequest&)> function) {
-        router.add(channel, [function](IpcRequest& request) -> Task<Json> { co_return function(request); });
-    };
-    // Changes settings, and then answers.
-    auto change = [&](const char* channel, std::function<void(VoiceSettings&, const Json&)> function,
-                      std::function<Json()> reply) {
-        answer(channel, [=, &voice](auto& request) {
-            voice.engine.change_settings(
-                [&](VoiceSettings& settings) { function(settings, request.payload); });
-            voice.keep_settings();
-            voice.show_state();
-            return reply();
+    for (auto& [channel, answer] : requests)
+        router.add(channel,
+                   [&voice, answer](IpcRequest& request) -> Task<Json> { co_return answer(voice, request); });
+    for (auto& [channel, apply, reply] : changes)
+        router.add(channel, [&voice, apply, reply](IpcRequest& request) -> Task<Json> {
+            change(voice, [&](VoiceSettings& settings) { apply(settings, request.payload); });
+            co_return reply(voice);
         });
-    };
-    auto nothing = [] { return Json(); };
-    auto state = [&voice] { return voice.state(); };
-    auto stored = [&engine] { return voice_settings_json(engine.settings()); };
-
-    answer("voice:get-state", [=](auto&) { return state(); });
-    answer("voice:set-muted", [=, &tabs](auto& request) {
-        set_input_muted(tabs, request.payload == true);
-        return state();
-    });
-    answer("voice:set-deafened", [=, &tabs](auto& request) {
-        set_output_muted(tabs, request.payload == true);
-        return state();
+    router.add("voice:get-devices", [&voice](IpcRequest&) -> Task<Json> {
+        VoiceEngine& engine = voice.engine;
+        co_return device_list(
+            CO_TRY(co_await voice.tabs.runtime.on_pool([&engine] { return engine.devices(); })));
     });
 
-    // Devices.
-    router.add("voice:get-devices", [&runtime, &engine](IpcRequest&) -> Task<Json> {
-        co_return device_list(CO_TRY(co_await runtime.on_pool([&engine] { return engine.devices(); })));
+    auto tests = std::make_shared<LevelTests>(voice);
+    router.add("voice:start-mic-level-test", [tests](IpcRequest& request) -> Task<Json> {
+        tests->start(request);
+        co_return nullptr;
     });
-    auto set_input = [](VoiceSettings& settings, const DeviceChoice& choice) {
-        settings.input_device_id = choice.id.empty() ? "default" : choice.id;
-        settings.input_device_name = choice.name;
-    };
-    auto reopened = [=, &engine] {
-        engine.reopen_devices();
-        return state();
-    };
-    change(
-        "voice:set-input-device",
-        [=](VoiceSettings& settings, const Json& payload) { set_input(settings, device_choice(payload)); },
-        reopened);
-    change(
-        "voice:set-output-device",
-        [](VoiceSettings& settings, const Json& payload) {
-            DeviceChoice choice = device_choice(payload);
-            settings.output_device_id = choice.id.empty() ? "default" : choice.id;
-            settings.output_device_name = choice.name;
-        },
-        reopened);
-    change(
-        "voice:set-audio-backends",
-        [](VoiceSettings& settings, const Json& payload) {
-            if (auto backend = optional_text_at(payload, "captureBackend"))
-                settings.capture_backend = *backend;
-            if (auto backend = optional_text_at(payload, "playbackBackend"))
-                settings.playback_backend = *backend;
-        },
-        nothing);
-    answer("voice:recover-capture-after-media", [&engine](auto&) {
-        engine.reopen_devices();
-        return Json();
-    });
-    // The windows that show a level, until their pages have gone.
-    auto testers = std::make_shared<std::map<std::string, Scope::Ending>>();
-    auto stop_test = [testers, &engine](const std::string& window) {
-        if (auto tester = testers->extract(window)) tester.mapped().withdraw();
-        engine.set_microphone_test(!testers->empty());
-    };
-    answer("voice:start-mic-level-test", [=, &engine, &voice](auto& request) {
-        if (request.page.has_ended()) return Json();
-        if (!testers->contains(request.window))
-            (*testers)[request.window] =
-                request.page.at_end([stop_test, window = request.window] { stop_test(window); });
-        engine.set_microphone_test(true);
-        DeviceChoice choice{request.text("inputDeviceId"), request.text("inputDeviceName")};
-        if (!choice.id.empty() && choice.id != engine.settings().input_device_id) {
-            engine.change_settings([&](VoiceSettings& settings) { set_input(settings, choice); });
-            reopened();
-            voice.keep_settings();
-            voice.show_state();
-        }
-        return Json();
-    });
-    answer("voice:stop-mic-level-test", [stop_test](auto& request) {
-        stop_test(request.window);
-        return Json();
-    });
-
-    // Settings.
-    change(
-        "voice:set-master-volume",
-        [](VoiceSettings& settings, const Json& payload) {
-            settings.master_volume = percent(payload, 100, 0, 100);
-        },
-        nothing);
-    change(
-        "voice:set-microphone-volume",
-        [](VoiceSettings& settings, const Json& payload) {
-            settings.microphone_volume = percent(payload, 100, 0, 300);
-        },
-        nothing);
-    change(
-        "voice:set-playback-boost",
-        [](VoiceSettings& settings, const Json& payload) {
-            settings.playback_boost = percent(payload, 100, 100, 200);
-        },
-        nothing);
-    change(
-        "voice:set-noise-suppression-strength",
-        [](VoiceSettings& settings, const Json& payload) {
-            set_noise_suppression(settings, percent(payload, 0, 0, 100));
-        },
-        ok);
-    change(
-        "voice:set-rnnoise",
-        [](VoiceSettings& settings, const Json& payload) {
-            set_noise_suppression(settings, payload == true ? 70 : 0);
-        },
-        ok);
-    change(
-        "voice:set-auto-gain",
-        [](VoiceSettings& settings, const Json& payload) { settings.auto_gain = payload == true; }, ok);
-    change(
-        "voice:set-echo-cancellation",
-        [](VoiceSettings& settings, const Json& payload) { settings.echo_cancellation = payload == true; },
-        ok);
-    change(
-        "voice:set-voice-activation-mode",
-        [](VoiceSettings& settings, const Json& payload) {
-            std::string mode = text_or_member(payload, "mode");
-            settings.voice_activation_mode = mode == "hybrid" || mode == "automatic" ? mode : "volume-gate";
-        },
-        ok);
-    change(
-        "voice:set-voice-activation",
-        [](VoiceSettings& settings, const Json& payload) {
-            settings.voice_activation = flag_at(payload, "enabled", true);
-            if (auto threshold = lenient_number(member(payload, "threshold")))
-                settings.activation_threshold = normal_threshold(float(*threshold));
-            settings.push_to_talk = flag_at(payload, "pushToTalk", settings.push_to_talk);
-        },
-        nothing);
-    change("voice:apply-audio-settings", apply_settings, [=, &engine] {
-        engine.reopen_devices();
-        return stored();
-    });
-    answer("voice:apply-startup-preferences", [=, &engine, &voice](auto& request) {
-        auto devices = [&] {
-            VoiceSettings settings = engine.settings();
-            return std::tuple(settings.input_device_id, settings.output_device_id, settings.capture_backend,
-                              settings.playback_backend);
-        };
-        auto before = devices();
-        engine.change_settings([&](VoiceSettings& settings) { apply_settings(settings, request.payload); });
-        if (devices() != before) engine.reopen_devices();
-        voice.keep_settings();
-        voice.show_state();
-        return Json();
-    });
-    answer("voice:get-persisted-audio-preferences", [=](auto&) { return stored(); });
-
-    // How the others sound.
-    answer("voice:set-client-local-audio", [&](auto& request) {
-        std::string person = request.text("uniqueId");
-        if (person.empty()) {
-            auto tab = tabs.find(
-                optional_text_at(request.payload, "connectionId").value_or(tabs.active.value_or("")));
-            auto client = tab ? tab->session.clients.find(request.integer("clientId").value_or(0)) : nullptr;
-            if (client) person = prop_text(*client, "client_unique_identifier");
-        }
-        if (person.empty()) return Json();
-        ClientAudio audio{.volume = lenient_number(member(request.payload, "volume")),
-                          .latency_ms = lenient_number(member(request.payload, "latencyMs"))};
-        if (auto muted = member(request.payload, "muted"); muted && muted->is_boolean())
-            audio.muted = *muted == true;
-        voice.set_person_audio(person, audio);
-        return Json();
-    });
-    answer("voice:play-test-sound", [&engine](auto&) {
-        engine.play_test_sound();
-        return Json();
+    router.add("voice:stop-mic-level-test", [tests](IpcRequest& request) -> Task<Json> {
+        tests->stop(request.window);
+        co_return nullptr;
     });
 }
 
