@@ -25,7 +25,13 @@ namespace {
 constexpr seconds request_limit(12);  // for each answer of the login
 constexpr seconds first_delay(1);     // before the first new attempt; doubles until one leads to a login
 constexpr seconds longest_delay(30);  // exponential backoff
-constexpr int most_attempts = 60;     // half an hour without the server
+constexpr int most_drops = 60;        // logins that end at once
+
+// After half an hour without the server it is called rarely, for a day: a night without a network costs
+// nobody his servers.
+constexpr int many_attempts = 60;
+constexpr std::chrono::minutes rare_delay(5);
+constexpr std::chrono::hours patience(24);
 
 // The key that came with the wish to connect. What it gives, or that it gives nothing, the user hears.
 Task<> use_privilege_key(std::shared_ptr<Tab> tab, std::string key) {
@@ -101,8 +107,9 @@ Task<> Connection::run() {
     tab->of<ChannelPasswords>() = {};  // the tab may have been at another server
     auto& session = tab->session;
     bool level_raised = false;
-    int attempts = 0;
+    int attempts = 0, drops = 0;
     auto delay = first_delay;
+    auto patience_ends = Time::max();
     line = connections.line();
     while (!has_left) {
         set_tab_state(*tab, session.connected_once ? TabState::reconnecting : TabState::connecting);
@@ -137,21 +144,26 @@ Task<> Connection::run() {
         }
 
         if (ends_for_good(failure, was_connected)) break;
-        if (was_connected) delay = first_delay;
-        // A server that drops everybody after the login is not called for ever.
-        if (was_connected && runtime.now() - started > seconds(60)) attempts = 0;
-        if (attempts == most_attempts) {
+        if (was_connected) {
+            delay = first_delay;
+            attempts = 0;
+            patience_ends = Time::max();
+            // A server that drops everybody after the login is not called for ever.
+            drops = runtime.now() - started > seconds(60) ? 0 : drops + 1;
+        }
+        if (drops == most_drops || runtime.now() >= patience_ends) {
             report_reconnecting_given_up(*tab);
             finish_disconnect(*tab, TabState::disconnected);
             break;
         }
-        ++attempts;
+        if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
         set_tab_state(*tab, TabState::reconnecting);
         sync_voice_routing(connections.registry);
         log_event(*tab,
                   lookup_translation("log.reconnectingIn", {{"seconds", std::to_string(delay.count())}}),
                   "system");
-        auto next_attempt = runtime.now() + std::exchange(delay, std::min(2 * delay, longest_delay));
+        auto next_attempt = runtime.now() + delay;
+        delay = std::min(2 * delay, attempts < many_attempts ? longest_delay : rare_delay);
         while (!has_left && runtime.now() < next_attempt) {
             co_await left.wait(std::min(next_attempt, runtime.now() + seconds(1)));
             if (!line_has_changed()) continue;

@@ -43,6 +43,7 @@ struct ConnectionsTest : testing::Test, TestProgram {
                                          auto) -> Result<DatagramSender> {
             return server->plug_in(std::move(receiver));
         };
+        connections.line = [] { return "cable"; };
         watch(*server);
         connections.login_hooks.push_back([](std::shared_ptr<Tab> tab) { ++tab->of<Logins>().count; });
     }
@@ -410,13 +411,16 @@ TEST_F(ConnectionsTest, AnotherWayIntoTheNetworkIsTriedAtOnce) {
     line = "none";
     runtime.run_for(3500ms);
     EXPECT_EQ(tab->session.state, TabState::reconnecting);
-    server->silent = true;
-    runtime.run_for(5min);
-    server->silent = false;
-    EXPECT_EQ(tab->session.state, TabState::reconnecting);
-    line = "cable";
-    runtime.run_for(3s);
-    EXPECT_EQ(tab->session.state, TabState::connected);
+    for (auto away : {5min, 605min}) {
+        server->restart();
+        server->silent = true;
+        runtime.run_for(away);
+        server->silent = false;
+        EXPECT_EQ(tab->session.state, TabState::reconnecting);
+        line += "cable";
+        runtime.run_for(3s);
+        EXPECT_EQ(tab->session.state, TabState::connected) << away.count();
+    }
 }
 
 // His old connection still has it: the server notices a lost line later than he does.
@@ -461,10 +465,32 @@ TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
     EXPECT_EQ(tab->session.state, TabState::disconnected);
 }
 
+TEST_F(ConnectionsTest, ANightWithoutANetworkCostsNoServer) {
+    auto tab = connect();
+    int calls = 0;
+    connections.open_socket = [&](auto&, DatagramReceiver receiver, auto) -> Result<DatagramSender> {
+        ++calls;
+        return server->plug_in(std::move(receiver));
+    };
+    server->silent = true;
+    runtime.run_for(8h);
+    calls = 0;
+    runtime.run_for(1h);
+    EXPECT_NEAR(calls, 12, 1);
+    server->silent = false;
+    runtime.run_for(6min);
+    EXPECT_EQ(tab->session.state, TabState::connected);
+    server->shut_down();
+    runtime.run_for(3s);
+    EXPECT_EQ(tab->session.state, TabState::connected) << "the next loss is a new one";
+}
+
 TEST_F(ConnectionsTest, GivesUpAServerThatDoesNotComeBack) {
     auto tab = connect();
     server->silent = true;
-    runtime.run_for(3h);
+    runtime.run_for(24h);
+    EXPECT_EQ(tab->session.state, TabState::reconnecting);
+    runtime.run_for(1h);
     EXPECT_EQ(tab->session.state, TabState::disconnected);
     auto notices = events_named("connection:on-disconnect-notice");
     ASSERT_EQ(notices.size(), 2u);
