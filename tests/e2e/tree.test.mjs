@@ -252,7 +252,8 @@ test('menus and dragging', async (t) => {
     await ipc(page, 'connection:kick-client', { clientId, reasonId: 5, reason: '' });
     await page.waitForSelector(row('Talker 2'), { hidden: true });
     await shows(page, '.side-panel h2', 'Mira');
-    const next = await page.evaluate(() => document.activeElement.querySelector('.tree-name').textContent);
+    await page.waitForSelector('.tree-row:focus'); // below the pointer the rows stand still for a moment
+    const next = await page.$eval('.tree-row:focus .tree-name', ({ textContent }) => textContent);
     xdotool('key', 'Return');
     await page.waitForSelector(`${row(next)}.selected`);
     await shows(page, '.side-panel h2', next);
