@@ -70,9 +70,9 @@ void add_talk_key_requests(Router& router, Voice& voice) {
         CO_TRY(whispers.set_list(request.payload));
         co_return nullptr;
     });
-    add("voice:press-sound-key", [&](const Json& payload) {
-        voice.sound_keys.press(text_at(payload, "action"), integer_at(payload, "time").value_or(0));
-        return nullptr;
+    router.add("voice:press-sound-key", [&](IpcRequest& request) -> Task<Json> {
+        voice.sound_keys.press(request.text("action"), request.window, request.integer("time").value_or(0));
+        co_return nullptr;
     });
     router.add("voice:set-key-focus", [&](IpcRequest& request) -> Task<Json> {
         auto written = texts_at(request.payload, "written");

@@ -17,13 +17,20 @@ void SoundKeys::turn(const std::string& action, bool closes) {
     action == "sound-toggle" ? set_output_muted(tabs, closes) : set_input_muted(tabs, closes);
 }
 
-void SoundKeys::press(const std::string& action, std::int64_t time) {
-    left.clear();
-    if (time <= is_done_until) return;
-    // Whoever has waited in vain for an open microphone does not expect it any more.
+void SoundKeys::press(const std::string& action, const std::string& window, std::int64_t time) {
+    left.erase(action);
+    // Silence counts however late it comes, and whatever the clock says.
+    if (closes(action)) return turn(action, true);
+    const auto now = unix_milliseconds();
+    if (is_done_until > now) is_done_until = 0;  // the clock has been put back
+    if (silent_page == window || time <= is_done_until) return;
+    // Whoever has waited in vain for an open microphone does not expect it any more, and what he has pressed
+    // since then was to take it back.
     constexpr std::int64_t too_late = 3000;
-    const bool is_to_close = closes(action);
-    if (is_to_close || unix_milliseconds() - time <= too_late) turn(action, is_to_close);
+    if (now - time > too_late)
+        is_done_until = now;
+    else
+        turn(action, false);
 }
 
 bool SoundKeys::close_at_once(const std::string& action) {
@@ -44,7 +51,14 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
     const auto wait = ++waits;
     ask_page(window, [this, wait, window] {
         if (wait == waits) left.clear();
-        if (silent_page == window) silent_page.clear();
+        if (silent_page != window) return;
+        // It may have been our own windows that hung. Then the keys reach the page only now, as if they had
+        // just been pressed: its next answer comes after them.
+        ask_page(window, [this, window] {
+            if (silent_page != window) return;
+            silent_page.clear();
+            is_done_until = unix_milliseconds();
+        });
     });
     tabs.runtime.spawn([this, wait, window]() -> Task<> {
         co_await tabs.runtime.sleep_for(patience);

@@ -20,8 +20,8 @@ class SoundKeys {
     std::function<void(const std::string& window, std::function<void()> answered)> ask_page =
         [](auto&, auto answered) { answered(); };
 
-    // A page carries out a key that was pressed at this time (ms, by the wall clock).
-    void press(const std::string& action, std::int64_t time);
+    // A window's page carries out a key that was pressed at this time (ms, by the wall clock).
+    void press(const std::string& action, const std::string& window, std::int64_t time);
     // Pressed where no page of ours hears it. False = the rest is the main page's.
     bool close_at_once(const std::string& action);
     // Pressed where this window's page hears it, too, if it does not hang.

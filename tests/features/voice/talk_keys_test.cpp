@@ -536,13 +536,13 @@ struct PageInFront : TalkKeysTest {
         };
     }
     void press_here(KeyCode key) {
+        std::this_thread::sleep_for(milliseconds(2));
         const auto action = key == f8 ? "microphone-toggle" : "sound-toggle";
         const auto time = unix_milliseconds();
         auto come_to_it = [=, this] { ask("press-sound-key", {{"action", action}, {"time", time}}); };
         press(key);
         release(key);
         hangs ? waiting.push_back(come_to_it) : come_to_it();
-        std::this_thread::sleep_for(milliseconds(2));
     }
     void wake() {
         hangs = false;
@@ -589,6 +589,44 @@ TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
     ask("press-sound-key", {{"action", "microphone-mute"}, {"time", unix_milliseconds() + 1}});
     ask("press-sound-key", {{"action", "microphone-open"}, {"time", unix_milliseconds() - 4000}});
     EXPECT_TRUE(state("muted")) << "he has waited in vain";
+}
+
+// Windows that hang hand a key over when they go on, as if it had just been pressed.
+TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
+    ask("set-muted", false);
+    hangs = true;
+    press(f8);
+    release(f8);
+    runtime.run_for(SoundKeys::patience);
+    EXPECT_TRUE(state("muted"));
+    waiting[0]();
+    auto come_to_it = [&] {
+        std::this_thread::sleep_for(milliseconds(2));
+        ask("press-sound-key", {{"action", "microphone-toggle"}, {"time", unix_milliseconds()}});
+    };
+    come_to_it();
+    EXPECT_TRUE(state("muted"));
+    wake();
+    come_to_it();
+    EXPECT_FALSE(state("muted")) << "and the next key counts";
+}
+
+TEST_F(PageInFront, OpensNothingForTheSecondOfTwoKeysThatWaitedLong) {
+    ask("set-muted", true);
+    for (auto ago : {3500, 1500})
+        ask("press-sound-key", {{"action", "microphone-toggle"}, {"time", unix_milliseconds() - ago}});
+    EXPECT_TRUE(state("muted"));
+}
+
+TEST_F(PageInFront, ClosesTheMicrophoneWhateverTheClockSays) {
+    keyboard.own_window_in_front = false;
+    ask("set-muted", false);
+    press(f8);
+    EXPECT_TRUE(state("muted"));
+    ask("set-muted", false);
+    const auto an_hour = 3'600'000;  // by which the clock has been put back
+    ask("press-sound-key", {{"action", "microphone-toggle"}, {"time", unix_milliseconds() - an_hour}});
+    EXPECT_TRUE(state("muted"));
 }
 
 TEST_F(PageInFront, WritesWithKeysThatCloseTheMicrophoneElsewhere) {
