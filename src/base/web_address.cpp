@@ -4,6 +4,7 @@
 
 #include <QUrl>
 #include <QUrlQuery>
+#include <algorithm>
 #include <cstring>
 
 #include "base/text.h"
@@ -57,6 +58,19 @@ bool is_this_computer(std::string host) {
            reach_of_number(host) == Reach::this_computer;
 }
 
+// Also by the names that systems keep for it in a file of their own. A system without them asks the network.
+bool may_be_this_computer(const std::string& host) {
+    constexpr std::string_view names[] = {"ip6-localhost",
+                                          "ip6-loopback",
+                                          "localhost4",
+                                          "localhost6",
+                                          "localhost.localdomain",
+                                          "localhost4.localdomain4",
+                                          "localhost6.localdomain6"};
+    auto name = std::string_view(host).substr(0, host.find_last_not_of('.') + 1);
+    return is_this_computer(host) || std::ranges::find(names, name) != std::end(names);
+}
+
 QUrl parse(std::string_view text) {
     QUrl address = read_address(trim(text));
     return address.isRelative() ? QUrl() : address;
@@ -90,7 +104,7 @@ std::optional<std::string> outside_web_address(std::string_view text) {
     QUrl address = parse(text);
     if (address.scheme() != "http" && address.scheme() != "https") return {};
     auto host = address.host(QUrl::FullyEncoded).toLower().toStdString();
-    if (host.empty() || is_this_computer(host)) return {};
+    if (host.empty() || may_be_this_computer(host)) return {};
     if (address.path().isEmpty()) address.setPath("/");
     return address.toEncoded().toStdString();
 }
@@ -99,7 +113,7 @@ bool reaches_this_computer(std::string_view text) {
     static const QStringList without_network{"data", "blob", "about"};
     QUrl address = parse(text);
     auto host = address.host(QUrl::FullyEncoded).toLower().toStdString();
-    return host.empty() ? !without_network.contains(address.scheme()) : is_this_computer(host);
+    return host.empty() ? !without_network.contains(address.scheme()) : may_be_this_computer(host);
 }
 
 std::optional<std::string> local_page_address(std::string_view text) {

@@ -1,14 +1,25 @@
 #include "ipc/page_rights.h"
 
+#include <algorithm>
+
 #include "base/web_address.h"
 
 namespace kq {
 namespace {
 
+// Names that nobody on the internet has.
+bool is_name_at_home(std::string_view host) {
+    while (host.ends_with('.')) host.remove_suffix(1);
+    constexpr std::string_view endings[] = {".local", ".lan", ".internal", ".home.arpa", ".localdomain"};
+    return (!host.empty() && host.find_first_of(".:") == host.npos) ||
+           std::ranges::any_of(endings, [&](auto ending) { return host.ends_with(ending); });
+}
+
 // Services at home trust who reaches them.
 bool may_fetch_for_preview(const std::string& address, const std::string& asker) {
     auto is_at_home = [](const std::string& each) {
-        return reach_of(address_host(each)) == Reach::own_network;
+        auto host = address_host(each);
+        return reach_of(host) == Reach::own_network || is_name_at_home(host);
     };
     return !reaches_this_computer(address) && (!is_at_home(address) || is_at_home(asker));
 }

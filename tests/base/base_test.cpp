@@ -102,8 +102,8 @@ TEST(WebAddress, TellsNearMachinesFromTheInternet) {
 
 TEST(WebAddress, TellsWhatReachesAProgramOnThisComputer) {
     for (auto inside : {"http://localhost/", "https://a.LOCALHOST./x", "ws://127.1.2.3:99/", "wss://[::1]/",
-                        "http://0.0.0.0:8080/", "http://[::ffff:127.0.0.1]/", "http://x%21.localhost/",
-                        "file:///etc/passwd", "http:", ""})
+                        "http://0.0.0.0:8080/", "http://[::ffff:127.0.0.1]/", "http://IP6-localhost.:80/",
+                        "http://x%21.localhost/", "file:///etc/passwd", "http:", ""})
         EXPECT_TRUE(reaches_this_computer(inside)) << inside;
     for (auto outside : {"https://example.org/", "wss://example.org:99/", "http://192.168.1.1/",
                          "data:", "blob:", "data:text/html,http://localhost/", "about:blank"})
