@@ -49,16 +49,8 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
     }
     if (!closes(action) || !left.insert(action).second || left.size() > 1) return;
     const auto wait = ++waits;
-    ask_page(window, [this, wait, window] {
+    ask_page(window, [this, wait] {
         if (wait == waits) left.clear();
-        if (silent_page != window) return;
-        // It may have been our own windows that hung. Then the keys reach the page only now, as if they had
-        // just been pressed: its next answer comes after them.
-        ask_page(window, [this, window] {
-            if (silent_page != window) return;
-            silent_page.clear();
-            is_done_until = unix_milliseconds();
-        });
     });
     tabs.runtime.spawn([this, wait, window]() -> Task<> {
         co_await tabs.runtime.sleep_for(patience);
@@ -66,8 +58,17 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         log_warning("[keys] the page in front is silent: its keys close the microphone without it");
         silent_page = window;
         for (auto& action : std::exchange(left, {})) close_at_once(action);
+        // It may be our own windows that hang. Then the keys reach the page only when they go on, as if they
+        // had just been pressed: its second answer comes after them.
+        ask_page(window, [this, window] { ask_page(window, [this, window] { begin_page(window); }); });
         co_return Result<>();
     });
+}
+
+void SoundKeys::begin_page(const std::string& window) {
+    if (silent_page != window) return;
+    silent_page.clear();
+    is_done_until = unix_milliseconds();
 }
 
 }  // namespace kq

@@ -27,6 +27,9 @@ class SoundKeys {
     // Pressed where this window's page hears it, too, if it does not hang.
     void leave_to_page(const std::string& action, const std::string& window);
 
+    // The page of a window is alive, or a new one: the one before it will not answer any more.
+    void begin_page(const std::string& window);
+
     static constexpr milliseconds patience{250};
 
   private:

@@ -212,8 +212,10 @@ void add_voice(Program& program) {
             front.clear();
         else if (event.kind == Kind::page_died)
             dead.insert(event.window);
-        else if (event.kind == Kind::page_loaded)
+        else if (event.kind == Kind::page_loaded) {
             dead.erase(event.window);
+            voice.sound_keys.begin_page(event.window);
+        }
         bool hears_keys = windows.has_own_page(front) && !dead.contains(front);
         voice.keys.page_in_front = hears_keys ? front : "";
     });

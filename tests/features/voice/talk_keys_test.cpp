@@ -599,7 +599,7 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     release(f8);
     runtime.run_for(SoundKeys::patience);
     EXPECT_TRUE(state("muted"));
-    waiting[0]();
+    for (auto& answered : std::exchange(waiting, {})) answered();
     auto come_to_it = [&] {
         std::this_thread::sleep_for(milliseconds(2));
         ask("press-sound-key", {{"action", "microphone-toggle"}, {"time", unix_milliseconds()}});
@@ -609,6 +609,16 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     wake();
     come_to_it();
     EXPECT_FALSE(state("muted")) << "and the next key counts";
+
+    // Of a page that has died nobody hears any more.
+    hangs = true;
+    press(f8);
+    release(f8);
+    runtime.run_for(SoundKeys::patience);
+    EXPECT_TRUE(state("muted"));
+    voice.sound_keys.begin_page("main");
+    come_to_it();
+    EXPECT_FALSE(state("muted"));
 }
 
 TEST_F(PageInFront, OpensNothingForTheSecondOfTwoKeysThatWaitedLong) {
