@@ -55,8 +55,8 @@ struct PageWorld {
     // loop.
     std::function<std::string(const std::string& question)> answer_at_once;
     bool logs = false;  // what its pages say on the console is for the log; ours always do
-    // Hears it in place of the log: what scripts say there, and the browser about their work. On the thread of
-    // the window loop.
+    // Hears it in place of the log: what scripts say there, and the browser about their work. On the thread
+    // of the window loop.
     std::function<void(std::string text, std::string script)> hears_console;
     std::shared_ptr<const PageDoor> door;
     std::function<bool(const std::string& channel)> hears;  // events; asked on the thread of the window loop

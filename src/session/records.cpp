@@ -8,8 +8,6 @@ namespace kq {
 namespace {
 
 // More than any server holds: client ids have 16 bits.
-constexpr std::size_t most_records = 65'536;
-constexpr std::size_t most_channels = 10'000;  // each change goes through all of them
 constexpr std::size_t most_properties = 256;   // of one record; honest ones have a few dozen
 constexpr std::int64_t most_bytes = 64 << 20;  // of one list: 20,000 people
 
@@ -84,7 +82,6 @@ void RecordList::keep(PropertyMap& record, const std::string& key, const std::st
 void RecordList::merge(const PropertyMap& properties) {
     auto id = prop_int(properties, id_key);
     if (!by_id.contains(id)) {
-        auto most = id_key == "cid" ? most_channels : most_records;
         if (records.size() >= most || kept_bytes >= most_bytes) return;
         records.push_back({id, {}, 0});
         by_id.emplace(id, std::prev(records.end()));

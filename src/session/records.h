@@ -20,6 +20,8 @@ std::string prop_text(const PropertyMap& map, const std::string& key);     // as
 // No honest text of a server is longer than 16 KiB; what lists and histories keep is cut there.
 std::string limited_text(const std::string& text);
 
+constexpr std::size_t most_records = 65'536;
+
 // What the server says about things of one kind (channels, clients or groups), in the order of their arrival.
 // Each id occurs once. What a server says beyond 64 MiB is not kept. Changes go through the list, so that the
 // channel tree knows what to look at again.
@@ -31,7 +33,9 @@ class RecordList {
         std::uint64_t revision = 0;  // another one after every change
     };
 
-    explicit RecordList(std::string id_key) : id_key(std::move(id_key)) {}  // "cid", "clid", "sgid", "cgid"
+    // `id_key` is "cid", "clid", "sgid" or "cgid". What comes when the list is full is not kept.
+    explicit RecordList(std::string id_key, std::size_t most = most_records)
+        : id_key(std::move(id_key)), most(most) {}
     RecordList(const RecordList&) = delete;
 
     const PropertyMap* find(std::int64_t id) const;  // null when there is none
@@ -62,6 +66,7 @@ class RecordList {
     void keep(PropertyMap& record, const std::string& key, const std::string& value);
 
     std::string id_key;
+    std::size_t most;
     std::list<Record> records;
     std::map<std::int64_t, std::list<Record>::iterator> by_id;
     std::uint64_t last_revision = 0;

@@ -24,6 +24,8 @@ struct TabRegistry;
 enum class TabState { connecting, connected, reconnecting, disconnected, error };
 std::string state_text(TabState state);  // as the pages know it: "connecting"
 
+constexpr std::size_t most_channels = 10'000;  // each change goes through all of them
+
 // The state of one connection, as the server and the user have left it. Whoever changes it calls
 // publish_session_state (session/publication.h) afterwards.
 struct Session {
@@ -45,9 +47,9 @@ struct Session {
     std::string hostbutton_url;
     std::string hostbutton_gfx_url;
     std::string hostbutton_tooltip;
-    RecordList channels{"cid"};
+    RecordList channels{"cid", most_channels};
     RecordList clients{"clid"};
-    RecordList staged_channels{"cid"};  // received before the connection was complete
+    RecordList staged_channels{"cid", most_channels};  // received before the connection was complete
     RecordList server_groups{"sgid"};
     RecordList channel_groups{"cgid"};
     std::vector<std::pair<std::string, std::string>> host_messages;  // (text, level), logged once connected

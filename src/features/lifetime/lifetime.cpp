@@ -44,10 +44,9 @@ Result<Json> change_autostart(const fs::path& data_dir, const Json& payload) {
 }
 
 // At login the desktop's panel may be later than the program.
-boost::asio::awaitable<bool> find_tray(const Windows& windows) {
-    for (Time end = windows.runtime.now() + seconds(10);
-         !windows.has_tray_icon && windows.runtime.now() < end;)
-        co_await windows.runtime.sleep_for(milliseconds(200));
+boost::asio::awaitable<bool> find_tray(Windows& windows) {
+    const Time end = windows.runtime.now() + seconds(10);
+    while (!windows.has_tray_icon && co_await windows.tray_icon_came.wait(end));
     co_return windows.has_tray_icon;
 }
 

@@ -66,7 +66,8 @@ struct Installer {
 Task<std::shared_ptr<StagedPlugin>> stage(const PluginList& list, fs::path source) {
     auto& runtime = list.program.runtime;
     auto turn = co_await list.plugins.changes.take(runtime);
-    co_return ends_in_pool(runtime, CO_TRY(co_await runtime.on_thread([folder = list.plugins.folder(), source] {
+    co_return ends_in_pool(runtime,
+                           CO_TRY(co_await runtime.on_thread([folder = list.plugins.folder(), source] {
                                return StagedPlugin::from(folder, source);
                            })));
 }

@@ -180,8 +180,9 @@ void TrayControl::handle_tray_menu_event(std::string_view item) {
 void TrayControl::follow_panel(bool is_there) {
     if (is_there) {
         panel_gone.reset();
-        if (!std::exchange(windows.has_tray_icon, true)) log_info("[tray] notification-area icon active");
-        return;
+        if (std::exchange(windows.has_tray_icon, true)) return;
+        log_info("[tray] notification-area icon active");
+        return windows.tray_icon_came.notify();
     }
     if (!windows.has_tray_icon) return;
     if (!panel_gone) panel_gone = windows.runtime.now();

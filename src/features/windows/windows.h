@@ -37,6 +37,7 @@ struct Windows {
     std::string theme_background;  // "" and none without a theme
     std::optional<MenuColors> theme_menus;
     bool has_tray_icon = false;
+    Signal tray_icon_came{runtime};
     std::shared_ptr<PageDoor> door = std::make_shared<PageDoor>();  // of our own pages
     PageWorld pages() const;                                        // what they may do
 

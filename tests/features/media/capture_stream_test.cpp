@@ -80,13 +80,14 @@ struct CaptureStreamTest : testing::Test {
     std::vector<std::string> news;
     std::unique_ptr<CaptureStream> stream = std::make_unique<CaptureStream>(
         runtime, *screen.open({}), PictureLimits(), 30,
-        CaptureStream::Callbacks{.send = [this](std::string message) { sent.push_back(read(message)); },
-                            .ended =
-                                [this](std::string_view reason) {
-                                    news.emplace_back(reason);
-                                    stream.reset();
-                                },
-                            .hidden = [this](bool hidden) { news.push_back(hidden ? "hidden" : "shown"); }});
+        CaptureStream::Callbacks{
+            .send = [this](std::string message) { sent.push_back(read(message)); },
+            .ended =
+                [this](std::string_view reason) {
+                    news.emplace_back(reason);
+                    stream.reset();
+                },
+            .hidden = [this](bool hidden) { news.push_back(hidden ? "hidden" : "shown"); }});
 
     void show(std::uint8_t grey) {
         screen.show(grey);
