@@ -76,12 +76,16 @@ void TalkKeys::set_held_in_page(const std::string& window, Scope page, std::set<
 }
 
 void TalkKeys::lose_keys_of_page(const std::string& window) {
-    auto lost = held_in_pages.extract(window);
-    if (lost && std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
+    if (held_in_pages.extract(window)) keep_whisper_from_all();
+    follow_keys();
+}
+
+// The key may still be held, and he goes on talking to a few.
+void TalkKeys::keep_whisper_from_all() {
+    if (std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && !is_down(binding) && !is_down_on_desktop(binding);
         }))
         close_microphone();
-    follow_keys();
 }
 
 const TalkKeys::Focus* TalkKeys::focus_in_front() const {
@@ -143,7 +147,10 @@ void TalkKeys::offer_shortcuts() {
     }
     keyboard.watch_shortcuts(std::move(shortcuts), [this](std::optional<DesktopShortcuts> now) {
         runtime.post([this, now = std::move(now)]() mutable {
-            desktop = std::move(now);
+            auto before = std::exchange(desktop, std::move(now));
+            // Whenever some keys change, also those of others, the desktop forgets which are pressed.
+            if (before && (!desktop || (desktop->keys.empty() && !before->keys.empty())))
+                keep_whisper_from_all();
             follow_keys();
             changed();
         });

@@ -79,6 +79,7 @@ class TalkKeys {
     void watch();
     void offer_shortcuts();
     void follow_keys();
+    void keep_whisper_from_all();                   // when its key is lost from sight
     void pass_over(const std::set<KeyCode>& keys);  // for actions, as long as they are held
     const Focus* focus_in_front() const;            // null = the page there has told of none
     bool is_own_page_in_front() const;

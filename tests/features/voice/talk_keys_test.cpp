@@ -450,6 +450,24 @@ TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
     EXPECT_FALSE(state("pttHeld"));
 }
 
+TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenTheDesktopForgetsItsKey) {
+    keyboard.sees_all = false;
+    ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f9"}, {"targetUids", {"b"}}}}}});
+    const DesktopShortcuts free{.keys = {{"a", "F9"}}}, held{.keys = free.keys, .pressed = {"a"}};
+    // The user lets go; a plugin wants a key, so that all are bound anew; the desktop has none any more.
+    for (auto [next, is_muted] :
+         {std::pair(std::optional(free), false), {DesktopShortcuts{}, true}, {std::nullopt, true}}) {
+        ask("set-muted", false);
+        keyboard.tell_shortcuts(held);
+        runtime.run_for(milliseconds(0));
+        EXPECT_TRUE(state("whisperHeld"));
+        keyboard.tell_shortcuts(next);
+        runtime.run_for(milliseconds(0));
+        EXPECT_FALSE(state("whisperHeld"));
+        EXPECT_EQ(state("muted"), is_muted);
+    }
+}
+
 TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     ask("configure-hotkey-actions", {{"actions",
                                       {{{"id", "mute"}, {"binding", "f8"}},
