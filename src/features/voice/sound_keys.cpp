@@ -1,5 +1,7 @@
 #include "features/voice/sound_keys.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/moment.h"
 #include "session/mute.h"
@@ -19,6 +21,7 @@ void SoundKeys::turn(const std::string& action, bool closes) {
 
 void SoundKeys::press(const std::string& action, const std::string& window, std::int64_t time) {
     left.erase(action);
+    if (auto known = pressed.extract(action)) time = std::min(time, known.mapped());
     // Silence counts however late it comes, and whatever the clock says.
     if (closes(action)) return turn(action, true);
     const auto now = unix_milliseconds();
@@ -34,6 +37,7 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
 }
 
 bool SoundKeys::close_at_once(const std::string& action) {
+    pressed.erase(action);
     if (!closes(action)) return false;
     turn(action, true);
     is_done_until = unix_milliseconds();
@@ -47,6 +51,7 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         is_done_until = unix_milliseconds();
         return;
     }
+    pressed[action] = unix_milliseconds();
     if (!closes(action) || !left.insert(action).second || left.size() > 1) return;
     const auto wait = ++waits;
     ask_page(window, [this, wait] {

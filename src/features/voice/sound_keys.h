@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 
@@ -38,6 +39,8 @@ class SoundKeys {
 
     TabRegistry& tabs;
     std::set<std::string> left;  // to a page that has not answered yet
+    // When those were that a page has not come to yet: it does not know how long our windows have kept them.
+    std::map<std::string, std::int64_t> pressed;
     std::uint64_t waits = 0;
     std::string silent_page;         // the window whose page was waited for in vain
     std::int64_t is_done_until = 0;  // whatever was pressed until then

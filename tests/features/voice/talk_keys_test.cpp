@@ -637,6 +637,14 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     voice.sound_keys.begin_page("main");
     come_to_it();
     EXPECT_FALSE(state("muted"));
+
+    // Meanwhile he has pressed another in another program.
+    ask("set-muted", true);
+    press(f8);
+    std::this_thread::sleep_for(milliseconds(2));
+    voice.sound_keys.close_at_once("microphone-mute");
+    come_to_it();
+    EXPECT_TRUE(state("muted"));
 }
 
 TEST_F(PageInFront, OpensNothingForTheSecondOfTwoKeysThatWaitedLong) {
