@@ -12,12 +12,16 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QRegularExpression>
+#include <QScopeGuard>
 #include <QScreen>
+#include <QSettings>
 #include <QStandardPaths>
 #include <QStyle>
 #include <QTimer>
 #include <algorithm>
 #include <chrono>
+#include <future>
+#include <thread>
 
 #include "base/translations.h"
 #include "desktop/qt/conversions.h"
@@ -26,6 +30,7 @@ namespace kq {
 namespace {
 
 constexpr std::chrono::seconds time_to_read{1};
+constexpr std::chrono::milliseconds patience_with_disk{500};
 
 // A dialog grows with its text, until its buttons lie beside the screen.
 QString fitting_text(QString text, const QWidget& dialog) {
@@ -66,6 +71,21 @@ QList<QUrl> usual_places() {
         if (QDir(folder).exists() && !places.contains(place)) places << place;
     }
     return places;
+}
+
+// A network share that no longer answers would hold up all windows.
+bool is_there(const QString& folder) {
+    std::promise<bool> seen;
+    auto answer = seen.get_future();
+    std::thread([folder, seen = std::move(seen)]() mutable {
+        seen.set_value(QDir(folder).exists());
+    }).detach();
+    return answer.wait_for(patience_with_disk) == std::future_status::ready && answer.get();
+}
+
+// A dialog of Qt first looks at the folder of the last one, also of other programs', wherever it is to begin.
+void forget_last_folder_of_qt() {
+    QSettings(QSettings::UserScope, "QtProject").remove("FileDialog/lastVisited");
 }
 
 // The icons are the desktop's, and some are made for its own colours only.
@@ -232,6 +252,7 @@ QStringList Dialogs::wait_for_files(const FileDialog& wanted) {
 QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
     follow_language();
     Window* window = find(windows, wanted.window);
+    forget_last_folder_of_qt();
     auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
     prepare(*dialog, window);
     if (!has_visible_icons(*dialog)) dialog->setPalette(QGuiApplication::palette());
@@ -245,13 +266,15 @@ QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
 // By itself Qt begins wherever the program was started from.
 QString Dialogs::begin_at(const QString& wanted) {
     if (QDir::isAbsolutePath(wanted)) return wanted;
-    if (last_folder.isEmpty() || !QDir(last_folder).exists())
+    if (last_folder.isEmpty() || !is_there(last_folder))
         last_folder = QStandardPaths::writableLocation(QStandardPaths::DownloadLocation);
     if (!QDir(last_folder).exists()) last_folder = QDir::homePath();
     return QDir(last_folder).filePath(wanted);
 }
 
-QStringList Dialogs::chosen_in(const QFileDialog& dialog, int result) {
+QStringList Dialogs::chosen_in(QFileDialog& dialog, int result) {
+    // That is what Qt remembers of it in this process.
+    auto go_home = qScopeGuard([&] { dialog.setDirectoryUrl(QUrl::fromLocalFile(QDir::homePath())); });
     if (result != QDialog::Accepted) return {};
     // Qt leaves out what its list does not show: hidden ones, and what a slow disk has yet to tell.
     QStringList files;

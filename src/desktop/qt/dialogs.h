@@ -37,7 +37,7 @@ class Dialogs {
     void prepare(QDialog& dialog, const Window* owner) const;
     QFileDialog* file_dialog(const FileDialog& wanted);
     QString begin_at(const QString& wanted);
-    QStringList chosen_in(const QFileDialog& dialog, int result);
+    QStringList chosen_in(QFileDialog& dialog, int result);
     void follow_language();
 
     const OpenWindows& windows;

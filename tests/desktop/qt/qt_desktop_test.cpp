@@ -7,6 +7,9 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QDrag>
@@ -25,6 +28,8 @@
 
 namespace kq {
 namespace {
+
+std::atomic<bool> is_share_silent = false;  // then nobody learns what lies in a folder "silent-share"
 
 // Whoever shows this page tries every way to the program, and says in the title which of them were open.
 constexpr std::string_view page = R"(<script>
@@ -250,6 +255,32 @@ TEST(QtDesktop, SeveralFoldersCanBeChosen) {
     EXPECT_EQ(chosen, (std::vector<std::string>{folder.path / "a", folder.path / "c", folder.path / ".d"}));
 }
 
+TEST(QtDesktop, ADialogDoesNotBeginOnANetworkShareThatIsSilent) {
+    TemporaryFolder home, disk;
+    const auto share = disk.path / "silent-share";
+    fs::create_directory(share);
+    auto choose = [](const std::string& title, const fs::path& file) {
+        write_file(file, "la").value();
+        std::thread user([=] {
+            for (int i = 0; i < 30 && !diary.find(title, seconds(1)); ++i)
+                (void)std::system(fmt::format("xdotool search --name '{}' windowactivate --sync key ctrl+a "
+                                              "type '{}' && xdotool key Return",
+                                              title, file.string())
+                                      .c_str());
+        });
+        auto chosen = wait_for(desktop->choose_files({.title = title}));
+        diary.note(title);
+        user.join();
+        EXPECT_EQ(chosen, std::vector<std::string>{file});
+    };
+    choose("A song", share / "song");
+    is_share_silent = true;
+    const auto begin = Clock::now();
+    choose("Another song", home.path / "song");
+    EXPECT_LT(Clock::now() - begin, seconds(30));
+    is_share_silent = false;
+}
+
 // A page gives the user a file, which he puts where an older one is.
 TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     Guest guest;
@@ -371,6 +402,14 @@ std::string packed(std::string_view file) {
 
 }  // namespace
 }  // namespace kq
+
+// Qt looks at folders with it.
+extern "C" int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* found) noexcept {
+    const auto end = kq::Clock::now() + kq::seconds(60);  // a test that waits for it has failed by then
+    while (kq::is_share_silent && kq::Clock::now() < end && std::string_view(path).contains("/silent-share"))
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    return int(::syscall(SYS_statx, folder, path, flags, wanted, found));
+}
 
 int main(int argc, char** argv) {
     using namespace kq;
