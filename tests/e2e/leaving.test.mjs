@@ -43,10 +43,20 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
   await press(page, 'Disconnect');
   await stays(unread);
 
-  // A conversation is closed by the same keys, and takes nobody away.
+  // A conversation is closed by the same keys, and takes nobody away. Whoever answers meanwhile writes at once, and
+  // goes on with his sentence afterwards.
+  const field = () => page.$eval('.chat-input-row textarea', ({ ariaLabel, value }) => `${ariaLabel}: ${value}`);
+  const isWriting = () => page.evaluate(() => document.activeElement.matches('.chat-input-row textarea'));
+  await write(page, 'Message to Lobby', 'half a ');
   await page.click('.chat-tab.private button');
+  await until('the field for the answer', isWriting);
+  await page.keyboard.type('Yes');
+  assert.equal(await field(), 'Message to Ana: Yes');
   await keys('w');
   await until('the closed conversation', () => page.evaluate(() => !document.querySelector('.chat-tab.private')));
+  await until('the field for the sentence', isWriting);
+  await page.keyboard.type('sentence');
+  assert.equal(await field(), 'Message to Lobby: half a sentence');
   assert.equal(await count(), 2);
   // Once more than there were conversations.
   await keys('w');

@@ -137,7 +137,11 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
         aria-selected={isActive}
         tabIndex={isActive ? 0 : -1}
         title={name}
-        onClick={() => server.chat.open(id)}
+        onClick={({ detail }) => {
+          server.chat.open(id);
+          // Whoever clicks on a person's name answers; the arrow keys go on from tab to tab.
+          if (detail > 0 && isPrivate(id)) server.chat.wantsToWrite.set(true);
+        }}
       >
         {!isPrivate(id) && <Icon size={14} aria-hidden />}
         <span dir="auto">{name}</span>

@@ -21,6 +21,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   // The browser keeps a field for undoing what was typed in it, and with it all that it was part of.
   useLayoutEffect(() => {
     const field = box.current!;
+    field.setSelectionRange(text.length, text.length); // whoever comes back to a draft goes on at its end
     return () => queueMicrotask(() => field.isConnected || field.remove());
   }, []);
 
