@@ -21,9 +21,12 @@ struct Service {
     LocalServer::Door door;
     std::uint64_t largest_body;
     int connections = 0;
+    using Line = std::list<TcpStream*>;
     // Those that have not said what they want, or have their answer, the oldest first. Any user of this
     // computer can hold some: they go when there are too many.
-    std::list<TcpStream*> idle;
+    Line idle;
+    // After them those whose body is on its way, whoever has been silent for the longest time first.
+    Line sending;
 };
 
 // What one connection takes of the bounds.
@@ -34,7 +37,7 @@ struct Share {
     }
     Share(const Share&) = delete;
     ~Share() {
-        set_idle(false);
+        stand_in(nullptr);
         --service->connections;
         held_bytes -= body;
     }
@@ -43,9 +46,10 @@ struct Share {
         body = size;
         return body <= small_body || held_bytes <= all_bodies;
     }
-    void set_idle(bool idle) {
+    void stand_in(Service::Line* line) {
         service->idle.remove(&stream);
-        if (idle) service->idle.push_back(&stream);
+        service->sending.remove(&stream);
+        if (line) line->push_back(&stream);
     }
     std::shared_ptr<Service> service;
     TcpStream& stream;
@@ -62,9 +66,10 @@ boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& 
         if (!bytes) co_return bytes.error() == tcp_timeout ? 408 : 400;
         if (bytes->empty()) co_return 400;
         if (int status = reader.take(*bytes)) co_return status;
-        if (!body && reader.has_head()) share.set_idle(false);
+        if (reader.has_head()) share.stand_in(reader.is_complete() ? nullptr : &share.service->sending);
         if (!body && reader.has_head() && !reader.is_complete() && door && !door(reader.request)) {
             reader.request.body.clear();
+            share.stand_in(nullptr);
             co_return 0;
         }
         if (!share.holds(reader.request.body.size())) co_return 503;
@@ -83,14 +88,15 @@ Task<> finish(TcpStream& stream) {
 Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
     Share share(service, stream);
     LocalAnswer answer;
-    if (service->connections > most_connections && service->idle.empty()) {
+    auto& waiting = service->idle.empty() ? service->sending : service->idle;
+    if (service->connections > most_connections && waiting.empty()) {
         answer.status = 503;
     } else {
         if (service->connections > most_connections) {
-            service->idle.front()->close();
-            service->idle.pop_front();
+            waiting.front()->close();
+            waiting.pop_front();
         }
-        share.set_idle(true);
+        share.stand_in(&service->idle);
         LocalRequestReader reader(service->largest_body);
         answer.status = co_await read_request(stream, reader, share);
         if (!answer.status) {
@@ -113,7 +119,7 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
     auto bytes = local_answer_bytes(answer.status, answer.headers, answer.body);
     // A player in a page reads on when it needs more, so there is no time limit.
     if (!co_await stream.write(bytes, Time::max())) co_return Result<>();
-    share.set_idle(true);
+    share.stand_in(&service->idle);
     (void)co_await finish(stream);
     co_return Result<>();
 }

@@ -135,15 +135,19 @@ TEST_F(LocalServerTest, BothAddressesOfThisComputerLeadToIt) {
     });
 }
 
-TEST_F(LocalServerTest, ThoseWhoSayNothingMakeRoomForOthers) {
+TEST_F(LocalServerTest, ThoseWhoDoNotFinishMakeRoomForOthers) {
     server =
         *LocalServer::listen(runtime, 0, [](LocalRequest) -> Task<LocalAnswer> { co_return LocalAnswer{}; });
     run([&]() -> Task<> {
-        std::vector<TcpStream> silent;
-        for (int i = 0; i < 250; ++i)
-            silent.push_back(CO_TRY(
-                co_await TcpStream::connect(runtime, "127.0.0.1:" + std::to_string(server->port()), soon())));
-        EXPECT_TRUE(CO_TRY(co_await ask("GET / HTTP/1.1\r\n\r\n")).starts_with("HTTP/1.1 200"));
+        for (std::string said : {"", "POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\n1"}) {
+            std::vector<TcpStream> silent;
+            for (int i = 0; i < 250; ++i) {
+                silent.push_back(CO_TRY(co_await TcpStream::connect(
+                    runtime, "127.0.0.1:" + std::to_string(server->port()), soon())));
+                (void)co_await silent.back().write(said, soon());
+            }
+            EXPECT_TRUE(CO_TRY(co_await ask("GET / HTTP/1.1\r\n\r\n")).starts_with("HTTP/1.1 200")) << said;
+        }
         co_return Result<>();
     });
 }
