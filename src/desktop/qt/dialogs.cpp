@@ -22,6 +22,7 @@
 #include <chrono>
 #include <future>
 #include <thread>
+#include <vector>
 
 #include "base/translations.h"
 #include "desktop/qt/conversions.h"
@@ -60,32 +61,42 @@ int width_of_title(const QWidget& dialog) {
     return std::min(wanted, dialog.screen()->availableGeometry().width() / 2);
 }
 
+// Those of the folders that are there. A network share that no longer answers would hold up all windows.
+QStringList present(const QStringList& folders) {
+    std::vector<std::future<bool>> answers;
+    for (const QString& folder : folders) {
+        std::promise<bool> seen;
+        answers.push_back(seen.get_future());
+        std::thread([folder, seen = std::move(seen)]() mutable {
+            seen.set_value(QDir(folder).exists());
+        }).detach();
+    }
+    QStringList found;
+    const auto end = std::chrono::steady_clock::now() + patience_with_disk;
+    for (std::size_t i = 0; i < answers.size(); ++i)
+        if (answers[i].wait_until(end) == std::future_status::ready && answers[i].get())
+            found << folders[qsizetype(i)];
+    return found;
+}
+
 // Where people keep their files, one click away; a desktop's own dialog has its own list.
 QList<QUrl> usual_places() {
+    QStringList folders;
+    for (auto kind :
+         {QStandardPaths::HomeLocation, QStandardPaths::DesktopLocation, QStandardPaths::DocumentsLocation,
+          QStandardPaths::DownloadLocation, QStandardPaths::MusicLocation, QStandardPaths::PicturesLocation})
+        folders << QStandardPaths::writableLocation(kind);
+    folders.removeDuplicates();
     QList<QUrl> places;
-    for (auto kind : {QStandardPaths::HomeLocation, QStandardPaths::DesktopLocation,
-                      QStandardPaths::DocumentsLocation, QStandardPaths::DownloadLocation,
-                      QStandardPaths::MusicLocation, QStandardPaths::PicturesLocation}) {
-        auto folder = QStandardPaths::writableLocation(kind);
-        auto place = QUrl::fromLocalFile(folder);
-        if (QDir(folder).exists() && !places.contains(place)) places << place;
-    }
+    for (const QString& folder : present(folders)) places << QUrl::fromLocalFile(folder);
     return places;
 }
 
-// A network share that no longer answers would hold up all windows.
-bool is_there(const QString& folder) {
-    std::promise<bool> seen;
-    auto answer = seen.get_future();
-    std::thread([folder, seen = std::move(seen)]() mutable {
-        seen.set_value(QDir(folder).exists());
-    }).detach();
-    return answer.wait_for(patience_with_disk) == std::future_status::ready && answer.get();
-}
-
-// A dialog of Qt first looks at the folder of the last one, also of other programs', wherever it is to begin.
-void forget_last_folder_of_qt() {
-    QSettings(QSettings::UserScope, "QtProject").remove("FileDialog/lastVisited");
+// A dialog of Qt first looks at the folder of the last one, also of other programs', wherever it is to begin,
+// and at the places that it had.
+void forget_last_dialog_of_qt() {
+    QSettings known(QSettings::UserScope, "QtProject");
+    for (const char* folders : {"lastVisited", "shortcuts"}) known.remove(QString("FileDialog/") + folders);
 }
 
 // The icons are the desktop's, and some are made for its own colours only.
@@ -252,7 +263,7 @@ QStringList Dialogs::wait_for_files(const FileDialog& wanted) {
 QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
     follow_language();
     Window* window = find(windows, wanted.window);
-    forget_last_folder_of_qt();
+    forget_last_dialog_of_qt();
     auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
     prepare(*dialog, window);
     if (!has_visible_icons(*dialog)) dialog->setPalette(QGuiApplication::palette());
@@ -266,9 +277,9 @@ QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
 // By itself Qt begins wherever the program was started from.
 QString Dialogs::begin_at(const QString& wanted) {
     if (QDir::isAbsolutePath(wanted)) return wanted;
-    if (last_folder.isEmpty() || !is_there(last_folder))
+    if (last_folder.isEmpty() || present({last_folder}).isEmpty())
         last_folder = QStandardPaths::writableLocation(QStandardPaths::DownloadLocation);
-    if (!QDir(last_folder).exists()) last_folder = QDir::homePath();
+    if (present({last_folder}).isEmpty()) last_folder = QDir::homePath();
     return QDir(last_folder).filePath(wanted);
 }
 

@@ -259,6 +259,11 @@ TEST(QtDesktop, ADialogDoesNotBeginOnANetworkShareThatIsSilent) {
     TemporaryFolder home, disk;
     const auto share = disk.path / "silent-share";
     fs::create_directory(share);
+    const auto places = fs::path(getenv("HOME")) / ".config";  // two of which lie there
+    fs::create_directory(places);
+    write_file(places / "user-dirs.dirs",
+               fmt::format("XDG_MUSIC_DIR=\"{0}\"\nXDG_DOWNLOAD_DIR=\"{0}\"\n", share.string()))
+        .value();
     auto choose = [](const std::string& title, const fs::path& file) {
         write_file(file, "la").value();
         std::thread user([=] {
@@ -279,6 +284,7 @@ TEST(QtDesktop, ADialogDoesNotBeginOnANetworkShareThatIsSilent) {
     choose("Another song", home.path / "song");
     EXPECT_LT(Clock::now() - begin, seconds(30));
     is_share_silent = false;
+    fs::remove(places / "user-dirs.dirs");
 }
 
 // A page gives the user a file, which he puts where an older one is.
