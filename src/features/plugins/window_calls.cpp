@@ -341,6 +341,12 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
                                                    {Kind::focused, "focus"},
                                                    {Kind::lost_focus, "blur"},
                                                    {Kind::destroyed, "closed"}};
+    // Its page may have filled the screen by itself.
+    if (event.kind == Kind::resized && calls.windows.has_plain_question() &&
+        find_window(calls, event.window)) {
+        calls.desktop.change_window(event.window, {.fullscreen = false});
+        clear_question(calls);
+    }
     auto name = names.find(event.kind);
     auto owner = calls.owners.find(event.window);
     if (name == names.end() || owner == calls.owners.end()) return;

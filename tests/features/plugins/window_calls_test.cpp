@@ -162,6 +162,9 @@ TEST_F(PluginWindowTest, NoneLiesOverAQuestionOfOurs) {
         desktop.changes.clear();
         tell(WindowEvent::Kind::focused, "plugin-ui-2");  // by a click, which brings it to the front
         EXPECT_EQ(desktop.changes.back().first, "main");
+        second.fullscreen = true;  // by its page
+        tell(WindowEvent::Kind::resized, "plugin-ui-2");
+        EXPECT_FALSE(second.fullscreen);
         co_await runtime.sleep_for(milliseconds(200));
         EXPECT_TRUE(desktop.messages.empty());
 
