@@ -1,10 +1,11 @@
-// Loaded before the C library: what lies in a folder "silent-share" is never opened, as on a network share
-// whose server has gone.
+// Loaded before the C library: what lies in a folder "silent-share" is never opened nor looked at, as on a
+// network share whose server has gone.
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <stdarg.h>
 #include <string.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #define OPEN(name)                                                                           \
@@ -18,3 +19,8 @@
     }
 OPEN(open)
 OPEN(open64)
+
+int stat(const char* path, struct stat* found) {
+    while (strstr(path, "/silent-share/")) pause();
+    return ((int (*)(const char*, struct stat*))dlsym(RTLD_NEXT, "stat"))(path, found);
+}

@@ -29,6 +29,9 @@ test('a silent network share', async (t) => {
   const waiting = files.map((sourcePath) =>
     ipc(page, 'connection:upload-channel-file', { channelId: 1, path: '/', sourcePath }).catch(() => 'the end'),
   );
+  const letter = join(home, 'letter.txt');
+  writeFileSync(letter, 'Dear Ana');
+  await ipc(page, 'connection:upload-channel-file', { channelId: 1, path: '/', sourcePath: letter });
   assert.equal(await Promise.race([...waiting, ipc(page, 'bookmarks:list').then(() => 'the others go on')]), 'the others go on');
   const address = `localhost:${server.address.split(':')[1]}`;
   assert.equal(await ipc(page, 'connection:connect', { address, nickname: 'Ana', newTab: true }), 'connected');

@@ -32,6 +32,18 @@ struct Travellers {
     Time seen;
 };
 
+// A turn that ends early when a silent network share holds up whoever has it: the others go on.
+constexpr seconds patience_with_disk{2};
+std::shared_ptr<std::shared_ptr<void>> lend(Runtime& runtime, std::shared_ptr<void> turn) {
+    auto lent = std::make_shared<std::shared_ptr<void>>(std::move(turn));
+    runtime.spawn([&runtime, lent = std::weak_ptr(lent)]() -> Task<> {
+        co_await runtime.sleep_for(patience_with_disk);
+        if (auto late = lent.lock()) late->reset();
+        co_return Result<>();
+    });
+    return lent;
+}
+
 // A large file on its way, as the runtime thread sees it. Belongs to the task that waits for the transfer,
 // and so outlives it.
 struct Journey {
@@ -164,15 +176,16 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
     Runtime& runtime = tab->registry.runtime;
     auto& travellers = tab->of<Travellers>();
     {
-        auto look = co_await travellers.looks.take(runtime);
+        auto look = lend(runtime, co_await travellers.looks.take(runtime));
         observer.waits(*co_await runtime.on_thread([&] {
             std::error_code error;
             auto size = fs::file_size(path, error);
             return error ? 0 : size;
         }));
     }
-    auto turn = co_await travellers.turns.take(runtime);
+    auto lent = lend(runtime, co_await travellers.turns.take(runtime));
     auto local = CO_TRY(co_await runtime.on_thread([&] { return open_source(path); }));
+    auto turn = *lent ? std::move(*lent) : co_await travellers.turns.take(runtime);
     auto source = [local](std::span<char> piece) -> Result<std::size_t> {
         for (;;) {
             auto count = ::read(local->number, piece.data(), piece.size());

@@ -55,7 +55,7 @@ std::vector<FileFilter> read_filters(const Json& arguments) {
 // The dialog belongs to the plugin's hidden window: it goes with it, and locks nothing else.
 Task<Json> choose_files(Plugins& plugins, Windows& windows, PluginCall call, bool save) {
     auto& plugin = *call.plugin;
-    auto dialog = CO_TRY(co_await plugins.needs.runtime.on_pool(
+    auto dialog = CO_TRY(co_await plugins.needs.runtime.on_thread(
         [page = PluginPage{plugin.manifest, plugin.files}, arguments = std::move(call.arguments), save] {
             return plugin_file_dialog(page, arguments, save);
         }));

@@ -87,9 +87,9 @@ Result<fs::path> find_sound(const PluginFiles& files, const Json& arguments) {
 Task<Json> play_sound(Voice& voice, PluginCall call) {
     auto& runtime = voice.tabs.runtime;
     auto turn = co_await call.plugin->of<PluginSounds>().reading.take(runtime);
-    CO_TRY(co_await runtime.on_pool([&engine = voice.engine, files = call.plugin->files,
-                                     arguments = std::move(call.arguments),
-                                     stop = call.plugin->scope.token()]() -> Result<> {
+    CO_TRY(co_await runtime.on_thread([&engine = voice.engine, files = call.plugin->files,
+                                       arguments = std::move(call.arguments),
+                                       stop = call.plugin->scope.token()]() -> Result<> {
         if (stop.stop_requested()) return {};
         return engine.play_local_sound(TRY(find_sound(files, arguments)), 100, SoundTurn::beside, stop);
     }));
@@ -107,17 +107,17 @@ Task<Json> send_sound(Voice& voice, PluginCall call) {
     sound.end_with(call.plugin->scope);
     sound.end_with(sounds.wanted);
     auto turn = co_await sounds.reading.take(runtime);
-    auto sent =
-        co_await runtime.on_pool([&engine = voice.engine, files = call.plugin->files,
-                                  arguments = std::move(call.arguments), stop = sound.token()]() -> Result<> {
-            if (stop.stop_requested()) return {};
-            auto file = TRY(file_to_read(files, arguments, "filePath"));
-            std::error_code error;
-            if (!fs::is_regular_file(file, error)) return fail("Datei fehlt: " + path_for_plugin(file));
-            return engine.play_transmit_sound(
-                file, clamp_finite(number_at(arguments, "volume").value_or(1), 0.0, 1.0),
-                flag_at(arguments, "hearLocal", true), flag_at(arguments, "muteMic"), stop);
-        });
+    auto sent = co_await runtime.on_thread([&engine = voice.engine, files = call.plugin->files,
+                                            arguments = std::move(call.arguments),
+                                            stop = sound.token()]() -> Result<> {
+        if (stop.stop_requested()) return {};
+        auto file = TRY(file_to_read(files, arguments, "filePath"));
+        std::error_code error;
+        if (!fs::is_regular_file(file, error)) return fail("Datei fehlt: " + path_for_plugin(file));
+        return engine.play_transmit_sound(
+            file, clamp_finite(number_at(arguments, "volume").value_or(1), 0.0, 1.0),
+            flag_at(arguments, "hearLocal", true), flag_at(arguments, "muteMic"), stop);
+    });
     (sent ? std::exchange(sounds.sent, sound) : sound).end();
     CO_TRY(sent);
     co_return Json{{"ok", true}};
