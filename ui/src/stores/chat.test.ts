@@ -157,6 +157,20 @@ test('a conversation without a tab counts as read, and is kept only for a while'
   expect(texts(chat, 'ch-home')).toHaveLength(100);
 });
 
+test('what was begun counts after a move into another channel, not in a conversation that was closed', () => {
+  const chat = new Chat();
+  chat.enterChannel('ch-1');
+  chat.drafts.set('ch-1', 'half a sen');
+  chat.enterChannel('ch-2');
+  expect(chat.hasDraft()).toBe(true);
+  chat.drafts.delete('ch-1');
+  chat.open(pm);
+  chat.drafts.set(pm, 'dear');
+  expect(chat.hasDraft()).toBe(true);
+  chat.close(pm);
+  expect(chat.hasDraft()).toBe(false);
+});
+
 test('what was written stands there until it has arrived, or is sent again', () => {
   const chat = new Chat();
   const unsent = () => chat.state.get().conversations['ch-1']!.unsent;

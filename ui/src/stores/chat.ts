@@ -270,10 +270,11 @@ export class Chat {
     return all.reduce((sum, { id, unread }) => sum + (kind(id) ? unread : 0), 0);
   }
 
-  // In what is open: whoever has closed a conversation has given up what he had begun there.
+  // Also in a channel from which others have moved him. Whoever has closed a private conversation has given up what he
+  // had begun there.
   hasDraft(): boolean {
-    const open = [rootId, this.channel ?? rootId, ...this.state.get().privates];
-    return open.some((id) => this.drafts.get(id)?.trim());
+    const { privates } = this.state.get();
+    return [...this.drafts].some(([id, text]) => text.trim() && (!isPrivate(id) || privates.includes(id)));
   }
 
   private conversation(id: string): Conversation {
