@@ -46,7 +46,11 @@ export default defineConfig(({ command }) => ({
             chunk.imports.forEach(add);
           };
           for (const [file, chunk] of Object.entries(bundle))
-            if (chunk.type === 'chunk' && /((?<!Main)Window|Page|parts)\.tsx$/.test(chunk.facadeModuleId ?? '')) add(file);
+            if (
+              chunk.type === 'chunk' &&
+              /((?<!Main)Window|Page|parts)\.tsx$/.test(chunk.facadeModuleId ?? '')
+            )
+              add(file);
           const links = [...files]
             .filter((file) => !html.includes(file))
             .map((file) =>

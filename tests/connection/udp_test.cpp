@@ -16,8 +16,12 @@ using namespace std::chrono_literals;
 
 struct RunningRuntime {
     Runtime runtime;
-    std::thread thread{[this] { runtime.run(); }};
+    std::thread thread;
     ~RunningRuntime() { stop(); }
+    // When all that belongs to its thread is there.
+    void start() {
+        thread = std::thread([this] { runtime.run(); });
+    }
     void stop() {
         runtime.stop();
         if (thread.joinable()) thread.join();
@@ -47,6 +51,7 @@ TEST(ConnectionOverUdp, AWrongPortIsKnownAtOnce) {
     Connections connections(registry);
     connections.resolve = [](std::string address) -> Task<std::string> { co_return address; };
     std::shared_ptr<Tab> tab;
+    here.start();
     auto start = Clock::now();
     here.runtime.post([&] {
         auto port = UdpSocket::listen(here.runtime, "127.0.0.1:0", {})->port();  // free again
@@ -72,6 +77,8 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
     registry.voice.play = [&](const std::string& id, VoicePacket packet) {
         played.push_back(id + packet.payload);
     };
+    here.start();
+    there.start();
 
     auto port = there.ask([&] {
         server = TestServer::start(there.runtime);
