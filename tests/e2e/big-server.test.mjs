@@ -36,6 +36,7 @@ test('a big server is shown at once, and its people move on the page', async (t)
   t.diagnostic(`shown ${Math.round(wait)} ms after the login`);
   assert.ok(wait < 3000); // a second, if the machine has nothing else to do
 
+  await page.evaluate(() => (seen.patches = [])); // on a busy machine the people came in one
   const patches = await until(
     'moves',
     () => page.evaluate(() => seen.patches.length > 0 && seen.patches),

@@ -116,7 +116,7 @@ test('a wrong port is said at once, and a message that a dead line swallowed can
   const form = await program.page('connect');
   const connectTo = async (address) => {
     await form.locator('.connect-form input').fill(address);
-    await form.keyboard.press('Enter');
+    form.keyboard.press('Enter').catch(() => {}); // the window may close before the key is up
   };
   await connectTo('127.0.0.1:9');
   await form.waitForSelector('[role=alert]');

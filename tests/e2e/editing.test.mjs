@@ -140,8 +140,8 @@ test('editing together', async (t) => {
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Lost?');
     await mira.program.window('Edit channel: Pier'); // on a busy machine it shows later
-    await shell(form, 'window|minimize');
-    await until('its rest', () => shell(form, 'window|is_minimized'));
+    // The desktop does not hear of it while it is still placing the window.
+    await until('its rest', () => shell(form, 'window|minimize').then(() => shell(form, 'window|is_minimized')));
     await close();
     await press(form, 'Keep writing');
     assert.equal(await shell(form, 'window|is_minimized'), false);
