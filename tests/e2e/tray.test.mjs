@@ -24,6 +24,16 @@ function startPanel(t) {
 }
 const iconIsShown = (program) => until('the icon', () => program.output.includes('notification-area icon active'));
 
+async function startInPanel(t) {
+  startPanel(t);
+  const server = await startServer(t);
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await iconIsShown(program);
+  return { server, program, main };
+}
+
 // Lines of the tray's menu, separators aside; those that cannot be chosen are passed over by the keys.
 async function choose(program, line, isThere = () => true) {
   const lines = ['show', 'hide', 'connect', 'disconnect', 'microphone', 'speakers', 'quit'].filter(isThere);
@@ -36,12 +46,7 @@ async function choose(program, line, isThere = () => true) {
 }
 
 test('the tray hides the window, shows it, mutes, and quits', async (t) => {
-  startPanel(t);
-  const server = await startServer(t);
-  const program = await startProgram(t, english);
-  const main = await program.page('main');
-  await main.waitForSelector('.app-shell');
-  await iconIsShown(program);
+  const { server, program, main } = await startInPanel(t);
   const isShown = () => shell(main, 'window|is_visible');
   const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
   assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
@@ -77,12 +82,7 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
 });
 
 test('disconnecting there asks in the window when something would be lost', async (t) => {
-  startPanel(t);
-  const server = await startServer(t);
-  const program = await startProgram(t, english);
-  const main = await program.page('main');
-  await main.waitForSelector('.app-shell');
-  await iconIsShown(program);
+  const { server, program, main } = await startInPanel(t);
   await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
   await main.waitForSelector('.tree-row.self');
   const message = 'notifytextmessage targetmode=1 msg=Psst target=1 invokerid=50 invokername=Ana invokeruid=ana=';
