@@ -11,9 +11,8 @@ namespace kq {
 // Base addresses of the outside services, without a slash at the end. A service without an address is not
 // used: whoever needs it fails at once, without any network traffic.
 struct Services {
-    std::string forum;  // login, badges
-    std::string
-        forum_keys;  // with which it signs who somebody is: public ones as PEM texts, one after the other
+    std::string forum;        // login, badges
+    std::string forum_keys;   // public ones, as PEM texts: it signs with them who somebody is
     std::string server_list;  // public servers
     std::string updates;
     std::string news;

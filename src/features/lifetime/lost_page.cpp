@@ -37,8 +37,8 @@ Task<> LostPage::help() {
         if (chosen.empty() && !lost) emit_event(windows.events, "app:on-lost-page-back", nullptr);
         if (chosen != again || !lost) break;
         bring_to_front(windows, "main");
-        co_await windows.runtime.sleep_for(
-            patience_with_user);  // in vain when the browser cannot begin pages
+        // In vain when the browser cannot begin pages.
+        co_await windows.runtime.sleep_for(patience_with_user);
     }
     asks = false;
     co_return Result<>();

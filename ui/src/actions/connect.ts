@@ -6,12 +6,12 @@ import type {
   FavoriteTried,
   ServerKeyChange,
 } from '../backend/connection';
-import { askAboutLink, payloadOf, readLink } from './connectLink';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
 import { isSameServer } from '../stores/serverAddress';
 import { connections } from '../stores/servers';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
+import { askAboutLink, payloadOf, readLink } from './connectLink';
 import { mayLeave } from './leaving';
 
 // The tab that an attempt has left which came to nothing.
