@@ -1,5 +1,5 @@
 // A game that says where its players stand, 20 times a second: what that costs, and how soon it is heard.
-//   scripts/e2e tests/e2e/game.test.mjs
+//   scripts/e2e tests/e2e/game.calm.test.mjs
 import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,5 +1,5 @@
 // What the main window costs with 500 channels, 2,000 people and a full conversation. It prints its figures:
-//   scripts/e2e tests/e2e/crowd.test.mjs
+//   scripts/e2e tests/e2e/crowd.calm.test.mjs
 // Judged is the processor time of the page, which a busy machine hardly changes; the clock's is only told.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
