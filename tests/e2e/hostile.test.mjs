@@ -259,7 +259,7 @@ test('a hostile server', async (t) => {
   await t.test('thousands who show something leave the chat its time and its place', async (t) => {
     const wait = await longestWait(async () => {
       await say('notifybroadcastvideo sclid={n} bt=1 bid={n}', 20_000);
-      await listened();
+      await page.waitForSelector('.stage ul');
     });
     t.diagnostic(`the page answered after ${wait} ms at the latest`);
     assert.ok(wait < 2_000, `${wait} ms`);
