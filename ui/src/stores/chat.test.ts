@@ -210,6 +210,15 @@ test('strangers cannot cover the window with tabs; what they write beyond that s
   expect(texts(chat, pm)).toEqual(['from a friend', 'again']);
 });
 
+test('nor can a server that says what the user has written to ever new people', () => {
+  const chat = new Chat();
+  for (let i = 0; i < 3_000; i++) say(chat, `never said ${i}`, `pm-${i}`, false, true);
+  expect(chat.state.get().privates).toHaveLength(20);
+  chat.open(pm);
+  say(chat, 'hello', pm, false, true);
+  expect(texts(chat, pm)).toEqual(['hello']);
+});
+
 test('what was said while the connection was away stands in its place and counts as new', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');

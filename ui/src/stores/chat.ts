@@ -38,7 +38,7 @@ export interface ChatState {
 const keptLines = 500;
 // The browser lays out all of them at once: more letters than this hold the page up for seconds.
 const keptLetters = 125_000;
-const strangers = 20; // open private conversations in which the user has not looked yet
+export const strangers = 20; // open private conversations in which the user has not looked yet
 const typingLasts = 8_000; // milliseconds without news
 const keptAside = 10; // conversations without a tab: channels that were left, private ones that were closed
 const empty = (id: string): Conversation => ({
@@ -76,7 +76,7 @@ export class Chat {
   // `seen`: the reader has the conversation before his eyes.
   addMessage(message: ChatMessage, seen: boolean): void {
     const id = message.channelId === 'server' ? rootId : message.channelId;
-    if (isPrivate(id) && !message.own && this.isCrowded(id)) return this.addToLog(message);
+    if (isPrivate(id) && this.isCrowded(id, message.own)) return this.addToLog(message);
     if (!message.own) this.setTyping(id, false);
     const known = this.conversation(id);
     const partner = isPrivate(id) && !message.own ? nameOf(message) : known.partner;
@@ -124,11 +124,12 @@ export class Chat {
     this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
   }
 
-  // Whoever wants to cover the window with tabs by writing under ever new names fills the log only.
-  private isCrowded(id: string): boolean {
+  // Whoever wants to cover the window with tabs by writing under ever new names fills the log only. So does what the
+  // user is said to have written to ever new people: where he writes himself, a tab is open already.
+  private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
-    return privates.filter((each) => conversations[each]!.unread > 0).length >= strangers;
+    return privates.filter((each) => isOwn || conversations[each]!.unread > 0).length >= strangers;
   }
 
   private addToLog({ id, timestamp, author, text, connectionId }: ChatMessage): void {
