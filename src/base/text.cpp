@@ -60,8 +60,8 @@ std::string first_characters(std::string_view text, std::size_t count) {
 }
 
 char32_t first_code_point(std::string_view text) {
-    std::string first = first_characters(text, 1);
-    return first.empty() ? 0 : QString::fromStdString(first).toUcs4().front();
+    auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();  // without a byte-order mark
+    return first.isEmpty() ? 0 : first.front();
 }
 
 std::vector<std::string_view> split(std::string_view text, char separator) {

@@ -71,7 +71,9 @@ std::vector<KeyCode> parse_key(std::string_view key) {
     if (first_characters(key, 1) != key) return {};
     if (key[0] >= 'a' && key[0] <= 'z') return {KeyCode(key[0] - 'a' + 'A')};
     if (key[0] >= '0' && key[0] <= '9') return {KeyCode(key[0])};
-    return {character_key + first_code_point(key)};
+    auto letter = first_code_point(key);
+    if (letter == 0) return {};
+    return {character_key + letter};
 }
 
 }  // namespace

@@ -30,6 +30,7 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
         {"ß", ""},
         {"num10", ""},
         {"Ctrl+MediaPlayPause", ""},
+        {"Ctrl+\ufeff", ""},
     };
     for (auto& [text, hotkey] : cases) EXPECT_EQ(plugin_hotkey(text).value_or(""), hotkey) << text;
 }
