@@ -73,6 +73,10 @@ void Microphone::begin_frame() {
 
 MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const TalkControls& controls) {
     MicrophoneFrame result{.level = frame_level(energy)};
+    // First: what was said to some does not hold the gate open for the others.
+    if (spurt &&
+        (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
+        if (auto end = end_spurt()) result.packets.push_back(std::move(*end));
     bool open = gate.is_open(settings, result.level, std::exchange(voice, 0.0f), controls.ptt_held);
     energy = 0;
 
@@ -94,9 +98,6 @@ MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const Ta
         for (std::size_t i = 0; i < frame_samples; ++i)
             frame[i] = clamp_finite(frame[i] + (*controls.sound)[i], -1.0f, 1.0f);
 
-    if (spurt &&
-        (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
-        if (auto end = end_spurt()) result.packets.push_back(std::move(*end));
     if (open && !controls.whisper_held && !controls.sound && !spurt)
         result.sent.assign(unsent.begin(), unsent.end());
     if (microphone_sent) unsent.clear();

@@ -65,11 +65,12 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
     speaker.controls.whisper_held = true;
     speaker.controls.whisper = std::make_shared<Audience>();
     EXPECT_EQ(course(speaker.say(0.3f).packets), "Es");
+    EXPECT_EQ(course(speaker.say(0.3f).packets), ".");
     auto listeners = speaker.controls.whisper = std::make_shared<Audience>();
     EXPECT_EQ(course(speaker.say(0.0f).packets), ".");  // whispers pass a closed gate
     speaker.controls = {.can_transmit = true};
     auto end = speaker.say(0.0f).packets;
-    EXPECT_EQ(course(end), "e");
+    EXPECT_EQ(course(end), "e");  // nobody else sees him talk, though the last word has just ended
     EXPECT_EQ(end[0].whisper, listeners);
 }
 
