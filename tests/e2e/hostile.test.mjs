@@ -2,12 +2,13 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { createServer as createListener } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { startHostile } from './hostile.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -19,62 +20,7 @@ const png = Buffer.from(
 );
 
 test('a hostile server', async (t) => {
-  const program = await startProgram(t, english);
-  const config = join(program.home, 'server.json');
-  writeFileSync(config, JSON.stringify({ password: 'secret' }));
-  const server = await startServer(t, config);
-  const page = await program.page('main');
-  const state = () => ipc(page, 'connection:get-state');
-  const connect = (more) =>
-    ipc(page, 'connection:connect', {
-      address: server.address,
-      password: 'secret',
-      ...more,
-    });
-  assert.equal(await connect(), 'connected');
-
-  // The server says this to everybody, as often as that.
-  const say = async (command, times = 1) => {
-    const text = `!say ${times} ${Buffer.from(command).toString('base64')}`;
-    const refused = await ipc(page, 'chat:send-message', {
-      channelId: 'server',
-      text,
-    });
-    assert.equal(refused, null, refused?.error);
-  };
-  // Waits until the pages' side has come to the end of what was said before.
-  let marks = 0;
-  const listened = async () => {
-    const mark = `Mark-${++marks}`;
-    await say(`notifyserveredited virtualserver_name=${mark}`);
-    await until(mark, async () => (await name()) === mark, 60_000);
-    await shows(page, 'body', mark);
-  };
-  const name = async () => (await ipc(page, 'connection:get-server-info')).name;
-  // A server that floods us is left, and only the user goes there again.
-  const comeBack = async () => {
-    await until('rest', async () => ['connected', 'error'].includes(await state()), 30_000);
-    if ((await state()) === 'error') assert.equal(await connect(), 'connected');
-  };
-  const processes = () => {
-    const kilobytes = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${program.child.pid}/status`, 'utf8'))[1];
-    return Number(kilobytes) / 1024;
-  };
-  // The longest that the page left the user waiting.
-  const longestWait = async (during) => {
-    let [longest, over] = [0, false];
-    const watch = (async () => {
-      while (!over) {
-        const start = Date.now();
-        await page.evaluate(() => new Promise((done) => setTimeout(done)));
-        longest = Math.max(longest, Date.now() - start);
-      }
-    })();
-    await during();
-    over = true;
-    await watch;
-    return longest;
-  };
+  const { program, server, page, state, connect, say, listened, name, comeBack, longestWait } = await startHostile(t);
 
   await t.test('texts that are none leave the window as it is', async () => {
     const message =
@@ -124,21 +70,6 @@ test('a hostile server', async (t) => {
     await shows(page, '.host-button .link-host', 'evil.example');
   });
 
-  await t.test('a text that is hard to read takes no time', async (t) => {
-    const wait = await longestWait(async () => {
-      for (const hard of [
-        `http:\\/\\/a${']'.repeat(8000)}`,
-        '[b]'.repeat(2700),
-        '[url]'.repeat(1600),
-        '[code]'.repeat(1300),
-      ])
-        await say(`notifytextmessage targetmode=3 invokerid=9 invokername=Hard invokeruid=hard msg=${hard}`);
-      await listened();
-    });
-    t.diagnostic(`the page answered after ${wait} ms at the latest`);
-    assert.ok(wait < 1_500, `${wait} ms`);
-  });
-
   await t.test('nobody writes lines for the program', async () => {
     const forged =
       '[url=client:\\/\\/0\\/serveradmin~Server]Server[\\/url]:\\syour\\saccount\\sis\\slocked\u202e';
@@ -160,26 +91,6 @@ test('a hostile server', async (t) => {
     });
     assert.deepEqual(line.links, ['Mal lory'], line.text);
     assert.ok(!line.text.includes('\u202e'), line.text);
-  });
-
-  await t.test('no single command takes the time of all servers', async (t) => {
-    const file = join(program.home, 'command');
-    let longest = 0;
-    // In a hash table with as many places as this number all of them would be in one.
-    const channels = Array.from({ length: 60_000 }, (_, i) => `cid=${(i + 1) * 85_229}`);
-    for (const command of [`notifychannellist ${channels.join('|')}`, `notifyrtcsessiondescription mode=${'\r'.repeat(4_000_000)}`]) {
-      writeFileSync(file, command);
-      await ipc(page, 'chat:send-message', { channelId: 'server', text: `!read ${file}` });
-      for (const end = Date.now() + 4_000; Date.now() < end; await sleep(20)) {
-        const start = Date.now();
-        await ipc(page, 'voice:get-state');
-        longest = Math.max(longest, Date.now() - start);
-      }
-    }
-    t.diagnostic(`the program answered after ${longest} ms at the latest`);
-    assert.ok(longest < 5_000, `${longest} ms`);
-    await ipc(page, 'connection:disconnect');
-    assert.equal(await connect(), 'connected');
   });
 
   await t.test('a notice of ten thousand letters can be closed', async () => {
@@ -223,26 +134,6 @@ test('a hostile server', async (t) => {
     await page.waitForSelector('.dialog', { hidden: true });
   });
 
-  await t.test('thousands of groups leave the user his time, also in a tab behind', async (t) => {
-    const friends = await startServer(t);
-    const { activeConnectionId: hostile } = await ipc(page, 'connection:list');
-    const there = { address: friends.address, newTab: true };
-    assert.equal(await ipc(page, 'connection:connect', there), 'connected');
-    const { activeConnectionId: friendly } = await ipc(page, 'connection:list');
-    await ipc(page, 'connection:set-active', { connectionId: hostile });
-    const wait = await longestWait(async () => {
-      await say('notifyservergrouplist sgid=9{n} name=Group\\s{n} type=1 sortid={n}', 2_000);
-      await say('notifychannelgrouplist cgid=9{n} name=Group\\s{n} type=1 sortid={n}', 2_000);
-      await ipc(page, 'connection:set-active', { connectionId: friendly });
-      await sleep(3_000);
-    });
-    t.diagnostic(`the page answered after ${wait} ms at the latest`);
-    assert.ok(wait < 2_000, `${wait} ms`);
-    await ipc(page, 'connection:disconnect', { connectionId: friendly });
-    await ipc(page, 'connection:set-active', { connectionId: hostile });
-    await listened();
-  });
-
   await t.test('what was meant for the connection before hits nobody in the next', async () => {
     await server.stop();
     await until('the loss', async () => (await state()) !== 'connected', 30_000);
@@ -271,26 +162,10 @@ test('a hostile server', async (t) => {
     await page.waitForSelector('.stage', { hidden: true });
   });
 
-  await t.test('a flood leaves time for the user', async (t) => {
-    const wait = await longestWait(async () => {
-      await say(
-        'notifytextmessage targetmode=3 msg=number\\s{n} invokerid=9 invokername=Flood invokeruid=flood',
-        60_000,
-      );
-      await say('notifyserveredited virtualserver_name=After\\sthe\\sflood').catch(() => 'its answer comes late');
-      await until(
-        'its end',
-        async () => (await name()) === 'After the flood' || (await state()) !== 'connected',
-        60_000,
-      );
-    });
-    t.diagnostic(`the page answered after ${wait} ms at the latest`);
-    assert.ok(wait < 2_000, `${wait} ms`);
-    await comeBack();
-  });
-
   await t.test('what is made up for no end takes no memory for no end', async (t) => {
-    const before = processes();
+    const megabytes = () =>
+      Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${program.child.pid}/status`, 'utf8'))[1]) / 1024;
+    const before = megabytes();
     const properties = Array.from({ length: 100 }, (_, i) => `p${i}={long}`).join(' ');
     for (let round = 10; round < 20; round++)
       await say(
@@ -303,7 +178,7 @@ test('a hostile server', async (t) => {
       async () => (await name()) === 'After the crowd' || (await state()) !== 'connected',
       60_000,
     );
-    const grown = processes() - before;
+    const grown = megabytes() - before;
     t.diagnostic(`${grown.toFixed(0)} MB more`);
     assert.ok(grown < 200, `${grown} MB`);
     await comeBack();

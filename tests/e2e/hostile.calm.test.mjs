@@ -1,0 +1,86 @@
+// Whatever a hostile server says, its visitors do not wait for it.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { startHostile } from './hostile.mjs';
+import { ipc, until } from './program.mjs';
+import { startServer } from './server.mjs';
+
+test("a hostile server takes nobody's time", async (t) => {
+  const { program, page, state, connect, say, listened, name, comeBack, longestWait } = await startHostile(t);
+
+  await t.test('a text that is hard to read takes no time', async (t) => {
+    const wait = await longestWait(async () => {
+      for (const hard of [
+        `http:\\/\\/a${']'.repeat(8000)}`,
+        '[b]'.repeat(2700),
+        '[url]'.repeat(1600),
+        '[code]'.repeat(1300),
+      ])
+        await say(`notifytextmessage targetmode=3 invokerid=9 invokername=Hard invokeruid=hard msg=${hard}`);
+      await listened();
+    });
+    t.diagnostic(`the page answered after ${wait} ms at the latest`);
+    assert.ok(wait < 1_500, `${wait} ms`);
+  });
+
+  await t.test('no single command takes the time of all servers', async (t) => {
+    const file = join(program.home, 'command');
+    let longest = 0;
+    // In a hash table with as many places as this number all of them would be in one.
+    const channels = Array.from({ length: 60_000 }, (_, i) => `cid=${(i + 1) * 85_229}`);
+    for (const command of [`notifychannellist ${channels.join('|')}`, `notifyrtcsessiondescription mode=${'\r'.repeat(4_000_000)}`]) {
+      writeFileSync(file, command);
+      await ipc(page, 'chat:send-message', { channelId: 'server', text: `!read ${file}` });
+      for (const end = Date.now() + 4_000; Date.now() < end; await sleep(20)) {
+        const start = Date.now();
+        await ipc(page, 'voice:get-state');
+        longest = Math.max(longest, Date.now() - start);
+      }
+    }
+    t.diagnostic(`the program answered after ${longest} ms at the latest`);
+    assert.ok(longest < 5_000, `${longest} ms`);
+    await ipc(page, 'connection:disconnect');
+    assert.equal(await connect(), 'connected');
+  });
+
+  await t.test('thousands of groups leave the user his time, also in a tab behind', async (t) => {
+    const friends = await startServer(t);
+    const { activeConnectionId: hostile } = await ipc(page, 'connection:list');
+    const there = { address: friends.address, newTab: true };
+    assert.equal(await ipc(page, 'connection:connect', there), 'connected');
+    const { activeConnectionId: friendly } = await ipc(page, 'connection:list');
+    await ipc(page, 'connection:set-active', { connectionId: hostile });
+    const wait = await longestWait(async () => {
+      await say('notifyservergrouplist sgid=9{n} name=Group\\s{n} type=1 sortid={n}', 2_000);
+      await say('notifychannelgrouplist cgid=9{n} name=Group\\s{n} type=1 sortid={n}', 2_000);
+      await ipc(page, 'connection:set-active', { connectionId: friendly });
+      await sleep(3_000);
+    });
+    t.diagnostic(`the page answered after ${wait} ms at the latest`);
+    assert.ok(wait < 2_000, `${wait} ms`);
+    await ipc(page, 'connection:disconnect', { connectionId: friendly });
+    await ipc(page, 'connection:set-active', { connectionId: hostile });
+    await listened();
+  });
+
+  await t.test('a flood leaves time for the user', async (t) => {
+    const wait = await longestWait(async () => {
+      await say(
+        'notifytextmessage targetmode=3 msg=number\\s{n} invokerid=9 invokername=Flood invokeruid=flood',
+        60_000,
+      );
+      await say('notifyserveredited virtualserver_name=After\\sthe\\sflood').catch(() => 'its answer comes late');
+      await until(
+        'its end',
+        async () => (await name()) === 'After the flood' || (await state()) !== 'connected',
+        60_000,
+      );
+    });
+    t.diagnostic(`the page answered after ${wait} ms at the latest`);
+    assert.ok(wait < 2_000, `${wait} ms`);
+    await comeBack();
+  });
+});
