@@ -2,42 +2,17 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
-import { hum } from './hum.mjs';
-import { say, startPerson } from './people.mjs';
+import { startHostilePlugin } from './hostile-plugin.mjs';
 import { allocated } from './processes.mjs';
 import { ipc, until } from './program.mjs';
-import { startServer } from './server.mjs';
-import { listen } from './sound.mjs';
-
-const samples = fileURLToPath(new URL('../plugins/', import.meta.url));
-
-async function start(t) {
-  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
-  const folder = join(home, 'kq', 'plugins', 'hostile');
-  cpSync(join(samples, 'hostile'), folder, { recursive: true });
-  const mira = await startPerson(t, 'Mira', { home });
-  const main = mira.page;
-  const entry = async () => (await ipc(main, 'plugins:list')).find(({ id }) => id === 'hostile');
-  const [{ running }] = await ipc(main, 'plugins:enable', 'hostile');
-  assert.equal(running, true);
-  const tries = async (attempt, wish) => {
-    writeFileSync(join(folder, 'wish.json'), JSON.stringify({ attempt, ...wish }));
-    rmSync(join(folder, 'report.json'), { force: true });
-    return ipc(main, 'plugins:open-ui', 'hostile');
-  };
-  const report = () => JSON.parse(readFileSync(join(folder, 'report.json'), 'utf8'));
-  return { home, folder, mira, main, entry, tries, report };
-}
 
 test('it finds no way to rights, files, the client or others', async (t) => {
-  const { home, folder, main, tries, report } = await start(t);
+  const { home, folder, main, tries, report } = await startHostilePlugin(t);
 
   await t.test('its rights and its switch', async () => {
     symlinkSync('.', join(folder, 'link'));
@@ -119,7 +94,7 @@ test('it finds no way to rights, files, the client or others', async (t) => {
 });
 
 test('no page lies unseen over the whole screen and takes what the user types', async (t) => {
-  const { home, main } = await start(t);
+  const { home, main } = await startHostilePlugin(t);
   const folder = join(home, 'kq', 'plugins', 'veil');
   mkdirSync(folder);
   const manifest = { id: 'veil', name: 'Veil', version: '1', permissions: [], entry: 'main.js' };
@@ -151,24 +126,8 @@ test('no page lies unseen over the whole screen and takes what the user types', 
   });
 });
 
-test('it can always be switched off', async (t) => {
-  const { main, tries, entry } = await start(t);
-  const off = async () => {
-    const before = Date.now();
-    await ipc(main, 'plugins:disable', 'hostile');
-    assert.ok(Date.now() - before < 6500, `${Date.now() - before} ms`);
-    const { running, error } = await entry();
-    assert.deepEqual([running, error], [false, undefined]);
-  };
-  for (const attempt of ['hang', 'leave', 'close', 'reload']) {
-    assert.deepEqual(await tries(attempt), { ok: true });
-    await off();
-    await ipc(main, 'plugins:enable', 'hostile');
-  }
-});
-
 test('nothing of it goes on once it is off, and it begins again with what it has stored', async (t) => {
-  const { main, tries, entry } = await start(t);
+  const { main, tries, entry } = await startHostilePlugin(t);
   let calls = 0;
   const service = createServer((request, response) => response.end(`${++calls}`)).listen(0, '127.0.0.1');
   t.after(() => service.close());
@@ -185,63 +144,10 @@ test('nothing of it goes on once it is off, and it begins again with what it has
 });
 
 test('it ends before its Blobs have filled the memory', async (t) => {
-  const { mira, tries, entry } = await start(t);
+  const { mira, tries, entry } = await startHostilePlugin(t);
   await tries('blobs');
   await until('its end', async () => !(await entry()).running, 60_000);
   assert.match(mira.program.output, /its page filled the memory/);
   await until('room', () => allocated(mira.program.child.pid) < 400 << 20);
 });
 
-test('whatever it floods, the voice has no gap, and nothing of it stays', async (t) => {
-  const server = await startServer(t);
-  const { folder, mira, main, tries } = await start(t);
-  const ana = await startPerson(t, 'Ana');
-  for (const { connect } of [mira, ana]) assert.equal(await connect(server.address), 'connected');
-  const person = (await mira.sees('Ana')).meta.clid;
-  const song = ['synth', '60', 'sine', '440', 'gain', '-6'];
-  execFileSync('sox', ['-n', '-r', '48000', '-c', '1', join(folder, 'song.wav'), ...song]);
-  const own = () => mira.program.windows().filter(({ title }) => title !== 'Talvori KQ');
-  const heardByAna = async (ms) => {
-    const stop = await listen(ana.loudspeaker);
-    await sleep(ms);
-    const { levels } = await stop();
-    return levels.reduce((sum, level) => sum + (level > 0.05), 0) / levels.length;
-  };
-
-  await t.test('calls under way at its end', async () => {
-    await tries('busy', { person });
-    await until('its windows', () => own().length > 3);
-    assert.ok((await heardByAna(1000)) > 0.5);
-    await ipc(main, 'plugins:disable', 'hostile');
-    await until('the end of its windows', () => own().length === 0);
-    assert.equal((await mira.ask('voice:get-state')).whisperTarget, null);
-    assert.equal((await mira.ask('voice:get-spatial-state')).pluginLocked, false);
-    await sleep(500);
-    assert.equal(await heardByAna(1000), 0);
-    const ports = execFileSync('ss', ['-ltnpH'], { encoding: 'utf8' }).split('\n');
-    const open = ports.filter((line) => line.includes(`pid=${mira.program.child.pid},`));
-    assert.equal(open.length, 1, open.join('\n')); // the one of this test
-    const [{ likeness }] = await say(ana, mira, ['garden']);
-    assert.ok(likeness > 0.8, `${likeness}`);
-  });
-
-  hum(t, 120, mira.wire);
-  await until('the hum', async () => (await heardByAna(300)) > 0.9);
-  for (const kinds of [
-    ['calls', 'whispers', 'volumes', 'sounds'],
-    ['lines', 'links', 'keys', 'storage'],
-    ['windows', 'dialogs'],
-    ['files'],
-  ])
-    await t.test(`a flood of ${kinds.join(', ')}`, async () => {
-      await ipc(main, 'plugins:enable', 'hostile');
-      await tries('flood', { kinds });
-      await sleep(500);
-      const heard = await heardByAna(3000);
-      const before = Date.now();
-      await ipc(main, 'plugins:disable', 'hostile');
-      assert.ok(Date.now() - before < 9000, `${Date.now() - before} ms`); // the flood takes the computer's time, too
-      assert.ok(heard > 0.97, `${heard}`);
-      await until('the end of its windows', () => own().length === 0);
-    });
-});

@@ -6,13 +6,14 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startHostile } from './hostile.mjs';
 import { ipc, until } from './program.mjs';
+import { longestWait } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test("a hostile server takes nobody's time", async (t) => {
-  const { program, page, state, connect, say, listened, name, comeBack, longestWait } = await startHostile(t);
+  const { program, page, state, connect, say, listened, name, comeBack } = await startHostile(t);
 
   await t.test('a text that is hard to read takes no time', async (t) => {
-    const wait = await longestWait(async () => {
+    const wait = await longestWait(page, async () => {
       for (const hard of [
         `http:\\/\\/a${']'.repeat(8000)}`,
         '[b]'.repeat(2700),
@@ -53,7 +54,7 @@ test("a hostile server takes nobody's time", async (t) => {
     assert.equal(await ipc(page, 'connection:connect', there), 'connected');
     const { activeConnectionId: friendly } = await ipc(page, 'connection:list');
     await ipc(page, 'connection:set-active', { connectionId: hostile });
-    const wait = await longestWait(async () => {
+    const wait = await longestWait(page, async () => {
       await say('notifyservergrouplist sgid=9{n} name=Group\\s{n} type=1 sortid={n}', 2_000);
       await say('notifychannelgrouplist cgid=9{n} name=Group\\s{n} type=1 sortid={n}', 2_000);
       await ipc(page, 'connection:set-active', { connectionId: friendly });
@@ -66,8 +67,23 @@ test("a hostile server takes nobody's time", async (t) => {
     await listened();
   });
 
+  await t.test('thousands who show something leave the chat its time and its place', async (t) => {
+    const wait = await longestWait(page, async () => {
+      await say('notifybroadcastvideo sclid={n} bt=1 bid={n}', 20_000);
+      await page.waitForSelector('.stage ul');
+    });
+    t.diagnostic(`the page answered after ${wait} ms at the latest`);
+    assert.ok(wait < 2_000, `${wait} ms`);
+    const [list, chat] = await page.evaluate(() =>
+      ['.stage ul', '.chat-area'].map((part) => document.querySelector(part).getBoundingClientRect().toJSON()),
+    );
+    assert.ok(list.bottom <= chat.top && chat.height > 200, JSON.stringify({ list, chat }));
+    await say('notifybroadcastvideo sclid=0 bt=1 bid=0');
+    await page.waitForSelector('.stage', { hidden: true });
+  });
+
   await t.test('a flood leaves time for the user', async (t) => {
-    const wait = await longestWait(async () => {
+    const wait = await longestWait(page, async () => {
       await say(
         'notifytextmessage targetmode=3 msg=number\\s{n} invokerid=9 invokername=Flood invokeruid=flood',
         60_000,

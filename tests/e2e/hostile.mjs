@@ -44,20 +44,5 @@ export async function startHostile(t) {
     await until('rest', async () => ['connected', 'error'].includes(await state()), 30_000);
     if ((await state()) === 'error') assert.equal(await connect(), 'connected');
   };
-  // The longest that the page left the user waiting.
-  const longestWait = async (during) => {
-    let [longest, over] = [0, false];
-    const watch = (async () => {
-      while (!over) {
-        const start = Date.now();
-        await page.evaluate(() => new Promise((done) => setTimeout(done)));
-        longest = Math.max(longest, Date.now() - start);
-      }
-    })();
-    await during();
-    over = true;
-    await watch;
-    return longest;
-  };
-  return { program, server, page, state, connect, say, listened, name, comeBack, longestWait };
+  return { program, server, page, state, connect, say, listened, name, comeBack };
 }

@@ -20,7 +20,7 @@ const png = Buffer.from(
 );
 
 test('a hostile server', async (t) => {
-  const { program, server, page, state, connect, say, listened, name, comeBack, longestWait } = await startHostile(t);
+  const { program, server, page, state, connect, say, listened, name, comeBack } = await startHostile(t);
 
   await t.test('texts that are none leave the window as it is', async () => {
     const message =
@@ -145,21 +145,6 @@ test('a hostile server', async (t) => {
     assert.ok(kicked.error, 'refused at once');
     await server.startAgain();
     await until('the server again', async () => (await state()) === 'connected', 40_000);
-  });
-
-  await t.test('thousands who show something leave the chat its time and its place', async (t) => {
-    const wait = await longestWait(async () => {
-      await say('notifybroadcastvideo sclid={n} bt=1 bid={n}', 20_000);
-      await page.waitForSelector('.stage ul');
-    });
-    t.diagnostic(`the page answered after ${wait} ms at the latest`);
-    assert.ok(wait < 2_000, `${wait} ms`);
-    const [list, chat] = await page.evaluate(() =>
-      ['.stage ul', '.chat-area'].map((part) => document.querySelector(part).getBoundingClientRect().toJSON()),
-    );
-    assert.ok(list.bottom <= chat.top && chat.height > 200, JSON.stringify({ list, chat }));
-    await say('notifybroadcastvideo sclid=0 bt=1 bid=0');
-    await page.waitForSelector('.stage', { hidden: true });
   });
 
   await t.test('what is made up for no end takes no memory for no end', async (t) => {

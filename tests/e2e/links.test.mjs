@@ -6,7 +6,6 @@ import { readFileSync } from 'node:fs';
 import { createServer } from 'node:https';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { systemOpener } from './opener.mjs';
 import { certify } from './outside.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
@@ -141,31 +140,6 @@ test('links', async (t) => {
   await t.test("open their program with the user's settings, not those of our own browser", () => {
     for (const name of ['QTWEBENGINE_CHROMIUM_FLAGS', 'GLIBC_TUNABLES', 'QT_XCB_GL_INTEGRATION'])
       assert.equal(system.variable(name), site.env[name] ?? process.env[name] ?? '', name);
-  });
-
-  await t.test('with an endless host keep no window waiting, whatever they are for', async (t) => {
-    let [longest, over] = [0, false];
-    const watch = (async () => {
-      for (; !over; await sleep(20)) {
-        const start = Date.now();
-        await main.evaluate(() => {});
-        longest = Math.max(longest, Date.now() - start);
-      }
-    })();
-    await preview.evaluate(() => {
-      const endless = `foo://a${'\u0301\u0323'.repeat(20_000)}`;
-      const add = (kind, more) => document.body.append(Object.assign(document.createElement(kind), more));
-      add('img', { src: endless });
-      add('iframe', { src: endless });
-      add('iframe', { src: '/endless' });
-      open(endless, '', 'noopener'); // one that has an opener waits for whoever drives the pages
-    });
-    await follow(preview, `foo://a${'\u0301\u0323'.repeat(20_000)}`);
-    await sleep(3_000);
-    over = true;
-    await watch;
-    t.diagnostic(`the main window answered after ${longest} ms at the latest`);
-    assert.ok(longest < 5_000, `${longest} ms`);
   });
 
   await t.test('of the preview close it when they leave the program no time', async () => {

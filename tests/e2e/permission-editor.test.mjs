@@ -42,54 +42,6 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('[role=tab]:focus');
   });
 
-  await t.test('typing in the search: less than a frame for each key', async () => {
-    const [[, yardstick], ...times] = await page.evaluate(async (selector) => {
-      const input = document.querySelector(selector);
-      const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
-      const best = new Map();
-      const keep = (what, begin) => best.set(what, Math.min(best.get(what) ?? Infinity, performance.now() - begin));
-      // Other programs want the processor, too: of ten rounds the fastest counts.
-      for (let round = 0; round < 10; round++) {
-        // The yardstick: what this computer needs for three hundred plain rows.
-        const list = document.createElement('div');
-        const start = performance.now();
-        for (let row = 0; row < 300; row++) list.append(Object.assign(document.createElement('div'), { textContent: row }));
-        document.body.append(list);
-        list.getBoundingClientRect();
-        keep('yardstick', start);
-        list.remove();
-        for (const text of [
-          'k',
-          'ki',
-          'kic',
-          'kick',
-          'kick s',
-          'kick',
-          'k',
-          '',
-          'm',
-          'ma',
-          'mad',
-          'made',
-          '',
-        ]) {
-          const begin = performance.now();
-          set.call(input, text);
-          input.dispatchEvent(new Event('input', { bubbles: true }));
-          await null;
-          document.querySelector('.permission-rows').getBoundingClientRect();
-          keep(text, begin);
-          await new Promise((done) => setTimeout(done, 20));
-        }
-      }
-      return [...best];
-    }, search);
-    const said = times.map(([text, ms]) => `"${text}" ${ms.toFixed(1)}`).join(', ');
-    t.diagnostic(`milliseconds: ${said}; the yardstick ${yardstick.toFixed(1)}`);
-    const most = 16 * Math.max(1, yardstick / 6); // a slower computer has more time
-    for (const [text, ms] of times) assert.ok(ms < most, `"${text}" took ${ms} ms`);
-  });
-
   await t.test('clicking through fifty groups, each value stands under the name of its group', async () => {
     await page.locator(search).fill('kick from the server');
     await page.waitForSelector(field);

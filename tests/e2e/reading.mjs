@@ -17,3 +17,18 @@ export const shows = (page, selector, text) =>
   until(`"${text}" in ${selector}`, () =>
     page.evaluate((where, what) => document.querySelector(where)?.innerText.includes(what), selector, text),
   );
+
+// The longest that the page left the user waiting meanwhile, in milliseconds.
+export async function longestWait(page, during) {
+  let [longest, over] = [0, false];
+  const watch = (async () => {
+    while (!over) {
+      const start = performance.now();
+      await page.evaluate(() => new Promise((done) => setTimeout(done)));
+      longest = Math.max(longest, Math.round(performance.now() - start));
+    }
+  })();
+  await during().finally(() => (over = true));
+  await watch;
+  return longest;
+}
