@@ -7,7 +7,8 @@ namespace kq {
 namespace {
 
 constexpr std::string_view code_prefix = "kq-";
-constexpr std::size_t most_rows = 200'000, most_bytes = 128 << 20;
+constexpr std::size_t most_rows = 200'000;  // of one answer
+constexpr std::size_t most_open = 2000;     // a server that answers nothing is asked all the same
 
 // 0 when the line has no return code of ours.
 std::uint64_t request_number(const PropertyMap& params) {
@@ -48,13 +49,25 @@ std::string OpenRequests::add(Request request, Accepted accepted) {
     requests.emplace(
         number,
         OpenRequest{std::move(request.command), std::move(request.reply), std::move(accepted), {}, false});
+    if (requests.size() > most_open) forget_given_up(std::prev(requests.end()));
     return text;
 }
 
 void OpenRequests::withdraw_newest(Error reason) {
     auto newest = std::prev(requests.end());
     newest->second.reply.send(std::unexpected(std::move(reason)));
-    requests.erase(newest);
+    forget(newest);
+}
+
+OpenRequests::Requests::iterator OpenRequests::forget(Requests::iterator request) {
+    bytes -= request->second.bytes;
+    return requests.erase(request);
+}
+
+// Those before this one whose callers no longer wait, or never did.
+void OpenRequests::forget_given_up(Requests::iterator end) {
+    for (auto older = requests.begin(); older != end;)
+        older = older->second.reply.is_awaited() ? std::next(older) : forget(older);
 }
 
 std::string_view OpenRequests::answered_command(const Command& error) const {
@@ -70,7 +83,10 @@ void OpenRequests::take(const Command& command) {
         return;
     }
     if (request != requests.end()) {
-        if (!std::exchange(request->second.has_codes, true)) request->second.rows.clear();
+        if (!std::exchange(request->second.has_codes, true)) {
+            request->second.rows.clear();
+            bytes -= std::exchange(request->second.bytes, 0);
+        }
     } else {
         if (number) return;  // its caller has given up
         // Without a code the row belongs to the oldest request that can take it: the server answers in order.
@@ -81,23 +97,29 @@ void OpenRequests::take(const Command& command) {
         });
         if (request == requests.end()) return;
     }
-    auto& open = request->second;
-    for (auto& [key, value] : command.params) open.bytes += 100 + key.size() + value.size();
-    if (open.reply.is_awaited() && open.rows.size() < most_rows && open.bytes < most_bytes)
-        open.rows.push_back(answer_row(command));
+    keep(request->second, command);
 }
 
-void OpenRequests::complete(std::map<std::uint64_t, OpenRequest>::iterator request,
-                            const PropertyMap& error) {
+void OpenRequests::keep(OpenRequest& open, const Command& row) {
+    if (!open.reply.is_awaited() || open.rows.size() >= most_rows) return;
+    std::size_t size = 0;
+    for (auto& [key, value] : row.params) size += 100 + key.size() + value.size();
+    if (bytes + size > most_bytes) forget_given_up(requests.end());
+    if (bytes + size > most_bytes) return;
+    open.rows.push_back(answer_row(row));
+    open.bytes += size;
+    bytes += size;
+}
+
+void OpenRequests::complete(Requests::iterator request, const PropertyMap& error) {
     auto& open = request->second;
     if (!prop_i64(error, "id")) open.accepted();
     open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(judge(error)))
                                           : CommandReply(std::move(open.rows)));
     // What is older, and given up by its caller, will not be answered any more. Left here it would take the
     // rows of those who still wait.
-    for (auto older = requests.begin(); older != request;)
-        older = older->second.reply.is_awaited() ? std::next(older) : requests.erase(older);
-    requests.erase(request);
+    forget_given_up(request);
+    forget(request);
 }
 
 PropertyMap answer_row(const Command& command) {

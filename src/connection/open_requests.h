@@ -18,6 +18,7 @@ class OpenRequests {
   public:
     // What the "error" line of a refusal stands for.
     std::function<Error(const PropertyMap&)> judge = server_error;
+    std::size_t most_bytes = 128 << 20;  // of all rows together; what comes beyond is not kept
 
     using Accepted = std::function<void()>;  // called once the server has done it
 
@@ -42,10 +43,15 @@ class OpenRequests {
         bool has_codes;         // in its rows: what comes, or has come, without is news
         std::size_t bytes = 0;  // of its rows, about
     };
-    std::map<std::uint64_t, OpenRequest> requests;  // by the number in their return code, so oldest first
+    using Requests = std::map<std::uint64_t, OpenRequest>;  // by the number in their return code
+    Requests requests;                                      // so the oldest is the first
     std::uint64_t last_number = 0;
+    std::size_t bytes = 0;  // of the rows of all
 
-    void complete(std::map<std::uint64_t, OpenRequest>::iterator request, const PropertyMap& error);
+    void complete(Requests::iterator request, const PropertyMap& error);
+    void keep(OpenRequest& open, const Command& row);
+    Requests::iterator forget(Requests::iterator request);
+    void forget_given_up(Requests::iterator end);
 };
 
 // A row of an answer without a command name comes with its first word, "key=value", in the place of the name.

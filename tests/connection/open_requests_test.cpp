@@ -134,5 +134,42 @@ TEST_F(OpenRequestsTest, ForgetsWhatWasNeverAnsweredOnceSomethingNewerIs) {
     EXPECT_EQ(*answer(third), (Rows{{{"clid", "8"}}}));
 }
 
+// One that fills answers and never completes them would take all memory within minutes.
+TEST_F(OpenRequestsTest, AllAnswersTogetherHaveALimit) {
+    const std::string large(10'000, 'x');
+    requests.most_bytes = 128'000;
+    auto fill = [&](const Asked& asked) {
+        for (int i = 0; i < 10; ++i)
+            requests.take({"notifyclientinfo", {{"return_code", asked.code}, {"text", large}}});
+    };
+    {
+        auto given_up = ask("clientinfo");
+        fill(given_up);
+    }
+    auto first = ask("clientinfo"), second = ask("clientinfo");
+    fill(first);
+    fill(second);
+    for (auto* asked : {&first, &second}) receive("error id=0 return_code=" + asked->code);
+    EXPECT_EQ(answer(first)->size(), 10u);
+    EXPECT_EQ(answer(second)->size(), 2u);
+    auto third = ask("clientinfo");
+    fill(third);
+    receive("error id=0 return_code=" + third.code);
+    EXPECT_EQ(answer(third)->size(), 10u);
+}
+
+// Each line of the server is compared with all that are open.
+TEST_F(OpenRequestsTest, AServerThatAnswersNothingIsNotWaitedForWithoutEnd) {
+    auto patient = ask("clientlist");
+    for (int i = 0; i < 10'000; ++i) requests.add(Request{"setconnectioninfo", {}, {}, {}});
+    auto command_of = [&](int number) {
+        return requests.answered_command({"error", {{"return_code", "kq-" + std::to_string(number)}}});
+    };
+    EXPECT_EQ(command_of(2), "");
+    EXPECT_EQ(command_of(10'001), "setconnectioninfo");
+    receive("error id=0 return_code=" + patient.code);
+    EXPECT_TRUE(answer(patient).has_value());
+}
+
 }  // namespace
 }  // namespace kq
