@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { settings } from '../stores/settings';
-import { isUsedToWrite, keyBinding, letterOf, startHotkeys } from './hotkeys';
+import { commandKeys, isUsedToWrite, keyBinding, letterOf, startHotkeys } from './hotkeys';
 
 const press = (key: string, code: string, held = '') => ({
   key,
@@ -46,6 +46,23 @@ test('one is warned of talk keys with which one also writes', () => {
     expect(isUsedToWrite(binding), binding).toBe(true);
   for (const binding of ['', 'f8', 'ctrl+v', 'controlleft', 'mouse4', 'numpad0', 'capslock'])
     expect(isUsedToWrite(binding), binding).toBe(false);
+});
+
+test('whoever is moved while he writes means no command with the rest of his word', () => {
+  const at = (timeStamp: number, isField: boolean, key = 'm') => {
+    const target = {
+      closest: () => null,
+      matches: (fields: string) => isField && fields.includes('textarea'),
+    };
+    return commandKeys({ ...press(key, `Key${key.toUpperCase()}`), target, timeStamp } as never);
+  };
+  expect(at(1000, true)).toEqual([]);
+  expect(at(1200, false)).toEqual([]);
+  expect(at(2100, false)).toEqual([]);
+  expect(at(3200, false)).toEqual(['m', 'm']);
+  expect(at(3300, true)).toEqual([]);
+  expect(at(3400, false, 'Enter')).toEqual(['enter', 'enter']);
+  expect(at(3500, false)).toEqual(['m', 'm']);
 });
 
 test('a busy page says of each key when it was pressed, and repeats nothing that is done', async () => {

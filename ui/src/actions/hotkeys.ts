@@ -97,10 +97,16 @@ export const isUsedToWrite = (binding: string): boolean =>
   types(binding) || /^(shiftleft|shiftright|enter|backspace)$/.test(binding);
 
 // Sliders and boxes to tick take no text. The space bar ticks a box.
+const textFields = 'textarea, input:not([type=range], [type=checkbox], [type=radio])';
 const takes = (element: Element, binding: string): boolean =>
-  element.matches('textarea, input:not([type=range], [type=checkbox], [type=radio])')
+  element.matches(textFields)
     ? types(binding)
     : binding === 'space' && element.matches('[type=checkbox], [type=radio]');
+
+// Others may take the field away in the middle of a word, by moving the user into another channel. He goes on for a
+// moment, and means no command.
+const stillWrites = 1000; // ms
+let writtenAt = -Infinity;
 
 // The bindings of a key that was pressed to bring something about; none where it is only written or chosen. It stays the
 // key of its Latin letter while it types another, as for the backend.
@@ -108,7 +114,10 @@ export function commandKeys(event: KeyboardEvent): (string | null)[] {
   const target = event.target as Element;
   if (event.repeat || target.closest('[data-captures-keys]')) return [];
   const pressed = keyBinding(event);
-  return takes(target, pressed ?? '') ? [] : [pressed, keyBinding(event, letterOf(event))];
+  const isWritten =
+    types(pressed ?? '') && (target.matches(textFields) || event.timeStamp - writtenAt < stillWrites);
+  writtenAt = isWritten ? event.timeStamp : -Infinity;
+  return isWritten || takes(target, pressed ?? '') ? [] : [pressed, keyBinding(event, letterOf(event))];
 }
 
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
@@ -141,6 +150,7 @@ export function startHotkeys(isMainWindow: boolean): void {
   };
   for (const moved of ['blur', 'focus', 'focusin', 'focusout']) window.addEventListener(moved, lookAtFocus);
   window.addEventListener('keydown', (event) => press(event, ...commandKeys(event)));
+  window.addEventListener('pointerdown', () => void (writtenAt = -Infinity), true);
   window.addEventListener('keyup', (event) => {
     const target = event.target as Element;
     if (takes(target, '^') || target.closest('[data-captures-keys]')) return;
