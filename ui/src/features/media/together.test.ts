@@ -88,6 +88,15 @@ test('only people in the same channel watch together', () => {
   expect(together.get()).toEqual([]);
 });
 
+test('nobody where the user comes to learns what he has watched elsewhere', async () => {
+  await choose(server, first);
+  request.mockClear();
+  const me = world.client(1, 2, 'Me', ['self']);
+  tree.replace([world.server('S', [world.channel(1, 'Lobby', []), world.channel(2, 'Games', [me])])]);
+  expect(together.get()).toEqual([]);
+  expect(request).not.toHaveBeenCalled();
+});
+
 test('it goes on while a line is lost, with who has led it', () => {
   const begins = { type: 'control', payload: video(first) } as const;
   hear(server, begins, ana);

@@ -93,7 +93,8 @@ function followPeople(server: Server): void {
   if (!now) return;
   if (state === 'disconnected' || state === 'error') return forget(server);
   if (!self || state !== 'connected') return change(server, { since: Infinity });
-  if (self.parentId !== now.channel) return close(server);
+  // Those whom he has left see that. A word of it would go to the others, where he is now.
+  if (self.parentId !== now.channel) return forget(server);
   const wasLost = now.since === Infinity;
   if (wasLost) {
     neighbours.delete(server);
