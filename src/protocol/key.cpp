@@ -12,6 +12,9 @@
 namespace kq {
 namespace {
 
+// Other kinds of keys have numbers of any size, and calculating with them would take hours.
+constexpr std::size_t longest_text = 4000;
+
 const Botan::EC_Group& group() {
     static const Botan::EC_Group p256("secp256r1");
     return p256;
@@ -29,6 +32,7 @@ PrivateKey PrivateKey::generate() {
 
 Result<PrivateKey> PrivateKey::from_text(std::string_view text) try {
     text = trim(text);
+    if (text.size() > longest_text) return fail("failure.keyInvalid");
     Botan::BigInt number;
     if (auto bytes = from_base64(text); bytes && bytes->size() == 32) {
         number = Botan::BigInt(raw(*bytes), bytes->size());

@@ -1,5 +1,9 @@
 #include "protocol/identity.h"
 
+#include <botan/bigint.h>
+#include <botan/der_enc.h>
+#include <botan/pem.h>
+
 #include "protocol/key.h"
 
 namespace kq {
@@ -41,6 +45,27 @@ TEST(Identity, RefusesWhatIsNoKey) {
         EXPECT_FALSE(import_identity(text)) << text;
         EXPECT_EQ(security_level({text, 5}), 0) << text;
     }
+}
+
+// A key for signatures alone whose public half would take hours to calculate.
+TEST(Identity, DoesNotCalculateWithEndlessNumbers) {
+    const auto number = Botan::BigInt::power_of_2(500'000) + 1;
+    std::vector<std::uint8_t> secret, key;
+    Botan::DER_Encoder(secret).encode(number - 2);
+    Botan::DER_Encoder(key)
+        .start_cons(Botan::SEQUENCE)
+        .encode(std::size_t(0))
+        .start_cons(Botan::SEQUENCE)
+        .encode(Botan::OID("1.2.840.10040.4.1"))
+        .start_cons(Botan::SEQUENCE)
+        .encode(number)
+        .encode(number - 2)
+        .encode(number - 4)
+        .end_cons()
+        .end_cons()
+        .encode(secret, Botan::OCTET_STRING)
+        .end_cons();
+    EXPECT_FALSE(import_identity(Botan::PEM_Code::encode(key, "PRIVATE KEY")));
 }
 
 TEST(Identity, RaisingTheLevelCanBeStoppedAndHasALimit) {
