@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startHostile } from './hostile.mjs';
 import { ipc, until } from './program.mjs';
-import { longestWait } from './reading.mjs';
+import { longestWait, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test("a hostile server takes nobody's time", async (t) => {
@@ -98,5 +98,30 @@ test("a hostile server takes nobody's time", async (t) => {
     t.diagnostic(`the page answered after ${wait} ms at the latest`);
     assert.ok(wait < 2_000, `${wait} ms`);
     await comeBack();
+  });
+
+  await t.test('lists that nobody reads to the end leave the windows usable', async () => {
+    const lie = (count, command, row) =>
+      ipc(page, 'chat:send-message', {
+        channelId: 'server',
+        text: `!lie ${count} ${command} ${Buffer.from(row).toString('base64')}`,
+      });
+    await lie(100_000, 'banlist', 'banid={n} uid=somebody{n} created={n}');
+    await ipc(page, 'app:open-dialog-window', { view: 'ban-list' });
+    const bans = await program.page('dialog-ban-list');
+    await bans.waitForSelector('.table-body', { timeout: 60_000 });
+    await bans.focus('.table-rows');
+    await bans.keyboard.down('Control');
+    await bans.keyboard.press('a');
+    await bans.keyboard.up('Control');
+    await press(bans, 'Lift ban…');
+    await shows(bans, '.dialog', 'Lift 100000 bans?');
+    await press(bans, 'Cancel');
+
+    await lie(150_000, 'logquery', 'timestamp=1700000000000 action=noise{n}');
+    await ipc(page, 'app:open-dialog-window', { view: 'admin-tool', params: { mode: 'serverLog' } });
+    const log = await program.page('dialog-admin-tool');
+    await log.waitForSelector('.table-body', { timeout: 60_000 });
+    await ipc(page, 'chat:send-message', { channelId: 'server', text: '!honest' });
   });
 });

@@ -216,31 +216,6 @@ test('a hostile server', async (t) => {
     assert.ok(visits.every(({ url }) => url !== '/three'));
   });
 
-  await t.test('lists that nobody reads to the end leave the windows usable', async () => {
-    const lie = (count, command, row) =>
-      ipc(page, 'chat:send-message', {
-        channelId: 'server',
-        text: `!lie ${count} ${command} ${Buffer.from(row).toString('base64')}`,
-      });
-    await lie(100_000, 'banlist', 'banid={n} uid=somebody{n} created={n}');
-    await ipc(page, 'app:open-dialog-window', { view: 'ban-list' });
-    const bans = await program.page('dialog-ban-list');
-    await bans.waitForSelector('.table-body', { timeout: 60_000 });
-    await bans.focus('.table-rows');
-    await bans.keyboard.down('Control');
-    await bans.keyboard.press('a');
-    await bans.keyboard.up('Control');
-    await press(bans, 'Lift ban…');
-    await shows(bans, '.dialog', 'Lift 100000 bans?');
-    await press(bans, 'Cancel');
-
-    await lie(150_000, 'logquery', 'timestamp=1700000000000 action=noise{n}');
-    await ipc(page, 'app:open-dialog-window', { view: 'admin-tool', params: { mode: 'serverLog' } });
-    const log = await program.page('dialog-admin-tool');
-    await log.waitForSelector('.table-body', { timeout: 60_000 });
-    await ipc(page, 'chat:send-message', { channelId: 'server', text: '!honest' });
-  });
-
   await t.test("cannot send the user's files to the well-known services of others", async () => {
     const visits = [];
     const service = (port) =>

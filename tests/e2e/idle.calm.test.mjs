@@ -1,12 +1,13 @@
 // A quiet channel costs next to nothing: the window stands open all day.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { ipc, shell, startProgram } from './program.mjs';
+import { family, processorTime, wakes } from './processes.mjs';
+import { ipc, shell, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 
 test('nothing is drawn and no sound is worked on while nothing happens', async (t) => {
@@ -59,4 +60,33 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const speakers = JSON.parse(execFileSync('pactl', ['--format=json', 'list', 'sinks']));
   const { latency } = speakers.find(({ name }) => name === 'speaker');
   assert.ok(latency.configured >= 10_000, `served every ${latency.configured} µs`);
+});
+
+test('hidden at login it sleeps, and so does its loudspeaker', async (t) => {
+  const panel = spawn('trayer', '--edge top --align left --widthtype request --height 32'.split(' '));
+  t.after(() => panel.kill());
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  mkdirSync(join(home, 'kq'));
+  writeFileSync(join(home, 'kq/settings.json'), '{"view": {"firstStartDone": true}}');
+  writeFileSync(join(home, 'kq/autostart.json'), '{"startHidden": true}');
+  const program = await startProgram(t, { home, args: ['--autostart'] });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  assert.equal(await shell(main, 'window|is_visible'), false);
+
+  // At first the browser still tidies up, and another program may come in between: what counts is the usual moment of
+  // the last ten seconds.
+  await until('silence', () => /speaker\t.*SUSPENDED/.test(execFileSync('pactl', ['list', 'short', 'sinks'])));
+  const used = (measure) => family(program.child.pid).reduce((sum, each) => sum + measure(each), 0);
+  const looks = [];
+  const usual = (i) => looks.slice(-5).map((look) => look[i]).sort((a, b) => a - b)[2];
+  const rests = () => usual(0) < 20 && usual(1) < 0.02;
+  while (!rests() && looks.length < 30) {
+    const before = [wakes, processorTime].map(used);
+    await sleep(2000);
+    looks.push([wakes, processorTime].map((measure, i) => (used(measure) - before[i]) / 2));
+  }
+  const found = `wakes ${usual(0)} times a second for ${(100 * usual(1)).toFixed(1)} % of a core`;
+  t.diagnostic(`idle in the tray: ${found}`);
+  assert.ok(rests(), found);
 });

@@ -9,7 +9,6 @@ import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { openMenu } from './menu.mjs';
-import { family, processorTime, wakes } from './processes.mjs';
 import { buildFolder, ipc, shell, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -124,22 +123,6 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   await sleep(1000);
   assert.equal(await shell(main, 'window|is_visible'), false);
   assert.deepEqual(program.windows(), []);
-
-  // The loudspeaker is switched off, and everything that belongs to the program sleeps. At first the browser still tidies
-  // up, and another program may come in between: what counts is the usual moment of the last ten seconds.
-  await until('silence', () => /speaker\t.*SUSPENDED/.test(execFileSync('pactl', ['list', 'short', 'sinks'])));
-  const used = (measure) => family(program.child.pid).reduce((sum, each) => sum + measure(each), 0);
-  const looks = [];
-  const usual = (i) => looks.slice(-5).map((look) => look[i]).sort((a, b) => a - b)[2];
-  const rests = () => usual(0) < 20 && usual(1) < 0.02;
-  while (!rests() && looks.length < 30) {
-    const before = [wakes, processorTime].map(used);
-    await sleep(2000);
-    looks.push([wakes, processorTime].map((measure, i) => (used(measure) - before[i]) / 2));
-  }
-  const found = `wakes ${usual(0)} times a second for ${(100 * usual(1)).toFixed(1)} % of a core`;
-  t.diagnostic(`idle in the tray: ${found}`);
-  assert.ok(rests(), found);
 
   // Without a panel nothing else would lead back to the program.
   panel.kill();

@@ -10,7 +10,7 @@ const soon = (ms) => new Promise((resolve) => setTimeout(() => resolve('nothing'
 
 async function outcome(work) {
   try {
-    return (await Promise.race([work(), soon(2000)])) ?? 'done';
+    return (await Promise.race([work(), soon(20_000)])) ?? 'done';
   } catch (error) {
     return typeof error.code === 'string' ? error.code : (error.name ?? 'refused');
   }
