@@ -10,6 +10,7 @@
 
 #include "base/clean_text.h"
 #include "base/files.h"
+#include "base/folder_size.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/web_address.h"
@@ -171,6 +172,24 @@ TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
     EXPECT_EQ(read_json_file(folder.path, "a.json")["n"], 100);
     EXPECT_EQ(fs::status(folder.path / "a.json").permissions(),
               fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST(Files, WhatTakesMostGoesFirst) {
+    TemporaryFolder folder, other;
+    ASSERT_TRUE(write_file(other.path / "elsewhere", std::string(900, 'x')));
+    fs::create_directories(folder.path / "large" / "inner");
+    for (auto [name, size] :
+         {std::pair("large/inner/a", 300), {"large/b", 300}, {"file", 500}, {"small", 50}})
+        ASSERT_TRUE(write_file(folder.path / name, std::string(std::size_t(size), 'x')));
+    fs::create_symlink(other.path, folder.path / "link");
+    EXPECT_EQ(bytes_in(folder.path), 1150);
+    remove_largest(folder.path, 1150);
+    EXPECT_EQ(bytes_in(folder.path), 1150);
+    remove_largest(folder.path, 600);
+    EXPECT_FALSE(fs::exists(folder.path / "large"));
+    EXPECT_EQ(bytes_in(folder.path), 550);
+    remove_largest(folder.path, 0);
+    EXPECT_TRUE(fs::exists(other.path / "elsewhere"));
 }
 
 TEST(Files, WhatIsNoPlainFileOrTooLargeIsRefused) {

@@ -2,9 +2,9 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { systemOpener } from './opener.mjs';
 import { certify } from './outside.mjs';
@@ -112,6 +112,18 @@ test('links', async (t) => {
       await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
       preview = await program.pageAt(`${site.address}untitled`);
     }
+  });
+
+  await t.test('of the preview lead to sites that cannot fill the disk', async () => {
+    const [large, small] = ['IndexedDB/large', 'small'].map((name) => join(program.home, 'kq/url-preview', name));
+    mkdirSync(dirname(large), { recursive: true });
+    writeFileSync(small, 'x');
+    execFileSync('truncate', ['--size=2G', large]); // takes no room itself
+    await until('the end of the preview', () => program.windows().length === 1);
+    await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
+    preview = await program.pageAt(`${site.address}untitled`);
+    assert.deepEqual([large, small].map(existsSync), [false, true]);
+    assert.equal(await preview.evaluate(() => localStorage.count), '3');
   });
 
   await t.test('reach the system when they are for mail, and only then', async () => {

@@ -22,6 +22,7 @@
 #include <set>
 
 #include "base/build_info.h"
+#include "base/folder_size.h"
 #include "base/log.h"
 #include "base/translations.h"
 #include "desktop/qt/activation.h"
@@ -48,6 +49,8 @@ namespace {
 constexpr seconds pause_before_ready_page{2};  // for the window that has just opened
 constexpr milliseconds pause_for_engine{10};   // to close its files
 constexpr char held_up_program[] = "held up the program";
+// That web sites may store together. The browser itself would let each of them fill the disk.
+constexpr std::uint64_t most_stored = 1 << 30;
 constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
 
 template <class T>
@@ -425,7 +428,21 @@ class QtDesktop : public Desktop {
             };
         windows[options.label] = window;
         if (!is_ours(options.world)) blobs.begin();
+        if (options.world.may_fetch)
+            runtime.post([this, label = options.label, folder = options.world.data_folder] {
+                runtime.spawn(limit_storage(label, folder));
+            });
         return window;
+    }
+    // Of web sites, as long as their window is open. Pages of plugins may write files all the same.
+    Task<> limit_storage(std::string label, std::string folder) {
+        const int own = ++storage_watches;
+        do {
+            co_await runtime.sleep_for(seconds(5));
+            if (*co_await runtime.on_pool([&] { return bytes_in(folder); }) > most_stored)
+                order(label, [this](Window& window) { close_guilty(window, "filled the disk"); });
+        } while (own == storage_watches && co_await window_state(label));
+        co_return Result<>();
     }
 
     // Pages of others begin anew only after all that was before them has ended.
@@ -532,6 +549,7 @@ class QtDesktop : public Desktop {
     std::map<std::string, TrayIcon> trays;  // by name
     std::unique_ptr<Notices> notices;
     int popout_count = 0;
+    int storage_watches = 0;  // so far; the last one counts. Of the runtime thread
     bool has_had_page = false;
     std::vector<std::pair<PageEvent, std::string>>
         early;  // events from before, each with the window it is for

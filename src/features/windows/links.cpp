@@ -1,5 +1,6 @@
 #include "features/windows/links.h"
 
+#include "base/folder_size.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/translations.h"
@@ -9,7 +10,8 @@ namespace kq {
 namespace {
 
 constexpr char browser[] = "url-preview";
-constexpr std::size_t longest_receiver = 200;  // a question that fills the screen has no end
+constexpr std::uint64_t most_stored = 512 << 20;  // by all web sites; without it they would keep it for good
+constexpr std::size_t longest_receiver = 200;     // a question that fills the screen has no end
 
 std::string for_log(std::string_view address) {
     auto scheme = address_scheme(address);
@@ -60,6 +62,10 @@ Task<> show_web_page(Windows& windows, std::string text) {
         co_return Result<>();
     }
 
+    auto world = preview_page(windows.data_dir,
+                              [&windows](auto&&, auto&& link) { follow_preview_link(windows, link); });
+    if (!windows.open.contains(browser))
+        co_await windows.runtime.on_pool([&] { remove_largest(world.data_folder, most_stored); });
     if (auto state = co_await find_or_reserve(windows, browser)) {
         bool shown_already = without_fragment(state->address) == without_fragment(*address);
         windows.desktop.change_window(browser, {.address = shown_already ? state->address : *address});
@@ -67,16 +73,14 @@ Task<> show_web_page(Windows& windows, std::string text) {
         co_return Result<>();
     }
     const WindowKind& kind = *windows.find_kind(browser);
-    auto opened = co_await windows.desktop.open_window(
-        {.label = browser,
-         .world = preview_page(windows.data_dir,
-                               [&windows](auto&&, auto&& address) { follow_preview_link(windows, address); }),
-         .page = *address,
-         .title = "Browser",
-         .size = kind.size,
-         .minimum_size = kind.minimum,
-         .background = kind.background,
-         .native_frame = true});
+    auto opened = co_await windows.desktop.open_window({.label = browser,
+                                                        .world = std::move(world),
+                                                        .page = *address,
+                                                        .title = "Browser",
+                                                        .size = kind.size,
+                                                        .minimum_size = kind.minimum,
+                                                        .background = kind.background,
+                                                        .native_frame = true});
     if (!opened) windows.open.erase(browser);
     co_return opened;
 }
