@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/folder_size.h"
 #include "base/log.h"
 #include "base/services.h"
 #include "base/text.h"
@@ -15,6 +16,12 @@
 
 namespace kq {
 namespace {
+
+constexpr std::uint64_t most_image_bytes = 128 << 20;  // also of what the catalog no longer has
+
+fs::path image_folder(const fs::path& data) {
+    return data / "cache" / "catalog-images";
+}
 
 struct CatalogDoor {
     Runtime& runtime;
@@ -79,6 +86,7 @@ Task<> give_missing_pictures(CatalogDoor& door, std::vector<CatalogItem> items) 
 
 Task<Json> list_available(CatalogDoor& door, IpcRequest& request) {
     auto items = CO_TRY(co_await ask_catalog(door, request.text("type")));
+    co_await door.runtime.on_pool([&] { remove_largest(image_folder(door.data), most_image_bytes); });
     door.runtime.spawn(give_missing_pictures(door, items));
     Json list = Json::array();
     for (auto& item : items) {
@@ -125,7 +133,7 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
 void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, std::string service,
                  SoundPacks packs, const fs::path& data, Painter& painter) {
     http = no_nearer_than(runtime, std::move(http), service);
-    CatalogImages images(runtime, http, data / "cache" / "catalog-images");
+    CatalogImages images(runtime, http, image_folder(data));
     auto door = std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), data,
                                               std::move(packs), std::move(images));
     router.add("soundpack:list-available",

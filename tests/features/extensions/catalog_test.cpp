@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "features/extensions/catalog_requests.h"
 #include "support/archives.h"
 #include "support/fake_web.h"
@@ -103,6 +105,14 @@ TEST_F(CatalogTest, PicturesComeThroughTheProgramAndStay) {
     EXPECT_TRUE(load("fnm-catalog-img://localhost/" + key));
     EXPECT_THAT(web.asked.back().headers, testing::Contains(std::pair("If-None-Match", "one")));
     EXPECT_FALSE(load("fnm-catalog-img://localhost/cache/https://a.example/5.svg"));
+
+    // Nor do those of years stay.
+    const auto images = folder.path / "cache/catalog-images";
+    std::ofstream(images / "old.png").close();
+    fs::resize_file(images / "old.png", 200 << 20);  // takes no room itself
+    ask("soundpack:list-available", {{"type", "soundpack"}}).value();
+    EXPECT_FALSE(fs::exists(images / "old.png"));
+    EXPECT_TRUE(fs::exists(images / (key + ".svg")));
 }
 
 TEST_F(CatalogTest, PicturesThatCannotBeShownAreNotAskedForAgainAndLeadNowhereElse) {
