@@ -28,13 +28,19 @@ struct Pokes {
     bool wait = false;       // to be shown, for that
 };
 
+// Also by whoever tells of them: a click there would lead to nothing.
+void forget_pokes(Windows& windows) {
+    windows.of<Pokes>().list.clear();
+    send_to_window(windows, "main", "app:on-poke-received-updated", Json::array());
+}
+
 Task<> create_poke_window(Windows& windows, bool owned_by_main) {
     auto request = window_request(windows, poke_window);
     request.owned_by_main = owned_by_main;
     request.hidden = true;
     request.takes_focus = false;
     request.only_closable = true;
-    request.at_end = [&windows] { windows.of<Pokes>().list.clear(); };
+    request.at_end = [&windows] { forget_pokes(windows); };
     CO_TRY(co_await open_window(windows, std::move(request)));
     windows.desktop.change_window(poke_window, {.keep_on_close = true});
     co_return Result<>();
@@ -143,7 +149,7 @@ Task<> go_to_pokes(Windows& windows) {
 }
 
 void clear_pokes(Windows& windows) {
-    windows.of<Pokes>().list.clear();
+    forget_pokes(windows);
     if (!windows.open.contains(poke_window)) return;
     send_to_window(windows, poke_window, "app:on-poke-received-updated", Json::array());
     windows.desktop.change_window(poke_window, {.visible = false, .always_on_top = false});

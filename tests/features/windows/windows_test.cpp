@@ -299,6 +299,10 @@ TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
     ASSERT_EQ(told.size(), 1u);
     EXPECT_EQ(told[0][0], "main");
     EXPECT_EQ(told[0][1][0]["message"], "hi");
+
+    // Once they are read there is nothing to tell of.
+    tell(Kind::close_requested, "poke-received");
+    EXPECT_EQ(take_events("app:on-poke-received-updated").front(), Json::array({"main", {Json::array()}}));
 }
 
 TEST_F(WindowsTest, AMessageIsSeenInTheTaskBarAlsoAfterAPoke) {

@@ -22,9 +22,13 @@ const keys = 'ctrl+p';
 // One notice for all of them: whoever pokes again and again fills no screen.
 let endTelling = () => {};
 
-function goToPokes(): void {
+function forgetPokes(): void {
   endTelling();
   endTelling = () => {};
+}
+
+function goToPokes(): void {
+  forgetPokes();
   run(request('app:go-to-pokes'));
 }
 
@@ -62,5 +66,6 @@ export const pokes: Feature = {
     });
     dialogs.subscribe(showPokes);
     onEvent('app:on-poke-waits', (poke) => quietly(tellPoke(poke)));
+    onEvent('app:on-poke-received-updated', (pokes) => pokes.length === 0 && forgetPokes());
   },
 };

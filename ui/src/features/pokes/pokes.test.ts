@@ -55,4 +55,10 @@ test('a poke whose window would take the keyboard is told once, and a click lead
   told[0]!.onclick!();
   expect(asked).toContainEqual(['app:go-to-pokes']);
   expect([told, notices.get()]).toEqual([[], []]);
+
+  // He has read it in its window.
+  emit('app:on-poke-waits', 'Ana');
+  await vi.waitFor(() => expect(told).toHaveLength(1));
+  listeners.forEach((listener) => listener({ channel: 'app:on-poke-received-updated', args: [[]] }));
+  expect([told, notices.get()]).toEqual([[], []]);
 });
