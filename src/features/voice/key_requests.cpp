@@ -80,6 +80,10 @@ void add_talk_key_requests(Router& router, Voice& voice) {
                        {request.window, request.flag("isInFrame"), {written.begin(), written.end()}});
         co_return nullptr;
     });
+    router.add("voice:choose-key", [&](IpcRequest& request) -> Task<Json> {
+        keys.rest_for(request.page, request.flag("isChoosing"));
+        co_return nullptr;
+    });
     router.add("voice:set-held-keys", [&](IpcRequest& request) -> Task<Json> {
         auto held = texts_at(request.payload, "held");
         if (flag_at(request.payload, "isLost")) keys.lose_keys_of_page(request.window);

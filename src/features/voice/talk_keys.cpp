@@ -99,6 +99,11 @@ bool TalkKeys::is_own_page_in_front() const {
     return !page_in_front.empty() && !(focus && focus->is_in_frame);
 }
 
+void TalkKeys::rest_for(const Scope& page, bool chooses) {
+    chooses ? choosing.set(page, true) : choosing.drop(page);
+    watch();
+}
+
 void TalkKeys::watch() {
     std::set<KeyCode> codes;
     auto add = [&](const Hotkey& hotkey) {
@@ -108,6 +113,7 @@ void TalkKeys::watch() {
     for (auto& binding : whisper_keys) add(binding.hotkey);
     for (auto& [owner, wish, _] : actions.all())
         for (auto& binding : wish.keys) add(binding.hotkey);
+    if (!choosing.all().empty()) codes.clear();
     for (auto code : codes)
         if (!watched.contains(code)) fresh.insert(code);
     watched = codes;
@@ -140,7 +146,7 @@ void TalkKeys::offer_shortcuts() {
     auto add = [&](const Binding& binding) {
         shortcuts.push_back({binding.id, binding.description, shortcut_wish(binding.text)});
     };
-    if (wants_desktop) {
+    if (wants_desktop && choosing.all().empty()) {
         if (push_to_talk) add(*push_to_talk);
         std::ranges::for_each(whisper_keys, add);
         for (auto& [owner, wish, _] : actions.all()) std::ranges::for_each(wish.keys, add);
@@ -151,6 +157,7 @@ void TalkKeys::offer_shortcuts() {
             // Whenever some keys change, also those of others, the desktop forgets which are pressed.
             if (before && (!desktop || (desktop->keys.empty() && !before->keys.empty())))
                 keep_whisper_from_all();
+            if (before && desktop && !choosing.all().empty()) desktop->keys = std::move(before->keys);
             follow_keys();
             changed();
         });

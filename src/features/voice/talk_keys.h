@@ -42,6 +42,10 @@ class TalkKeys {
     // An action of the user's that the page in front hears itself.
     std::function<void(const std::string& id)> leave_to_page = [](auto&) {};
 
+    // While the user chooses a key there, none does anything, and the desktop leaves to the page those that
+    // it watches for us: he may choose one that he has already.
+    void rest_for(const Scope& page, bool chooses);
+
     // Keys that a page sees itself, where this keyboard cannot: ids of whispers, and the one for
     // push-to-talk. Held until it says otherwise, or has gone; and while one is held it says so again and
     // again: of a page that hangs nobody would hear that the key was let go.
@@ -97,6 +101,7 @@ class TalkKeys {
     std::vector<Binding> whisper_keys;
     Wishes<Actions> actions{[this] { watch(); }};
     Wishes<Focus> focuses;
+    Wishes<bool> choosing{[this] { watch(); }};
 
     PressedKeys pressed;
     std::set<KeyCode> watched, fresh;  // the fresh ones until the keyboard has told of them

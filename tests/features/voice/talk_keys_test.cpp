@@ -448,6 +448,20 @@ TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
     EXPECT_THAT(news(), ElementsAre("next-server"));
     tell({});
     EXPECT_FALSE(state("pttHeld"));
+
+    // Who chooses a key may press one that the desktop would keep from the page.
+    tell(DesktopShortcuts{.keys = keys});
+    Scope page;
+    router.set_page_scope([&](auto&) { return page; });
+    ask("choose-key", {{"isChoosing", true}});
+    EXPECT_THAT(keyboard.shortcuts, IsEmpty());
+    tell(DesktopShortcuts{});
+    EXPECT_EQ(ask("get-state")["desktopShortcuts"], Json(keys));
+    ask("choose-key", {{"isChoosing", false}});
+    EXPECT_EQ(keyboard.shortcuts.size(), 2u);
+    ask("choose-key", {{"isChoosing", true}});
+    page.end();
+    EXPECT_EQ(keyboard.shortcuts.size(), 2u);
 }
 
 TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenTheDesktopForgetsItsKey) {

@@ -130,6 +130,7 @@ declare module './channels' {
     ];
     'voice:use-desktop-shortcuts': [{ enabled: boolean }, null];
     'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
+    'voice:choose-key': [{ isChoosing: boolean }, null]; // meanwhile none does anything
     'voice:set-held-keys': [{ held: string[]; isLost?: boolean }, null];
     'voice:press-sound-key': [{ action: string; time: number }, null]; // as in voice:on-hotkey-action
     // Somebody else's page within this one hears the keys; those of these actions only write something.

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
 import { accentBinding, bindingLabel, keyBinding, mouseBinding } from '../actions/hotkeys';
+import { send } from '../backend/backend';
 import { t } from '../texts';
 
 interface KeyCaptureProps {
@@ -14,6 +15,11 @@ const isModifier = (key: string) => /^(Control|Shift|Alt|AltGraph|Meta)$/.test(k
 // Takes the next key, chord or mouse button. A modifier alone counts once it is let go.
 export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
   const [isWaiting, setWaiting] = useState(false);
+  useEffect(() => {
+    if (!isWaiting) return;
+    send('voice:choose-key', { isChoosing: true });
+    return () => send('voice:choose-key', { isChoosing: false });
+  }, [isWaiting]);
 
   function take(next: string | null): void {
     if (!next) return;
