@@ -232,10 +232,18 @@ void Window::wait_for_click() {
     });
 }
 
-void Window::belong_to(Window* owner) {
+void Window::belong_to(Window* other) {
+    owner = other;
     winId();  // makes the native window
     owner->winId();
     windowHandle()->setTransientParent(owner->windowHandle());
+}
+
+// On Wayland what belongs to a minimised window is as far away, and no program hears whether one of its own
+// is: there it belongs to the window that the user comes from.
+void Window::find_owner() {
+    if (!owner || !is_on_wayland()) return;
+    windowHandle()->setTransientParent(owner->isActiveWindow() ? owner->windowHandle() : nullptr);
 }
 
 // The page of a hidden window draws nothing: until then it is shown, but not on the screen.
@@ -279,6 +287,8 @@ void Window::hideEvent(QHideEvent* event) {
 }
 
 void Window::setVisible(bool visible) {
+    if (visible && !isVisible()) find_owner();
+    if (!visible && isActiveWindow()) expect_window();  // he may go from here to another
     show_as(wanted.world, *this, [&] { QWebEngineView::setVisible(visible); });
 }
 
@@ -311,7 +321,7 @@ void Window::change(const WindowChange& change) {
         winId();
         windowHandle()->setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top);
     }
-    const bool was_minimized = isMinimized();
+    const bool was_minimized = isMinimized(), was_visible = isVisible();
     if (change.minimized == true) is_put_away = wanted.minimizable;
     auto set_state = [this](Qt::WindowState state, std::optional<bool> on) {
         if (on) setWindowState(windowState().setFlag(state, *on));
@@ -338,14 +348,20 @@ void Window::change(const WindowChange& change) {
     }
     if ((change.focus || change.visible == true) && page_watch->is_gone()) page_watch->load_again();
     if (change.focus || change.raise) raise();
+    std::chrono::milliseconds patience{700};
     if (change.focus) {
-        is_put_away |= is_window_expected();
+        // Without a right to come to the front nothing else helps, and the user begins to type.
+        const bool is_expected = is_window_expected();
+        if (was_visible && !isActiveWindow() && (is_expected || QApplication::activeWindow())) {
+            is_put_away = true;
+            if (is_expected) patience = std::chrono::milliseconds(100);
+        }
         activateWindow();
         // GNOME leaves a minimised window where it is, and only points to it; asked once more it obeys.
         if (was_minimized) QTimer::singleShot(200, this, &QWidget::activateWindow);
     }
     if (is_put_away && (change.focus || change.minimized == false))
-        QTimer::singleShot(700, this, &Window::come_back);
+        QTimer::singleShot(patience, this, &Window::come_back);
     if (change.attention) QApplication::alert(this, 0);
     if (change.close) closing.close_with_page();
     // A click may be over before the page has told of it: then the window would stick to the pointer.

@@ -76,6 +76,7 @@ class Window : public QWebEngineView {
     void stay_in_sight();
     void take_last_picture();
     void come_back();
+    void find_owner();
     void decline_focus();
     void tell(WindowEvent::Kind kind, const QString& text = {});
     QUrl address_of(std::string_view page) const;
@@ -84,6 +85,7 @@ class Window : public QWebEngineView {
     Report report;
     PageBridge* page_bridge = nullptr;
     PageWatch* page_watch = nullptr;
+    QPointer<Window> owner;
     QPointer<QDialog> open_question;
     QColor background;
     bool knows_drag = false;  // the browser has heard what is dragged over it
