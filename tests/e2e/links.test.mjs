@@ -2,10 +2,13 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer as createPlainServer } from 'node:http';
 import { createServer } from 'node:https';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { systemOpener } from './opener.mjs';
 import { certify } from './outside.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
@@ -199,4 +202,68 @@ test('a page of the preview gets no worker that can do more than itself', async 
     ),
   }));
   assert.deepEqual(workers, { own: 'works', shared: 'undefined', service: 'refused' });
+});
+
+test('a page of the preview reaches nothing at home by names or detours, unless it is from there', async (t) => {
+  const visits = [];
+  const folder = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  certify(folder, 'name.example');
+  const [key, cert] = ['key', 'certificate'].map((file) => readFileSync(join(folder, file)));
+  const serve = async (server) => {
+    server.on('request', ({ method, url, socket }, answer) => {
+      const [, detour] = url.split('?to=');
+      if (detour) return answer.writeHead(307, { Location: decodeURIComponent(detour) }).end();
+      // By OPTIONS the browser asks whether it may come.
+      if (method !== 'OPTIONS') visits.push({ port: socket.localPort, url });
+      answer.setHeader('Content-Type', 'text/html').end('<link rel="icon" href="data:,">');
+    });
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    t.after(() => server.close());
+    return server.address().port;
+  };
+  const site = async () => ({ http: await serve(createPlainServer()), https: await serve(createServer({ key, cert })) });
+  const [outside, home] = [await site(), await site()];
+  const numbers = Object.values(outside).map((port) => `127.0.0.1:${port}=public`);
+  const flags = `--host-resolver-rules="MAP *.example 127.0.0.1" --ip-address-space-overrides=${numbers} --ignore-certificate-errors`;
+  const program = await startProgram(t, { home: folder, env: { QTWEBENGINE_CHROMIUM_FLAGS: flags } });
+  const main = await program.page('main');
+
+  const whatComesHome = async (scheme, from) => {
+    const address = `${scheme}://name.example:${from[scheme]}/`;
+    await ipc(main, 'app:open-url-preview', { url: address });
+    const page = await program.pageAt(address);
+    await arrives(page, address);
+    visits.length = 0;
+    await page.evaluate(
+      async (names) => {
+        const add = (kind, more) => document.body.appendChild(Object.assign(document.createElement(kind), more));
+        const requests = names.flatMap((name) =>
+          ['', '-by-detour'].map((way) => {
+            const to = (what) =>
+              way ? `${location.origin}/?to=${encodeURIComponent(`${name}/${what}${way}`)}` : `${name}/${what}`;
+            add('img', { src: to('picture') });
+            add('script', { src: to('script') });
+            add('iframe', { src: to('frame') });
+            add('iframe', { srcdoc: `<img src="${to('picture-in-frame')}">` });
+            const target = add('iframe', { name: `${name}${way}` }).name;
+            add('form', { method: 'post', action: to('form'), target }).submit();
+            return fetch(to('request'), { method: 'POST', mode: 'no-cors' }).catch(() => {});
+          }),
+        );
+        await Promise.all(requests);
+      },
+      ['name.example', '0.0.0.0'].map((host) => `${scheme}://${host}:${home[scheme]}`),
+    );
+    await sleep(1_000);
+    return visits
+      .filter(({ port, url }) => port === home[scheme] && url !== '/')
+      .map(({ url }) => url.slice(1))
+      .sort();
+  };
+  const ways = ['form', 'frame', 'picture', 'picture-in-frame', 'request', 'script'];
+  const all = ways.flatMap((what) => [what, `${what}-by-detour`]).sort();
+  for (const scheme of ['http', 'https']) {
+    assert.deepEqual(await whatComesHome(scheme, outside), [], scheme);
+    assert.deepEqual(await whatComesHome(scheme, home), all, scheme);
+  }
 });
