@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "base/data_folder.h"
+#include "base/folder_size.h"
 #include "base/new_file.h"
 #include "base/system_error.h"
 #include "base/text.h"
@@ -190,14 +191,7 @@ Result<fs::path> file_to_read(const PluginFiles& files, const Json& arguments, s
 
 std::uintmax_t stored_in_browser(const BrowserFolders& folders) {
     std::uintmax_t size = 0;
-    for (auto& folder : folders) {
-        std::error_code error;
-        for (fs::recursive_directory_iterator file(folder, error), end; !error && file != end;
-             file.increment(error)) {
-            std::error_code gone;
-            if (auto own = file->file_size(gone); !gone) size += own;
-        }
-    }
+    for (auto& folder : folders) size += bytes_in(folder);
     return size;
 }
 
