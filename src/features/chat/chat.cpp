@@ -24,7 +24,8 @@ namespace {
 constexpr std::size_t kept_messages = 10'000;
 constexpr std::size_t kept_bytes = 32 << 20;
 constexpr std::size_t most_history = 80;
-constexpr std::size_t most_drafts = 50, longest_draft = 1 << 20;  // letters
+constexpr std::size_t most_shown = 500, most_shown_bytes = 512 << 10;  // a page shows no more
+constexpr std::size_t most_drafts = 50, longest_draft = 1 << 20;       // letters
 constexpr std::size_t most_open = 20;  // more than anybody reads; strangers can begin any number
 
 // Conversations are named "pm-uid-<unique id>", "pm-<client id>", "server-root" (pages also say "server") or
@@ -176,17 +177,20 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
     (void)co_await read_history(tab, conversation);  // without it there is still what the tab has heard
-    Json found = Json::array();
+    std::vector<Json> found;
     auto& chat = tab->of<ChatState>();
-    for (Json& message : chat.messages) {
+    std::size_t bytes = 0;
+    for (Json& message : chat.messages | std::views::reverse) {
         auto place = text_at(message, "channelId");
         if (place == asked_for) message["channelId"] = conversation;
         if (place != asked_for && place != conversation) continue;
+        bytes += text_at(message, "text").size();
+        if (found.size() == most_shown || bytes > most_shown_bytes) continue;
         chat.authors.add(text_at(message, "author"), text_at(message, "authorUid"));
         found.push_back(message);
     }
     for (Json& message : found) mark_look_alike(*tab, message);
-    co_return found;
+    co_return std::vector(found.rbegin(), found.rend());
 }
 
 // The private conversations that stand open, for a page that has lost them; the newest last.

@@ -63,10 +63,19 @@ TEST_F(ChatTest, TheTabKeepsItsConversationsUntilItIsClosed) {
 TEST_F(ChatTest, KeepsTheNewestMessagesOfAFlood) {
     std::string start = "notifytextmessage targetmode=3 invokerid=11 msg=", text(16'000, 'x');
     for (int i = 0; i < 4000; ++i) handle(*tab, start + std::to_string(i) + text);
+    auto& messages = tab->of<ChatState>().messages;
+    EXPECT_GT(messages.size(), 1500u);
+    EXPECT_LT(messages.size(), 2500u);
+
+    // Pages ask whenever the user comes into a channel. They would hang if they got all of it.
     auto texts = kept("server-root");
-    EXPECT_GT(texts.size(), 1500u);
-    EXPECT_LT(texts.size(), 2500u);
+    EXPECT_EQ(texts.size(), 32u);
+    EXPECT_EQ(texts.front(), "3968" + text);
     EXPECT_EQ(texts.back(), "3999" + text);
+    for (int i = 0; i < 1000; ++i) handle(*tab, start + std::to_string(i));
+    texts = kept("server-root");
+    EXPECT_EQ(texts.size(), 500u);
+    EXPECT_EQ(texts.back(), "999");
 }
 
 TEST_F(ChatTest, OfMoreHistoryThanAskedForTheNewestStays) {
