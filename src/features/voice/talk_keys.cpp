@@ -24,6 +24,8 @@ void TalkKeys::configure_push_to_talk(bool enabled, std::string_view binding) {
 
 void TalkKeys::configure_whispers(const Json& list) {
     std::map<std::string, WhisperKey> reached;
+    const bool whispers_now =
+        std::ranges::any_of(whisper_keys, [&](auto& binding) { return whispers.is_held_by(binding.id); });
     whisper_keys.clear();
     for (const Json& entry : list) {
         std::string id = trimmed_text_at(entry, "id"), binding = trimmed_text_at(entry, "binding");
@@ -35,6 +37,11 @@ void TalkKeys::configure_whispers(const Json& list) {
                                     lookup_translation("shortcut.whisper", {{"name", key.label}})});
         reached[id] = std::move(key);
     }
+    // Whoever holds a key that no longer whispers goes on talking to a few.
+    if (whispers_now && std::ranges::none_of(whisper_keys, [&](auto& binding) {
+            return is_down(binding) || is_down_on_desktop(binding);
+        }))
+        close_microphone();
     whispers.set_keys(std::move(reached));
     watch();
 }

@@ -416,6 +416,22 @@ TEST_F(TalkKeysTest, NobodyElseHearsAWhisperWhoseKeyIsLostFromSight) {
     }
 }
 
+TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenItsKeyGetsAnotherMeaning) {
+    auto hold = [](const char* id, const char* binding) {
+        return Json{{"id", id}, {"binding", binding}, {"targetUids", {"bob"}}};
+    };
+    for (auto& [changed, is_muted] : std::vector<std::pair<Json, bool>>{
+             {{hold("a", "f9"), hold("b", "f7")}, false}, {{hold("a", "f7")}, true}, {Json::array(), true}}) {
+        ask("configure-whisper-holds", {{"holds", {hold("a", "f9")}}});
+        ask("set-muted", false);
+        press(f9);
+        EXPECT_TRUE(state("whisperHeld"));
+        ask("configure-whisper-holds", {{"holds", changed}});
+        EXPECT_EQ(state("muted"), is_muted) << changed;
+        release(f9);
+    }
+}
+
 TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
     keyboard.sees_all = false;
     keyboard.own_window_in_front = true;
