@@ -5,14 +5,33 @@ import { connections, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-const patience = 3000; // ms that a window may take to show
+const patience = 3000; // ms that a window may take to show, or a server that is back to hear him
+const forgotten = 10 * 60_000; // ms without a server, after which nobody thinks of his microphone
+
+const whoHears = () => connections.get().list.find(({ id }) => id === voice.get()?.microphoneConnectionId);
+
+async function tell(): Promise<Notification | null> {
+  const server = whoHears();
+  if (!server) return null;
+  const notice = await callUser(
+    t('voice.status.open'),
+    t('voice.elsewhereNamed', { server: tabName(server) }),
+  );
+  if (notice) notice.onclick = () => run(request('app:focus-main-window'));
+  return notice;
+}
+
+export function tellOpenMicrophone(): void {
+  tellAfterStart();
+  tellAfterAbsence();
+}
 
 // Who starts the program at login, and lets it connect by itself, may be heard before he has seen a window.
-export function tellOpenMicrophone(): void {
+function tellAfterStart(): void {
   if (!document.hidden) return;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const forget = voice.subscribe(() => {
-    if (voice.get()?.microphoneConnectionId) timer ??= setTimeout(() => quietly(tell()), patience);
+    if (voice.get()?.microphoneConnectionId) timer ??= setTimeout(() => quietly(tellOnce()), patience);
   });
   const hasSeen = new Promise<void>((resolve) =>
     document.addEventListener('visibilitychange', () => resolve(), { once: true }),
@@ -21,17 +40,34 @@ export function tellOpenMicrophone(): void {
     forget();
     clearTimeout(timer);
   });
-  async function tell(): Promise<void> {
+  async function tellOnce(): Promise<void> {
     timer = undefined;
-    const { list } = connections.get();
-    const server = list.find(({ id }) => id === voice.get()?.microphoneConnectionId);
-    if (!server || voice.get()?.pushToTalk) return;
+    if (!whoHears() || voice.get()?.pushToTalk) return;
     forget();
-    const notice = await callUser(
-      t('voice.status.open'),
-      t('voice.elsewhereNamed', { server: tabName(server, list) }),
-    );
-    if (notice) notice.onclick = () => run(request('app:focus-main-window'));
+    const notice = await tell();
     void hasSeen.then(() => notice?.close());
+  }
+}
+
+// So may who opens his laptop again in the morning, or has the network back after a night.
+function tellAfterAbsence(): void {
+  const there = new Map<string, number>(); // when each server was, by the clock that goes on while the machine sleeps
+  const look = () => {
+    const now = Date.now();
+    for (const { id, state } of connections.get().list) {
+      const last = there.get(id) ?? now;
+      if (state === 'connected' || !there.has(id)) there.set(id, now);
+      if (state === 'connected' && now - last > forgotten)
+        setTimeout(() => quietly(tellIfHeard(id, last)), patience);
+    }
+  };
+  connections.subscribe(look);
+  setInterval(look, forgotten / 10);
+  async function tellIfHeard(id: string, last: number): Promise<void> {
+    const isBack = connections.get().list.some((each) => each.id === id && each.state === 'connected');
+    if (!isBack) there.set(id, last); // after a sleep it takes a moment to turn out that the line is dead
+    if (whoHears()?.id !== id || voice.get()?.pushToTalk) return;
+    const notice = await tell();
+    window.addEventListener('focus', () => notice?.close(), { once: true });
   }
 }

@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest';
+import { playBackend } from '../../../dev/playedBackend';
+import { loadLanguage } from '../../texts';
+
+test('whoever has forgotten his open microphone is told when it is heard again', async () => {
+  vi.useFakeTimers();
+  const backend = playBackend();
+  const shown: string[] = [];
+  class Notice {
+    static requestPermission = () => Promise.resolve('granted');
+    constructor(title: string, { body }: { body: string }) {
+      shown.push(`${title}: ${body}`);
+    }
+  }
+  const addEventListener = () => {};
+  vi.stubGlobal('Notification', Notice);
+  vi.stubGlobal('window', { kq: backend.door, addEventListener });
+  vi.stubGlobal('document', { hasFocus: () => false, hidden: true, addEventListener, documentElement: {} });
+  await loadLanguage('en');
+  const servers = await import('../../stores/servers');
+  servers.startServers();
+  (await import('../../stores/voice')).startVoice();
+  (await import('./openMicrophone')).tellOpenMicrophone();
+  const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * 60_000);
+  const come = (state: string) =>
+    backend.emit('connection:on-state-changed', { connectionId: 'c1', state } as never);
+  const { voice } = await import('../../stores/voice');
+  await pass(1);
+  const hear = (part: object) => backend.emit('voice:on-state-changed', { ...voice.get()!, ...part });
+  hear({ microphoneConnectionId: 'c1', pushToTalk: false });
+  await pass(1);
+  shown.splice(0); // after the start
+
+  for (const [minutes, pushToTalk, isTold] of [
+    [5, false, false],
+    [30, false, true],
+    [30, true, false],
+  ] as const) {
+    hear({ pushToTalk });
+    come('reconnecting');
+    await pass(minutes);
+    come('connected');
+    await pass(1);
+    expect(shown.splice(0), `${minutes} minutes`).toHaveLength(Number(isTold));
+  }
+
+  // The machine sleeps: nothing happens meanwhile but on the clock, and the line is dead after it.
+  hear({ pushToTalk: false });
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  come('connected');
+  come('reconnecting');
+  hear({ microphoneConnectionId: undefined });
+  await pass(0.1);
+  expect(shown).toEqual([]);
+  come('connected');
+  hear({ microphoneConnectionId: 'c1' });
+  await pass(0.1);
+  expect(shown).toEqual([expect.stringMatching(/^Microphone open: /)]);
+});
