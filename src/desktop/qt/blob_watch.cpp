@@ -34,7 +34,12 @@ std::int64_t own_memory() {
 BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
     timer.callOnTimeout(this, &BlobWatch::look);
     lists_end.setSingleShot(true);
-    lists_end.callOnTimeout(this, &BlobWatch::let_go);
+    lists_end.callOnTimeout(this, [this] {
+        // Once its memory is full the browser keeps Blobs on the disk: then we grow no more, and nobody would
+        // ask again.
+        if (is_counting()) return lists_end.start(patience);
+        let_go();
+    });
 }
 
 void BlobWatch::begin() {
@@ -49,7 +54,7 @@ void BlobWatch::look() {
     auto profiles = program.profiles();
     if (profiles.empty()) return timer.stop();
     // Whatever comes meanwhile is for the next look.
-    if (std::ranges::any_of(findChildren<QWebEnginePage*>(), &QWebEnginePage::isLoading)) return;
+    if (is_counting()) return;
     auto memory = own_memory();
     if (memory < seen + noticeable) {
         seen = std::min(seen, memory);
@@ -58,6 +63,10 @@ void BlobWatch::look() {
     seen = memory;
     for (auto* profile : profiles) count(profile);
     lists_end.start(patience);
+}
+
+bool BlobWatch::is_counting() const {
+    return std::ranges::any_of(findChildren<QWebEnginePage*>(), &QWebEnginePage::isLoading);
 }
 
 // A busy machine may need seconds for a new process, and meanwhile a page takes another gigabyte: the list

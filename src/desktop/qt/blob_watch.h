@@ -24,6 +24,7 @@ class BlobWatch : public QObject {
   private:
     void look();
     void count(QWebEngineProfile* profile);
+    bool is_counting() const;
 
     Program program;
     QTimer timer, lists_end;
