@@ -112,7 +112,7 @@ test('the desktop takes its question back once the page responds', async (t) => 
   await loaded;
   await main.waitForSelector('.app-shell');
   // So soon after the last time it is not begun anew by itself.
-  main.evaluate(() => { for (const end = Date.now() + 25_000; Date.now() < end; ); }).catch(() => {});
+  main.evaluate(() => { for (const end = Date.now() + 40_000; Date.now() < end; ); }).catch(() => {});
   await until('the question', () => program.windows().length === 2);
   await until('its end', () => program.windows().length === 1);
   await shows(main, '.notices', 'your microphone is muted');

@@ -1,8 +1,10 @@
 #include "desktop/qt/page_watch.h"
 
 #include <QPointer>
+#include <algorithm>
 #include <csignal>
 #include <ctime>
+#include <fstream>
 
 namespace kq {
 namespace {
@@ -25,6 +27,14 @@ std::chrono::nanoseconds work_so_far() {
     timespec time{};
     ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+// How long the first thread of a process, which runs the scripts of a page, could have worked and found no
+// free processor.
+std::chrono::nanoseconds time_in_queue(qint64 process) {
+    std::int64_t worked = 0, queued = 0;
+    std::ifstream("/proc/" + std::to_string(process) + "/schedstat") >> worked >> queued;
+    return std::chrono::nanoseconds(queued);
 }
 
 }  // namespace
@@ -61,13 +71,18 @@ void PageWatch::set_state(State next, bool by_others) {
     if (next == State::gone) report.gone(by_others);
 }
 
-// Time is counted in looks: a machine that was asleep has not been waiting for the page.
+// Time is counted in looks: a machine that was asleep has not been waiting for the page. Nor does a page hang
+// that waits for the machine: the user loses less when he waits up to twice as long.
 void PageWatch::look() {
     if (state == State::gone) return;
+    const auto queued = time_in_queue(window->page()->renderProcessPid());
+    const auto waited = queued - std::exchange(queued_at_look, queued);
+    if (silence > 0s)
+        silence -= std::clamp(duration_cast<std::chrono::milliseconds>(waited), 0ms, pause_before_look / 2);
     const auto work = work_so_far() - work_before;
     if (silence >= (has_shown ? patience : patience_at_start))
         return set_state(State::gone, work > patience_with_others / 2);
-    auto pause = state == State::loading ? 200ms : pause_between_looks;
+    const auto pause = pause_before_look = state == State::loading ? 200ms : pause_between_looks;
     timer.start(pause);
     bool is_out_of_sight = !window->isVisible() || window->isMinimized();
     if (state == State::there && silence == 0s && is_out_of_sight) return;
