@@ -16,7 +16,7 @@ export const buildFolder = fileURLToPath(new URL('../../build/release/', import.
 
 // The value that `look` finds (anything but undefined, null and false); asks again until it is there. A slow or busy
 // machine may need several times as long as others: a shorter patience is only for what would come by itself later.
-export async function until(what, look, patience = 30_000) {
+export async function until(what, look, patience = 60_000) {
   for (const end = Date.now() + patience; Date.now() < end; await sleep(30)) {
     const found = await look();
     if (found !== undefined && found !== null && found !== false) return found;

@@ -15,7 +15,9 @@ export async function write(page, label, text) {
 
 export const shows = (page, selector, text) =>
   until(`"${text}" in ${selector}`, () =>
-    page.evaluate((where, what) => document.querySelector(where)?.innerText.includes(what), selector, text),
+    page
+      .evaluate((where, what) => document.querySelector(where)?.innerText.includes(what), selector, text)
+      .catch(() => false), // on a busy machine a new window may still be loading
   );
 
 // The longest that the page left the user waiting meanwhile, in milliseconds.

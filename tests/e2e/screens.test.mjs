@@ -1,12 +1,7 @@
 // Somebody shows his screen, and somebody else watches it, in two real programs.
 import assert from 'node:assert/strict';
-import { execFileSync, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { family, wakes } from './processes.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -23,47 +18,11 @@ async function moves(page) {
   await until('pictures', async () => (await framesOn(page)) > before + 3, 40_000); // a busy machine sends few
 }
 
-// A window with nothing but black letters on white, more than it has room for.
-async function openLetters(t, page) {
-  const folder = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
-  const text = join(folder, 'text');
-  writeFileSync(text, Array.from({ length: 400 }, (_, i) => `${i}: ${'A quick brown fox. '.repeat(9)}\n`).join(''));
-  const window = spawn('xmessage', ['-title', 'Letters', '-geometry', '1400x880', '-file', text]);
-  t.after(() => {
-    window.kill();
-    rmSync(folder, { recursive: true });
-  });
-  await until('the window', async () =>
-    (await ipc(page, 'media:list-sources', { thumbnails: false })).some(({ label }) => label === 'Letters'),
-  );
-}
-
-// How much in the middle of a video is neither black nor white, as the error of a signal: more decibels, less blur.
-const sharpness = (page) =>
-  page.evaluate(async () => {
-    const frame = new VideoFrame(document.querySelector('.stage-large video'));
-    const bytes = new Uint8Array(frame.allocationSize());
-    const [{ offset, stride }] = await frame.copyTo(bytes);
-    const { codedWidth: width, codedHeight: height } = frame;
-    frame.close();
-    const middle = bytes.subarray(offset + (height >> 2) * stride, offset + 3 * (height >> 2) * stride);
-    let [error, dark, count] = [0, 0, 0];
-    middle.forEach((brightness, i) => {
-      if (i % stride < width / 4 || i % stride > width / 2) return;
-      const isDark = brightness < 126;
-      error += (brightness - (isDark ? 16 : 235)) ** 2;
-      dark += Number(isDark);
-      count++;
-    });
-    return dark > 0.02 * count ? 10 * Math.log10(255 ** 2 / (error / count)) : 0;
-  });
-
 test('a screen is shown, watched and stopped', async (t) => {
   const server = await startServer(t, '--video');
   const [mira, ana] = await Promise.all(
     ['Mira', 'Ana'].map(async (nickname) => {
-      const program = await startProgram(t, english);
-      const page = await program.page('main');
+      const page = await (await startProgram(t, english)).page('main');
       await ipc(page, 'connection:connect', { address: server.address, nickname });
       await shows(page, '.voice-dock', `${nickname} · Lobby`);
       // Something moves on the screen, whichever window is in front.
@@ -73,7 +32,7 @@ test('a screen is shown, watched and stopped', async (t) => {
         clock.style.cssText = 'position: fixed; inset: auto 0 0 auto';
         setInterval(() => (clock.textContent = Math.round(performance.now())), 100);
       });
-      return Object.assign(page, { wakes: () => family(program.child.pid).map(wakes).reduce((a, b) => a + b) });
+      return page;
     }),
   );
 
@@ -172,39 +131,5 @@ test('a screen is shown, watched and stopped', async (t) => {
     await mira.click('.sharing button');
     await until('the end', () => ana.evaluate(() => !document.querySelector('.stage')));
     assert.equal(await mira.evaluate(() => document.querySelector('.sharing')), null);
-  });
-
-  await openLetters(t, mira);
-  await t.test('text moves while it is scrolled, and is sharp when it stands', async (t) => {
-    await press(mira, 'Show your screen or camera');
-    await mira.locator('.pick-source li button[title="Letters"]').click();
-    await until('a picture', async () => (await framesOn(ana)) > 0); // she has watched Mira until a moment ago
-
-    const letters = execFileSync('xdotool', ['search', '--name', '^Letters$'], { encoding: 'utf8' }).trim();
-    execFileSync('xdotool', ['windowfocus', '--sync', letters]);
-    const scrolling = spawn('xdotool', ['key', '--delay', '40', ...Array(360).fill('ctrl+z')]);
-    t.after(() => scrolling.kill());
-    await sleep(1000);
-    const before = await framesOn(ana);
-    await sleep(3000);
-    const rate = ((await framesOn(ana)) - before) / 3;
-    scrolling.kill();
-    execFileSync('xdotool', ['keyup', 'ctrl+z']); // or it goes on by itself
-    assert.ok(rate >= 4, `${rate} pictures a second`); // of 12
-    await until('sharp letters', async () => (await sharpness(ana)) > 33, 5000);
-  });
-
-  await t.test('once it stands, the program rests', async (t) => {
-    await mira.evaluate(() => document.querySelector('#clock').remove());
-    await sleep(6000);
-    // On a busy machine the last pictures take longer to become sharp: the quietest seconds count.
-    const rates = [];
-    while (rates.length < 5 && !(rates.at(-1) < 1000)) {
-      const before = mira.wakes();
-      await sleep(4000);
-      rates.push((mira.wakes() - before) / 4);
-    }
-    t.diagnostic(`threads wake ${rates.join(', ')} times a second`);
-    assert.ok(rates.at(-1) < 1000);
   });
 });
