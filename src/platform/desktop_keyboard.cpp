@@ -256,6 +256,25 @@ class DesktopKeyboard : public Keyboard {
     // The answer comes under this name.
     std::string new_request() { return request = "kq" + std::to_string(++requests); }
 
+    // Plasma keeps a key for whatever had it first, also when the user has given it to something else since.
+    void give_back_keys() {
+        for (const Shortcut& before : std::exchange(offered, current.shortcuts)) {
+            auto is_same = [&](const Shortcut& now) {
+                return now.id == before.id && now.wish == before.wish;
+            };
+            if (std::ranges::any_of(current.shortcuts, is_same)) continue;
+            for (const char* owner : {session_token, program_identifier}) {
+                sd_bus_message* order = nullptr;
+                sd_bus_message_new_method_call(bus, &order, "org.kde.kglobalaccel", "/kglobalaccel",
+                                               "org.kde.KGlobalAccel", "unregister");
+                sd_bus_message_append(order, "ss", owner, before.id.c_str());
+                sd_bus_message_set_auto_start(order, false);
+                sd_bus_message_set_expect_reply(order, false);
+                sd_bus_send(bus, Message(order).get(), nullptr);
+            }
+        }
+    }
+
     void begin_session() {
         if (!session.empty())
             sd_bus_call_method(bus, portal, session.c_str(), session_interface, "Close", nullptr, nullptr,
@@ -263,6 +282,7 @@ class DesktopKeyboard : public Keyboard {
         forget_session();
         report();
         if (!version || current.shortcuts.empty()) return;
+        give_back_keys();
         auto message = call("CreateSession");
         sd_bus_message_open_container(message.get(), 'a', "{sv}");
         sd_bus_message_append(message.get(), "{sv}{sv}", "handle_token", "s", new_request().c_str(),
@@ -361,6 +381,7 @@ class DesktopKeyboard : public Keyboard {
     bool is_asking = false;     // for the version
     std::string session, request;
     int requests = 0;
+    std::vector<Shortcut> offered;  // last, to this desktop or one before
     std::set<std::string> lost_services;
     DesktopShortcuts state;
 

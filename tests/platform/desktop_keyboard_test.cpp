@@ -26,7 +26,10 @@ class FakePortal {
     explicit FakePortal(bool binds_at_once) : binds_at_once(binds_at_once) {
         EXPECT_GE(sd_bus_open_user(&bus), 0);
         EXPECT_GE(sd_bus_add_object_vtable(bus, nullptr, object, interface, methods, this), 0);
-        EXPECT_GE(sd_bus_request_name(bus, "org.freedesktop.portal.Desktop", 0), 0);
+        EXPECT_GE(
+            sd_bus_add_object_vtable(bus, nullptr, "/kglobalaccel", "org.kde.KGlobalAccel", keeper, this), 0);
+        for (auto name : {"org.kde.kglobalaccel", "org.freedesktop.portal.Desktop"})
+            EXPECT_GE(sd_bus_request_name(bus, name, 0), 0);
         thread = std::thread([this] {
             while (!stopping) {
                 std::unique_lock guard(lock);
@@ -140,6 +143,16 @@ class FakePortal {
         portal.answer(message, text_at(message, "handle_token"), shortcuts);
         return 1;
     }
+    static int give_back(sd_bus_message* message, void* self, sd_bus_error*) {
+        const char *owner = "", *id = "";
+        sd_bus_message_read(message, "ss", &owner, &id);
+        if (owner == std::string_view("talvori_kq"))
+            static_cast<FakePortal*>(self)->called.push_back("give back " + std::string(id));
+        return sd_bus_reply_method_return(message, "b", 1);
+    }
+    static constexpr sd_bus_vtable keeper[] = {
+        SD_BUS_VTABLE_START(0), SD_BUS_METHOD("unregister", "ss", "b", give_back, SD_BUS_VTABLE_UNPRIVILEGED),
+        SD_BUS_VTABLE_END};
     static constexpr sd_bus_vtable methods[] = {
         SD_BUS_VTABLE_START(0),
         SD_BUS_METHOD("CreateSession", "a{sv}", "o", create, SD_BUS_VTABLE_UNPRIVILEGED),
@@ -206,6 +219,19 @@ TEST_F(DesktopKeyboardTest, TheDesktopTellsWhenItsKeysArePressedAndReleased) {
         watch(*keyboard, {});
         EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.empty(); }));
     }
+}
+
+TEST_F(DesktopKeyboardTest, GivesAKeyBackBeforeItIsWantedForSomethingElse) {
+    FakePortal portal(true);
+    auto keyboard = make_desktop_keyboard();
+    const Shortcut talk{"talk", "Speak", "F8"};
+    watch(*keyboard, {talk, {"toggle", "Mute or not", "F9"}, {"next", "Next", "F10"}});
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("toggle"); }));
+    watch(*keyboard, {});  // while he chooses
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.empty(); }));
+    watch(*keyboard, {talk, {"mute", "Mute", "F9"}, {"next", "Next", "F11"}});
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("mute"); }));
+    EXPECT_THAT(portal.calls(), ElementsAre("create", "give back toggle", "give back next", "create"));
 }
 
 TEST_F(DesktopKeyboardTest, FindsTheDesktopAgainWhenItsBusIsStartedAnew) {
