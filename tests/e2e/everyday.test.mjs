@@ -74,7 +74,7 @@ test('from the first start to goodbye', async (t) => {
     await ipc(hers, 'connection:poke', { clientId: clid, message: 'Coming?' });
     const poke = await program.page('poke-received');
     await shows(poke, '.poke li', 'Coming?');
-    await press(poke, 'Reply');
+    await press(poke, 'Reply: Ana');
     await shows(page, '.chat-tab.active', 'Ana');
     await until('the window to go', () => poke.evaluate(() => document.hidden));
     await page.locator('.chat-tab::-p-text(Games)').click();

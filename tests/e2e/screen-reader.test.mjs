@@ -9,7 +9,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, row } from './reading.mjs';
+import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 // A desktop on which somebody listens: `hears` waits for what the reader is told, `isSaid` for what the voice says.
@@ -46,12 +46,13 @@ async function startReader(t) {
       until(`the voice to say "${line}"`, () => has(readFileSync(said, 'utf8'), line) || has(told.text, `say: ${line}`)),
     endService: () => writeFileSync(hangs, ''),
     startService: () => rmSync(hangs),
+    heard: () => told.text,
     calls: () => readFileSync(said, 'utf8').match(/^called with .*$/gm) ?? [],
   };
 }
 
 test('a screen reader is told of the form, the tree, the chat and the microphone', async (t) => {
-  const { program, hears, isSaid, calls, endService, startService } = await startReader(t);
+  const { program, hears, heard, isSaid, calls, endService, startService } = await startReader(t);
   const server = await startServer(t, '--echo');
   const { page: pageOf, startAgain } = await startProgram(t, program);
   const page = await pageOf('main');
@@ -67,6 +68,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
   await page.waitForSelector(row('Echo'));
   await isSaid('Connected');
+  await isSaid('You are now in Lobby.');
   await page.focus('.tree-row.self');
   press('Home');
   await hears('Talvori test server');
@@ -88,13 +90,13 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const clientId = await page.$eval(row('Echo'), ({ id }) => id.replace('row-u-', ''));
   await ipc(page, 'chat:send-message', { channelId: `pm-${clientId}`, text: 'hello' });
   await isSaid('Echo has written to you.');
-  const writes = (id, name) => {
-    const order = `notifytextmessage targetmode=1 target=1 invokerid=${id} invokername=${name} invokeruid=${id} msg=hey`;
-    return ipc(page, 'chat:send-message', {
+  const order = (text) =>
+    ipc(page, 'chat:send-message', {
       channelId: 'server',
-      text: `!say 1 ${Buffer.from(order).toString('base64')}`,
+      text: `!say 1 ${Buffer.from(text).toString('base64')}`,
     });
-  };
+  const writes = (id, name) =>
+    order(`notifytextmessage targetmode=1 target=1 invokerid=${id} invokername=${name} invokeruid=${id} msg=hey`);
   await writes(99, '!-!STOP\\sall');
   await isSaid('!-!STOP all has written to you.');
   for (const call of calls()) assert.doesNotMatch(call, /written|Echo/, 'other users of the computer can read that');
@@ -112,6 +114,34 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await hears('Mute microphone everywhere');
   press('space');
   await isSaid('Microphone muted');
+
+  await page.focus('.tree-row.self');
+  press('q'); // the channel that begins so
+  await hears('Quiet corner');
+  press('Return');
+  await isSaid('You are now in Quiet corner.');
+
+  // Whoever goes to a poke hears who it is and what he wants; who does not go there hears nothing from its window.
+  const pokes = (id, name, text) => order(`notifyclientpoke invokerid=${id} invokername=${name} msg=${text}`);
+  await pokes(96, 'Ana', 'Coming?');
+  await isSaid('Ana poked you: Coming?');
+  const pokePage = await pageOf('poke-received');
+  await until('the window', () => pokePage.evaluate(() => !document.hidden));
+  await sleep(1000); // at first it takes no keys
+  press('ctrl+p');
+  await hears('Ana poked you: Coming?');
+  press('Tab');
+  await hears('Reply: Ana');
+  press('Escape');
+  await until('the window to go', () => pokePage.evaluate(() => document.hidden));
+  await pokes(95, 'Ben', '');
+  await isSaid('Ben poked you.');
+  await shows(pokePage, '.poke li', 'Ben');
+  await sleep(1000);
+  assert.doesNotMatch(heard(), /: Ben|^Ben/m);
+  press('ctrl+p');
+  await hears('Ben poked you.');
+  press('Escape');
 
   await startAgain('tkqserver://voice.example?nickname=Mira');
   await hears('Connect to this server?');

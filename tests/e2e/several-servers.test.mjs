@@ -75,12 +75,12 @@ test('several servers at once', async (t) => {
   };
 
   await t.test('one click leads to where somebody has poked', async () => {
-    await press(await poked(), 'Go to the server');
+    await press(await poked(), 'Go to the server: Harbour');
     await shows(page, '.server-tab.active', 'Harbour');
   });
 
   await t.test('whoever answers a poke from behind writes at once', async () => {
-    await press(await poked(), 'Reply');
+    await press(await poked(), 'Reply: Ben');
     await shows(page, '.server-tab.active', 'Harbour');
     await until('the field', () => page.evaluate(() => document.activeElement.ariaLabel === 'Message to Ben'));
   });

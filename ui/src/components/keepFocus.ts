@@ -1,7 +1,8 @@
 const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 
 // Whoever presses a button that goes away with what it has done goes on from what stands there next. Only for
-// those who use keys: the pointer needs no focus, and a key to talk would press what it has never chosen.
+// those who use keys: the pointer needs no focus, and a key to talk would press what it has never chosen. And not while
+// he is in another window: screen readers would speak of this one in the middle of what he does there.
 export function keepFocus(): void {
   const root = document.getElementById('root')!; // dialogs and menus lie beside it
   const place = document.createRange(); // stays where the focus was, whatever goes and comes there
@@ -27,7 +28,8 @@ export function keepFocus(): void {
     if (document.activeElement !== document.body) event.preventDefault();
   });
 
-  const isLost = () => hasKeys && !last.isConnected && document.activeElement === document.body;
+  const isLost = () =>
+    hasKeys && !last.isConnected && document.activeElement === document.body && document.hasFocus();
   function goOn(): void {
     timer = 0;
     if (!isLost()) return;
@@ -41,7 +43,9 @@ export function keepFocus(): void {
     next?.focus({ preventScroll: next.matches('[data-index]') }); // a list stands where its reader has left it
   }
   // A dialog that closes has a moment to give the focus back.
-  new MutationObserver(() => {
+  const look = () => {
     if (isLost()) timer ||= window.setTimeout(goOn, 100);
-  }).observe(document.body, { childList: true, subtree: true });
+  };
+  new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+  addEventListener('focus', look);
 }

@@ -11,8 +11,10 @@ import { privateId } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Poke } from './channels';
+import { spokenPoke } from './spokenPoke';
 
 const partnerOf = ({ invokerUid, invokerId }: Poke) => privateId(invokerUid, invokerId);
+const keyOf = ({ timestamp, invokerId }: Poke) => `${timestamp} ${invokerId}`;
 const placeOf = ({ connectionId, address }: Poke) => ({ connectionId: connectionId!, address: address! });
 
 // The window is only hidden when it closes, and waits with an empty list for the next poke.
@@ -33,6 +35,19 @@ export default function PokeWindow() {
     }
   }, [pokes]);
 
+  // Whoever comes here begins with the newest poke, and goes on where he was when there is none that is new.
+  const begun = useRef<string | undefined>(undefined);
+  useEffect(() => {
+    const begin = () => {
+      const newest = pokes[0] ? keyOf(pokes[0]) : '';
+      if (newest !== begun.current)
+        content.current!.querySelector<HTMLElement>('[tabindex]')?.focus({ preventScroll: true });
+      begun.current = newest;
+    };
+    window.addEventListener('focus', begin);
+    return () => window.removeEventListener('focus', begin);
+  }, [pokes]);
+
   // It lies above what the user goes to, and nobody else waits in it.
   function leave(poke: Poke): void {
     if (pokes.every((each) => partnerOf(each) === partnerOf(poke))) tellWindow('plugin:window|close');
@@ -43,7 +58,7 @@ export default function PokeWindow() {
       <div ref={content}>
         <ul>
           {pokes.map((poke) => (
-            <li key={`${poke.timestamp} ${poke.invokerId}`}>
+            <li key={keyOf(poke)} tabIndex={0} aria-label={spokenPoke(poke)}>
               <Zap size={16} aria-hidden />
               <div>
                 <strong>{poke.invokerName}</strong>
@@ -59,6 +74,7 @@ export default function PokeWindow() {
                 <>
                   <button
                     className="kq-btn"
+                    aria-label={`${t('poke.answer')}: ${poke.invokerName}`}
                     onClick={() => {
                       visitFromElsewhere({
                         ...placeOf(poke),
@@ -73,7 +89,7 @@ export default function PokeWindow() {
                   <button
                     className="icon-btn"
                     title={t('serverTabs.goTo')}
-                    aria-label={t('serverTabs.goTo')}
+                    aria-label={`${t('serverTabs.goTo')}: ${poke.serverName}`}
                     onClick={() => {
                       visitFromElsewhere(placeOf(poke));
                       leave(poke);
@@ -86,7 +102,11 @@ export default function PokeWindow() {
             </li>
           ))}
         </ul>
-        {pokes.length === 0 && <EmptyState Icon={Zap}>{t('poke.none')}</EmptyState>}
+        {pokes.length === 0 && (
+          <div role="note" aria-label={t('poke.none')} tabIndex={-1}>
+            <EmptyState Icon={Zap}>{t('poke.none')}</EmptyState>
+          </div>
+        )}
       </div>
     </WindowFrame>
   );

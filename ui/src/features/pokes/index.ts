@@ -6,6 +6,7 @@ import { t } from '../../texts';
 import type { Feature } from '../feature';
 import { askPoke } from './askPoke';
 import type { Poke } from './channels';
+import { spokenPoke } from './spokenPoke';
 
 // The window of pokes lies above all others, and whoever pokes chooses the moment: it must not cover what the user has
 // to read before he answers.
@@ -59,7 +60,8 @@ export const pokes: Feature = {
   start() {
     onEvent('connection:on-poke', (poke) => {
       const way = `${bindingLabel(keys, '+')}: ${t('menu.pokes')}`;
-      announce(`${t('poke.receivedTitle')}: ${poke.invokerName}. ${poke.message} ${way}`);
+      announce(spokenPoke(poke));
+      announce(way);
       waiting.push(poke);
       waiting.splice(0, waiting.length - mostWaiting);
       showPokes();
