@@ -3,7 +3,7 @@ import { errorText, onEvent } from '../../backend/backend';
 import { parseMarkup, plainText } from '../../components/markup/markup';
 import { features } from '../../features';
 import { channelAt } from '../../features/invite/link';
-import { dismissNotice, showNotice } from '../../stores/dialogs';
+import { announce, dismissNotice, showNotice } from '../../stores/dialogs';
 import { paced } from '../../stores/paced';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
 import { t } from '../../texts';
@@ -60,10 +60,15 @@ function followPlace(server: Server): void {
     if (channel === before) return;
     const { moved, joining } = server;
     server.moved = '';
-    if (!channel || !before) return;
-    server.joining = '';
-    forget(server);
-    if (joining !== channel) tell(server, [plainText(parseMarkup(moved)) || nowIn(server), ...along(server)]);
+    if (!channel) return;
+    const isChosen = joining === channel || !before;
+    if (before) {
+      server.joining = '';
+      forget(server);
+    }
+    // Who sees finds himself in the tree.
+    if (isChosen) announce(named(server, nowIn(server)));
+    else tell(server, [plainText(parseMarkup(moved)) || nowIn(server), ...along(server)]);
   };
   server.tree.self.subscribe(() => {
     look();
@@ -86,10 +91,14 @@ const nowIn = ({ tree }: Server): string =>
 
 const along = (server: Server): string[] => features.flatMap(({ goesAlong }) => goesAlong?.(server) ?? []);
 
-function tell(server: Server, lines: string[], isFailure = false, stays = false): void {
+// Where there are several servers, with the name of the one that is meant.
+function named({ id }: Server, text: string): string {
   const { list } = connections.get();
-  const tab = list.length > 1 && list.find(({ id }) => id === server.id);
-  const text = lines.join('\n');
+  const tab = list.length > 1 && list.find((each) => each.id === id);
+  return tab ? `${tabName(tab)}: ${text}` : text;
+}
+
+function tell(server: Server, lines: string[], isFailure = false, stays = false): void {
   forget(server);
-  told.set(server, showNotice(tab ? `${tabName(tab)}: ${text}` : text, isFailure, undefined, stays));
+  told.set(server, showNotice(named(server, lines.join('\n')), isFailure, undefined, stays));
 }
