@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { crc32, deflateSync } from 'node:zlib';
-import { ipc, startProgram } from './program.mjs';
+import { ipc, startProgram, until } from './program.mjs';
 import { english, row } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
@@ -21,15 +21,28 @@ const copies = Array.from(
   { length: 30 },
   (_, i) => `<g id="c${i + 1}">${`<use href="#c${i}"/>`.repeat(2)}</g>`,
 );
+function part(name, data) {
+  const bytes = Buffer.alloc(data.length + 12);
+  bytes.writeUInt32BE(data.length);
+  Buffer.concat([Buffer.from(name), data]).copy(bytes, 4);
+  bytes.writeUInt32BE(crc32(bytes.subarray(4, -4)), data.length + 8);
+  return bytes;
+}
+// A gigabyte of pixels in 30 kB.
+function wide() {
+  const side = 16_000;
+  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0]); // black and white
+  for (const at of [0, 4]) head.writeUInt32BE(side, at);
+  const lines = deflateSync(Buffer.alloc((1 + side / 8) * side));
+  return Buffer.concat([
+    Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
+    part('IHDR', head),
+    part('IDAT', lines),
+    part('IEND', Buffer.alloc(0)),
+  ]);
+}
 // Gigabytes of text in 2 MB.
 function talkative() {
-  const part = (name, data) => {
-    const bytes = Buffer.alloc(data.length + 12);
-    bytes.writeUInt32BE(data.length);
-    Buffer.concat([Buffer.from(name), data]).copy(bytes, 4);
-    bytes.writeUInt32BE(crc32(bytes.subarray(4, -4)), data.length + 8);
-    return bytes;
-  };
   const png = picture('1500x1000', 'png');
   const text = part(
     'zTXt',
@@ -49,6 +62,7 @@ const files = {
     900,
     `<filter id="f">${'<feTurbulence numOctaves="99999"/>'.repeat(99)}</filter><rect width="900" height="900" filter="url(#f)"/>`,
   ),
+  wide: wide(),
   talkative: talkative(),
   slow: slow(),
   honest: picture('40x40', 'png'), // the last one: it is shown in spite of all others
@@ -145,6 +159,27 @@ test('no picture of others harms the program', async (t) => {
       for (const view of ['small', 'large'])
         urls.push(await ipc(hers, 'chat:fetch-image', { ...sent, view }));
       return (await isShown(urls[0])) && (await isShown(urls[1]));
+    },
+    // Before it is sent.
+    pasted: async (name, bytes) => {
+      if (type(bytes) === 'image/svg+xml') return false;
+      await hers.evaluate(
+        (packed, kind) => {
+          const clipboardData = new DataTransfer();
+          const content = Uint8Array.from(atob(packed), (letter) => letter.charCodeAt(0));
+          clipboardData.items.add(new File([content], 'picture', { type: kind }));
+          const pasting = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+          document.querySelector('.chat-area textarea').dispatchEvent(pasting);
+        },
+        bytes.toString('base64'),
+        type(bytes),
+      );
+      const isDrawn = () => hers.evaluate(() => document.querySelector('.attachments img')?.naturalWidth > 0);
+      const isShown = await until('its preview', isDrawn, name === 'honest' ? 15_000 : 3_000).catch(
+        () => false,
+      );
+      await hers.locator('.attachments button').click();
+      return isShown;
     },
     plugin: async (_, bytes) => (await give(hers, 'shell', 'plugin:image|from_bytes', bytes, 'bytes')) > 0,
   };

@@ -104,6 +104,7 @@ export function playFiles(emit: PlayedBackend['emit']): Answers {
       size: data.length,
     }),
     'chat:fetch-image': ({ name }) => later(name.includes('gone') ? null : view, 80),
+    'chat:preview-image': () => later(view, 80),
     'icons:resolve': ({ iconId }) => later({ status: 'loaded' as const, url: icon(iconId) }, 60),
     'icons:list': () => ({ icons, serverUniqueId: 'abc=' }),
     'icons:upload': () => {

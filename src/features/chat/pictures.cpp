@@ -38,8 +38,8 @@ Result<std::optional<QSize>> size_for(const std::string& picture, std::string_vi
     return is_large ? large : in_line;
 }
 
-Task<std::string> shown_picture(Runtime& runtime, Painter& painter, std::string picture, std::string view) {
-    auto haste = view == "small" ? Haste::none : Haste::first;
+Task<std::string> shown_picture(Runtime& runtime, Painter& painter, std::string picture, std::string view,
+                                Haste haste) {
     if (auto size = CO_TRY(co_await runtime.on_pool([&] { return size_for(picture, view); })))
         picture = CO_TRY(co_await painter.copy(picture, *size, PictureKind::large, haste));
     co_return co_await runtime.on_pool([&] { return data_url(picture_type(picture), picture); });
@@ -91,7 +91,17 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
     turn.reset();
     if (!bytes && refusal_kind(bytes.error()) == refusal::banned) hold_pictures_back(*tab, seconds(60));
     if (!bytes) co_return nullptr;
-    auto url = co_await shown_picture(registry.runtime, painter, std::move(*bytes), request.text("view"));
+    auto view = request.text("view");
+    auto haste = view == "small" ? Haste::none : Haste::first;
+    auto url = co_await shown_picture(registry.runtime, painter, std::move(*bytes), view, haste);
+    co_return url ? Json(std::move(*url)) : Json();
+}
+
+// Of what the user is about to send: he may have it from anybody.
+Task<Json> preview(Runtime& runtime, Painter& painter, IpcRequest& request) {
+    auto bytes = payload_bytes(request.payload);
+    if (!bytes || bytes->size() > largest) co_return nullptr;
+    auto url = co_await shown_picture(runtime, painter, std::move(*bytes), "small", Haste::first);
     co_return url ? Json(std::move(*url)) : Json();
 }
 
@@ -100,6 +110,8 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
 void add_chat_pictures(Router& router, TabRegistry& registry, Painter& painter) {
     router.add("chat:upload-image", [&](IpcRequest& request) { return upload(registry, request); });
     router.add("chat:fetch-image", [&](IpcRequest& request) { return fetch(registry, painter, request); });
+    router.add("chat:preview-image",
+               [&](IpcRequest& request) { return preview(registry.runtime, painter, request); });
 }
 
 }  // namespace kq

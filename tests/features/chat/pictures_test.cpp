@@ -87,6 +87,14 @@ TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
     EXPECT_LE(shown(huge, "large"), 16'000'000);
     EXPECT_GT(shown(huge, "large"), 14'000'000);
     EXPECT_EQ(shown(high, "small"), 0) << "long, but nothing to draw";
+    auto preview = [&](const std::string& file) {
+        return ask("chat:preview-image", {{"data", Json::binary({file.begin(), file.end()})}}).value();
+    };
+    EXPECT_EQ(preview(usual), "data:image/gif;base64," + base64(usual));
+    auto small = preview(huge).get<std::string>();
+    EXPECT_EQ(pixels_of(from_base64(small.substr(small.find(',') + 1)).value()), 440 * 440);
+    for (auto& file : {gif_of(8001, 8001), "text"s, usual + std::string(8 << 20, 'x')})
+        EXPECT_EQ(preview(file), nullptr);
     // One that ends within its head does not move.
     EXPECT_FALSE(may_move("RIFF\x08\0\0\0WEBPVP8X"s));
 }

@@ -1,6 +1,7 @@
 import './chatPictures.css';
-import { ImagePlus, X } from 'lucide-react';
+import { ImageIcon, ImagePlus, X } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
+import { quietly } from '../../../backend/backend';
 import { Failure } from '../../../components/Failure';
 import { run, showFailure } from '../../../stores/dialogs';
 import type { Server } from '../../../stores/servers';
@@ -9,6 +10,7 @@ import { t } from '../../../texts';
 import { followDrops } from '../../../actions/files/droppedPaths';
 import { dropInto } from '../../../actions/files/fileBrowser';
 import { isPicture, picturesIn } from '../../../actions/pictureFiles';
+import { previewOf } from './chatPictures';
 import { attachmentsOf } from './sendAttachments';
 
 // Only channels have a place for pictures.
@@ -120,13 +122,20 @@ export function AttachmentPreviews({ attached }: { attached: Attached }) {
 }
 
 function Preview({ file }: { file: File }) {
-  const [url, setUrl] = useState('');
+  const [url, setUrl] = useState<string | null>(null);
   useEffect(() => {
-    const made = URL.createObjectURL(file);
-    setUrl(made);
-    return () => URL.revokeObjectURL(made);
+    let isWanted = true;
+    setUrl(null);
+    quietly(previewOf(file).then((found) => isWanted && setUrl(found)));
+    return () => void (isWanted = false);
   }, [file]);
-  return url ? <img src={url} alt={file.name} title={file.name} /> : null;
+  return url ? (
+    <img src={url} alt={file.name} title={file.name} />
+  ) : (
+    <span className="unseen" role="img" aria-label={file.name} title={file.name}>
+      <ImageIcon size={28} aria-hidden />
+    </span>
+  );
 }
 
 interface AttachButtonProps {

@@ -15,5 +15,7 @@ declare module '../../../backend/channels' {
     ];
     // A data URL; null when it cannot be had.
     'chat:fetch-image': [OnServer<StoredPicture & { password: string; view: PictureView }>, string | null];
+    // A small copy of one that is to be sent, likewise.
+    'chat:preview-image': [{ data: Uint8Array }, string | null];
   }
 }

@@ -15,6 +15,19 @@ export const fetchPicture = (connectionId: string, stored: StoredPicture, view: 
     password: channelPassword(connectionId, `ch-${stored.cid}`),
   });
 
+const previews = new WeakMap<File, Promise<string | null>>();
+
+// Never drawn from the file itself: it may come from anybody, and be made to end the window.
+export function previewOf(file: File): Promise<string | null> {
+  const known = previews.get(file);
+  if (known) return known;
+  const asked = file
+    .arrayBuffer()
+    .then((bytes) => request('chat:preview-image', { data: new Uint8Array(bytes) }));
+  previews.set(file, asked);
+  return asked;
+}
+
 export const smallPicture = (connectionId: string, stored: StoredPicture) => ({
   shelf,
   key: `${connectionId} ${stored.cid} ${stored.name}`,
