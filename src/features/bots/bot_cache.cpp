@@ -17,6 +17,8 @@ namespace {
 // No honest server has more.
 constexpr std::size_t most_songs = 20'000, most_entries = 2'000, most_properties = 256;
 constexpr std::size_t most_bytes = 64 << 20;  // of all of them
+// Of a playlist that a page gets, which may change every second.
+constexpr std::size_t most_shown_bytes = 4 << 20, longest_description = 500;
 
 // Of a client, what belongs to the player.
 constexpr std::array player_track_keys = {"player_state",
@@ -71,6 +73,10 @@ std::size_t cost(const PropertyMap& map) {
     return bytes;
 }
 
+std::size_t text_size(const Song& song) {
+    return song.title.size() + song.description.size() + song.url.size() + song.thumbnail_url.size();
+}
+
 // Before anything new is kept. Whoever tells that much begins anew.
 void make_room(BotCache& cache, const PropertyMap& news) {
     cache.new_bytes += cost(news);
@@ -80,9 +86,7 @@ void make_room(BotCache& cache, const PropertyMap& news) {
     for (auto* kept : {&cache.clients, &cache.players, &cache.playlists})
         for (auto& [id, map] : *kept) bytes += cost(map);
     for (auto& [playlist, songs] : cache.songs)
-        for (auto& song : songs)
-            bytes += sizeof song + song.title.size() + song.description.size() + song.url.size() +
-                     song.thumbnail_url.size();
+        for (auto& song : songs) bytes += sizeof song + text_size(song);
     if (bytes < most_bytes) return;
     cache.clients.clear();
     cache.players.clear();
@@ -104,8 +108,9 @@ Song song_from_row(const PropertyMap& row) {
     Song song{
         .id = integer_of(row, "song_id"),
         .title = song_text(first_nonempty_value(row, {"song_metadata_title", "song_title", "song_url"})),
-        .description = song_text(
-            first_nonempty_value(row, {"song_metadata_description", "song_description", "song_url_loader"})),
+        .description = first_characters(
+            first_nonempty_value(row, {"song_metadata_description", "song_description", "song_url_loader"}),
+            longest_description),
         .url = song_text(prop_text(row, "song_url")),
         .thumbnail_url = song_text(prop_text(row, "song_metadata_thumbnail_url")),
         .duration =
@@ -343,8 +348,13 @@ Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std
               {"playlistVersion", std::to_string(playlist) + "." + std::to_string(cache.song_changes)}};
     if (json["playlistVersion"] != known_version) {
         auto& list = json["playlist"] = Json::array();
+        std::size_t bytes = 0;
         if (auto songs = cache.songs.find(playlist); songs != cache.songs.end())
-            for (auto& song : songs->second) list.push_back(song_to_json(song));
+            for (auto& song : songs->second) {
+                bytes += text_size(song);
+                if (bytes > most_shown_bytes) break;
+                list.push_back(song_to_json(song));
+            }
     }
 
     auto song = find_song(cache, playlist, song_id);

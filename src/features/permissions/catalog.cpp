@@ -1,11 +1,15 @@
 #include "features/permissions/catalog.h"
 
+#include "base/text.h"
 #include "features/permissions/values.h"
 
 namespace kq {
 namespace {
 
 constexpr const char* file_name = "permission-catalog.json";
+// No honest server has more. Pages ask for all of it whenever the user's own permissions change.
+constexpr std::size_t most_permissions = 5000, most_groups = 200, longest_name = 200,
+                      longest_description = 500;
 
 // Servers tell where a group ends, and not what it is called.
 struct GroupName {
@@ -24,8 +28,10 @@ constexpr GroupName group_names[] = {
     {"Modify", 1},         {"File Transfer", 0},
 };
 
-// The permissions with ids above `start`, up to `end`.
-CatalogGroup make_group(const Catalog& catalog, std::size_t place, std::int64_t start, std::int64_t end) {
+// The permissions with ids above `start`, up to `end`. No more than `room`, which shrinks by them: each
+// belongs to one group, unless a server lets them overlap.
+CatalogGroup make_group(const Catalog& catalog, std::size_t place, std::int64_t start, std::int64_t end,
+                        std::size_t& room) {
     bool known = place < std::size(group_names);
     auto name = known ? group_names[place].name : "Group " + std::to_string(end);
     CatalogGroup group{
@@ -34,7 +40,10 @@ CatalogGroup make_group(const Catalog& catalog, std::size_t place, std::int64_t 
         {},
         {}};
     for (auto& permission : catalog.permissions)
-        if (permission.id > start && permission.id <= end) group.permissions.push_back(permission);
+        if (permission.id > start && permission.id <= end && room > 0) {
+            group.permissions.push_back(permission);
+            --room;
+        }
     return group;
 }
 
@@ -134,19 +143,22 @@ Catalog build_permission_catalog(const std::vector<PropertyMap>& rows) {
     std::int64_t place = 0;
     for (auto& row : rows) {
         if (auto end = first_int(row, {"group_id_end", "groupidend"})) {
-            ends.push_back(*end);
+            if (ends.size() < most_groups) ends.push_back(*end);
             continue;
         }
         ++place;
         auto name = first_text(row, {"permname", "name"});
         if (!name || name->empty() || name->starts_with(grant_prefix)) continue;
+        if (name->size() > longest_name || catalog.permissions.size() == most_permissions) continue;
         auto description = first_text(row, {"permdesc", "desc", "description"});
         catalog.permissions.push_back(
-            {first_int(row, {"permid", "id"}).value_or(place), *name, description ? *description : ""});
+            {first_int(row, {"permid", "id"}).value_or(place), *name,
+             description ? first_characters(*description, longest_description) : ""});
     }
     std::int64_t start = 0;
+    std::size_t room = catalog.permissions.size();
     for (std::size_t i = 0; i < ends.size(); start = ends[i++]) {
-        auto group = make_group(catalog, i, start, ends[i]);
+        auto group = make_group(catalog, i, start, ends[i], room);
         bool below = i < std::size(group_names) && group_names[i].depth;
         (below ? catalog.groups.back().children : catalog.groups).push_back(std::move(group));
     }

@@ -255,6 +255,16 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     EXPECT_THAT(songs(), IsEmpty());
 }
 
+// They ask every second, and get it whenever a song has changed.
+TEST_F(BotsTest, PagesGetNoMoreOfAPlaylistThanTheyCanTakeIn) {
+    const std::string text(1900, 'x');
+    for (int i = 1; i <= 1500; ++i)
+        hear("notifyplaylistsongadd playlist_id=5 song_id=" + std::to_string(i) + " song_title=" + text +
+             " song_url=" + text);
+    EXPECT_GT(songs().size(), 1000u);
+    EXPECT_LT(json_text(bot()).size(), 5'000'000u);
+}
+
 TEST_F(BotsTest, AServerThatNeverStopsTellingDoesNotFillTheMemory) {
     auto& cache = tab->of_login<BotCache>();
     for (int i = 0; i < 1000; ++i) {

@@ -48,6 +48,21 @@ struct PermissionRequests : testing::Test, TestProgram {
     }
 };
 
+// Pages ask for it whenever the user's own permissions change, and the next server begins with it.
+TEST_F(PermissionRequests, ACatalogWithoutEndIsCutOff) {
+    std::string list = "permid=1 permname=first permdesc=" + std::string(10'000, 'x');
+    for (int i = 2; i <= 7000; ++i)
+        list += "|permid=" + std::to_string(i) + " permname=i_" + std::to_string(i);
+    for (int i = 0; i < 1000; ++i) list += "|group_id_end=" + std::to_string(i % 2 ? 0 : 7000);
+    replies["permissionlist"] = rows(list);
+    hear("initserver aclid=1");
+    fs::remove(folder.path / "permission-catalog.json");
+    auto catalog = ask("permissions:get-catalog").value();
+    EXPECT_EQ(catalog["permissions"].size(), 5000u);
+    EXPECT_EQ(catalog["groups"][0]["permissions"].size(), 5000u);
+    EXPECT_LT(json_text(catalog).size(), 1'000'000u);
+}
+
 TEST_F(PermissionRequests, BecomeCommands) {
     replies["servergrouplist"] = replies["channelgrouplist"] = rows("sgid=9 cgid=9 name=New");
     struct Case {
