@@ -23,6 +23,12 @@ constexpr std::array client_words = {
 
 // Every client's node repeats the names of his groups, so both their number and their length count.
 constexpr std::size_t most_groups = 200, most_shown_groups = 64, longest_group_name = 100;
+constexpr std::size_t longest_text = 200;  // letters; honest ones have half of them
+
+// Every page gets all nodes, and each anew when something of it changes.
+std::string node_text(const PropertyMap& record, const std::string& key) {
+    return first_characters(prop_text(record, key), longest_text);
+}
 
 void append_words(Json& flags, std::span<const char* const> names, unsigned words) {
     for (std::size_t i = 0; i < names.size(); ++i)
@@ -95,7 +101,7 @@ std::string decorated_name(const PropertyMap& client, const std::string& nicknam
     if (!after.empty()) after += "]";
 
     auto name = before + nickname + after;
-    auto message = prop_text(client, "client_away_message");
+    auto message = node_text(client, "client_away_message");
     if (is_away && !trim(message).empty()) name.append(" (").append(trim(message)).append(")");
     return name;
 }
@@ -143,7 +149,7 @@ Json channel_node(const TreeContext& context, const PropertyMap& channel, const 
                   unsigned words) {
     auto cid = prop_int(channel, "cid");
     auto parent_id = channel_parent_id(channel);
-    auto name = prop_text(channel, "channel_name");
+    auto name = node_text(channel, "channel_name");
     auto spacer = parent_id == 0 ? read_spacer(name) : std::nullopt;
     auto shown_name = spacer ? std::string(spacer->text) : name;
 
@@ -172,8 +178,8 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
                  std::int64_t needed_talk_power, unsigned words) {
     using namespace client_word;
     auto memberships = read_memberships(context, client);
-    auto text = [&](const char* key) { return text_or_null(prop_text(client, key)); };
-    auto trimmed = [&](const char* key) { return text_or_null(trim(prop_text(client, key))); };
+    auto text = [&](const char* key) { return text_or_null(node_text(client, key)); };
+    auto trimmed = [&](const char* key) { return text_or_null(trim(node_text(client, key))); };
     auto clid = prop_int(client, "clid");
     auto kind = client_type_exact(client) == 4 ? "bot" : "user";
 
@@ -181,7 +187,7 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     Json node;
     node["id"] = client_node_id(clid);
     node["type"] = kind;
-    auto plain = prop_text(client, "client_nickname"),
+    auto plain = node_text(client, "client_nickname"),
          nickname = words & looks_like_another
                         ? marked_name(plain, trim(prop_text(client, "client_unique_identifier")))
                         : plain;

@@ -145,6 +145,16 @@ TEST_F(ChannelTreeTest, AClientNodeTellsAllAboutHim) {
                 {"iconId": 77, "serverUniqueId": "home"}]}})json"));
 }
 
+TEST_F(ChannelTreeTest, EndlessTextsDoNotReachThePages) {
+    const std::string endless(16'000, 'x');
+    handle(*tab, "notifycliententerview ctid=1 clid=13 client_away=1 client_nickname=" + endless +
+                     " client_unique_identifier=" + endless + " client_away_message=" + endless +
+                     " client_flag_avatar=" + endless + " client_country=" + endless +
+                     " client_talk_request_msg=" + endless);
+    handle(*tab, "notifychanneledited cid=1 channel_name=" + endless);
+    for (auto id : {"u-13", "ch-1"}) EXPECT_LT(json_text(node(id)).size(), 3000u) << id;
+}
+
 TEST_F(ChannelTreeTest, WhoLooksLikeSomebodyElseBearsWhatHeCannotChoose) {
     auto name = [&](const char* id) { return node(id)["name"].get<std::string>(); };
     auto enter = [&](std::string nickname) {
