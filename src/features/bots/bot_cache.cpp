@@ -18,7 +18,7 @@ namespace {
 constexpr std::size_t most_songs = 20'000, most_entries = 2'000, most_properties = 256;
 constexpr std::size_t most_bytes = 64 << 20;  // of all of them
 // Of a playlist that a page gets, which may change every second.
-constexpr std::size_t most_shown_bytes = 4 << 20, longest_description = 500;
+constexpr std::size_t most_shown_bytes = 2 << 20, longest_title = 300, longest_description = 500;
 
 // Of a client, what belongs to the player.
 constexpr std::array player_track_keys = {"player_state",
@@ -228,7 +228,7 @@ const char* status_text(std::int64_t player_state) {
 
 Json song_to_json(const Song& song) {
     Json json{{"id", song.id},
-              {"title", without_steering(song.title)},
+              {"title", first_characters(without_steering(song.title), longest_title)},
               {"description", without_steering(song.description)},
               {"url", song.url},
               {"duration", song.duration}};

@@ -261,8 +261,8 @@ TEST_F(BotsTest, PagesGetNoMoreOfAPlaylistThanTheyCanTakeIn) {
     for (int i = 1; i <= 1500; ++i)
         hear("notifyplaylistsongadd playlist_id=5 song_id=" + std::to_string(i) + " song_title=" + text +
              " song_url=" + text);
-    EXPECT_GT(songs().size(), 1000u);
-    EXPECT_LT(json_text(bot()).size(), 5'000'000u);
+    EXPECT_GT(songs().size(), 500u);
+    EXPECT_LT(json_text(bot()).size(), 3'000'000u);
 }
 
 TEST_F(BotsTest, AServerThatNeverStopsTellingDoesNotFillTheMemory) {
