@@ -62,6 +62,8 @@ class AudioSystem {
   public:
     virtual ~AudioSystem() = default;
     virtual AudioDevices devices() = 0;
+    // Called whenever devices() has something new to say, on a thread that must not wait; nobody = no more.
+    virtual void follow_devices(std::function<void()> changed) = 0;
     virtual Result<std::unique_ptr<AudioStream>> open_input(const std::string& device, Record record,
                                                             StreamLost lost) = 0;
     virtual Result<std::unique_ptr<AudioStream>> open_output(const std::string& device, Play play,

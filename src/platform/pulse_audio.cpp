@@ -396,23 +396,12 @@ class PulseAudio : public AudioSystem {
     AudioDevices devices() override {
         Lock lock(loop);
         wait([&] { return known.has_value(); });
-        AudioDevices result;
-        if (!known) return result;
-        for (const Device& device : known->inputs) {
-            result.inputs.push_back(device.name);
-            if (device.is_muted) result.muted_inputs.insert(device.name);
-            if (!device.is_plugged_in) result.unplugged_inputs.insert(device.name);
-            if (!device.plugs.empty()) result.microphones[device.name] = device.plugs;
-        }
-        for (const Device& device : known->outputs) {
-            result.outputs.push_back(device.name);
-            if (!device.is_plugged_in) result.unplugged_outputs.insert(device.name);
-        }
-        if (auto device = find_by(known->inputs, &Device::id, known->default_input))
-            result.default_input = device->name;
-        if (auto device = find_by(known->outputs, &Device::id, known->default_output))
-            result.default_output = device->name;
-        return result;
+        return described();
+    }
+
+    void follow_devices(std::function<void()> changed) override {
+        Lock lock(loop);
+        devices_changed = std::move(changed);
     }
 
     Result<std::unique_ptr<AudioStream>> open_input(const std::string& device, Record record,
@@ -432,6 +421,32 @@ class PulseAudio : public AudioSystem {
     }
 
   private:
+    AudioDevices described() const {
+        AudioDevices result;
+        if (!known) return result;
+        for (const Device& device : known->inputs) {
+            result.inputs.push_back(device.name);
+            if (device.is_muted) result.muted_inputs.insert(device.name);
+            if (!device.is_plugged_in) result.unplugged_inputs.insert(device.name);
+            if (!device.plugs.empty()) result.microphones[device.name] = device.plugs;
+        }
+        for (const Device& device : known->outputs) {
+            result.outputs.push_back(device.name);
+            if (!device.is_plugged_in) result.unplugged_outputs.insert(device.name);
+        }
+        if (auto device = find_by(known->inputs, &Device::id, known->default_input))
+            result.default_input = device->name;
+        if (auto device = find_by(known->outputs, &Device::id, known->default_output))
+            result.default_output = device->name;
+        return result;
+    }
+
+    // The server also tells of every step of a volume.
+    void tell_changes() {
+        auto now = described();
+        if (std::exchange(told, now) != now && devices_changed) devices_changed();
+    }
+
     Result<std::unique_ptr<AudioStream>> open(const std::string& name, std::vector<Device> DeviceList::* side,
                                               StreamLost lost, auto connect_stream) {
         std::unique_ptr<PulseStream> stream;  // ends after the lock is gone
@@ -499,12 +514,13 @@ class PulseAudio : public AudioSystem {
         pa_context_state_t state = pa_context_get_state(context);
         if (state == PA_CONTEXT_READY) {
             auto wanted = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE |
-                                                 PA_SUBSCRIPTION_MASK_SERVER);
+                                                 PA_SUBSCRIPTION_MASK_CARD | PA_SUBSCRIPTION_MASK_SERVER);
             done(pa_context_subscribe(context, wanted, nullptr, nullptr));
             look_at_devices();
         } else if (!PA_CONTEXT_IS_GOOD(state)) {
             known.emplace();
             looking = look_again = false;
+            tell_changes();
             try_again_later();
         }
         pa_threaded_mainloop_signal(loop, 0);
@@ -529,9 +545,10 @@ class PulseAudio : public AudioSystem {
 
     void device_changed(pa_subscription_event_type_t event, std::uint32_t index) {
         if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE) {
-            bool is_input = (event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK) == PA_SUBSCRIPTION_EVENT_SOURCE;
+            auto kind = event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK;
             for (PulseStream* stream : streams.all)
-                if (stream->records() == is_input) stream->device_removed(index);
+                if (kind == (stream->records() ? PA_SUBSCRIPTION_EVENT_SOURCE : PA_SUBSCRIPTION_EVENT_SINK))
+                    stream->device_removed(index);
         }
         look_at_devices();
     }
@@ -581,6 +598,7 @@ class PulseAudio : public AudioSystem {
         else
             for (PulseStream* stream : streams.all)
                 stream->find_place(stream->records() ? known->inputs : known->outputs);
+        tell_changes();
         pa_threaded_mainloop_signal(loop, 0);
     }
 
@@ -590,6 +608,8 @@ class PulseAudio : public AudioSystem {
     OpenStreams streams{{}, [this] { look_at_devices(); }};
     std::optional<DeviceList> known;  // none until the first answer, or until it is clear that there is none
     DeviceList found;
+    AudioDevices told;
+    std::function<void()> devices_changed;
     bool looking = false;
     bool look_again = false;
 };

@@ -82,14 +82,18 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     const bool is_told = std::exchange(opened_generation, generation) != generation;
     const bool were_lost = reopen_at && now >= *reopen_at;
     bool other_input = were_lost, other_output = were_lost;
-    if (is_told || were_lost || now - looked_at > seconds(2)) {
-        looked_at = now;
+    const bool is_time = now - looked_at > seconds(2);
+    if (is_time) looked_at = now;
+    if (is_time && input) spoken_into = hearing;
+    if (std::exchange(look_again, false) || is_told || were_lost) {
         const Choice before = std::exchange(chosen, choose(settings));
         other_input |=
             std::tie(chosen.input, chosen.default_input) != std::tie(before.input, before.default_input);
         other_output |=
             std::tie(chosen.output, chosen.default_output) != std::tie(before.output, before.default_output);
-        // What could not be opened may work by now.
+    }
+    // What could not be opened may work by now.
+    if (is_time) {
         other_input |= microphone_wanted && !input && !chosen.input.empty();
         other_output |= !output && !chosen.output.empty();
     }
@@ -124,7 +128,6 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     if (devices.inputs.empty() && devices.outputs.empty()) return;  // the sound server has gone, not they
     const AudioDevices earlier = std::exchange(seen, devices);
     if (device.empty() || devices.unplugged_inputs.contains(device)) return;
-    if (input) spoken_into = hearing;
     auto several = devices.microphones.find(device);
     auto before =
         std::exchange(hearing, several == devices.microphones.end() ? device : several->second.front());

@@ -48,6 +48,8 @@ class DeviceStreams {
     // `closed`: what the microphone gave so far is over, whatever it gives later.
     DeviceStreams(AudioSystem& audio, Record record, std::function<void()> closed, Mix mix);
 
+    // There are other devices, or other usual ones.
+    void devices_changed() { look_again = true; }
     // To be called at every change, and twice a second. A new generation opens everything anew.
     void keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, Time now);
 
@@ -55,8 +57,12 @@ class DeviceStreams {
         if (output) output->wake();
     }
     bool microphone_runs() const { return input && input->runs(); }
-    Error error() const;                         // for the user; without text: all is well
-    void user_has_looked() { missing.clear(); }  // he knows which microphone hears him
+    Error error() const;  // for the user; without text: all is well
+    // He knows which microphone hears him.
+    void user_has_looked() {
+        missing.clear();
+        look_again = true;
+    }
 
   private:
     struct Choice {
@@ -87,11 +93,12 @@ class DeviceStreams {
     unsigned opened_generation = 0;
     bool microphone_was_wanted = false;
     std::optional<Time> reopen_at;
+    bool look_again = false;
     Time looked_at{};
     Error input_trouble, output_trouble;  // why they are not open
     // Microphones as the user knows them: a device may have several.
     AudioDevices seen;
-    std::string hearing, spoken_into;  // now, and the last one that was open
+    std::string hearing, spoken_into;  // now, and the last one that was open for a while
     std::string missing;               // he has pulled it out, and may not know that another one hears him
     Error notice;  // about the microphone as the system has it: it may be open, and nobody hears anything
 };

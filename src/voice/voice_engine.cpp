@@ -33,6 +33,10 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
       outlets(std::move(outlets_)),
       chosen(std::make_shared<VoiceSettings>(std::move(settings))),
       playback(outlets.talk, [this] { wake_devices(); }) {
+    audio.follow_devices([this] {
+        devices_changed = true;  // the next turn sees it: they often come and go several at a time
+        outlets.devices_changed();
+    });
     auto start = [&](const char* name, auto work) {
         threads.emplace_back([name, work] {
             begin_sound_thread(name);
@@ -45,6 +49,7 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
 }
 
 VoiceEngine::~VoiceEngine() {
+    audio.follow_devices({});
     stopping = true;
     captured.close();
     playback.stop();
@@ -262,6 +267,7 @@ void VoiceEngine::run_devices() {
         // Whoever tries his microphone sees which one it is.
         bool is_testing = microphone_test;
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
+        if (devices_changed.exchange(false)) streams.devices_changed();
         bool wanted = is_testing || recorder.is_running() || connected;
         streams.keep(*current_settings(), device_generation, wanted, Clock::now());
         microphone_runs = streams.microphone_runs();

@@ -30,6 +30,7 @@ struct VoiceOutlets {
     std::function<void(TalkUpdate)> talk = [](auto) {};
     std::function<void()> changed = [] {};                      // what the engine tells about itself
     std::function<void(float)> microphone_level = [](auto) {};  // while set_microphone_test is on
+    std::function<void()> devices_changed = [] {};
 };
 
 // Lets the user talk and listen: owns the sound devices, and the threads that carry sound from the microphone
@@ -101,6 +102,7 @@ class VoiceEngine {
 
     std::atomic<bool> can_transmit = false, connected = false;
     std::atomic<bool> ptt_held = false, whisper_held = false;
+    std::atomic<bool> devices_changed = false;
     std::atomic<bool> talking = false, microphone_test = false, microphone_runs = false;
     std::atomic<unsigned> device_generation = 1;
 

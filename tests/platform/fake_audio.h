@@ -17,7 +17,11 @@ class FakeAudio : public AudioSystem {
     }
     void plug(AudioDevices devices) {
         std::lock_guard guard(lock);
-        plugged = std::move(devices);
+        if (std::exchange(plugged, devices) != devices && changed) changed();
+    }
+    void follow_devices(std::function<void()> changed_) override {
+        std::lock_guard guard(lock);
+        changed = std::move(changed_);
     }
 
     Result<std::unique_ptr<AudioStream>> open_input(const std::string& device, Record record,
@@ -106,6 +110,7 @@ class FakeAudio : public AudioSystem {
 
     std::mutex lock;
     AudioDevices plugged;
+    std::function<void()> changed;
     std::vector<Stream<Record>*> inputs;
     std::vector<Stream<Play>*> outputs;
 };

@@ -23,6 +23,10 @@ struct Room {
     bool microphone_wanted = true;
     DeviceStreams::Time now = DeviceStreams::Time() + 1h;
 
+    Room() {
+        audio.follow_devices([this] { streams.devices_changed(); });
+    }
+
     void live(std::chrono::milliseconds time) {
         for (auto end = now + time; now < end; now += 100ms)
             streams.keep(settings, generation, microphone_wanted, now);

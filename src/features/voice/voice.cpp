@@ -31,6 +31,11 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                [this](float level) {
                    tabs.runtime.post(
                        [this, level] { emit_event(tabs.events, "voice:on-mic-level", {{"level", level}}); });
+               },
+           .devices_changed =
+               [this] {
+                   tabs.runtime.post(
+                       [this] { emit_event(tabs.events, "voice:on-devices-changed", nullptr); });
                }}),
       whispers(tabs, engine),
       keys(tabs.runtime, engine, keyboard, whispers),

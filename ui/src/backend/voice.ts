@@ -144,6 +144,7 @@ declare module './channels' {
   interface Events {
     'voice:on-state-changed': VoiceState;
     'voice:on-mic-level': { level: number };
+    'voice:on-devices-changed': null;
     'voice:on-hotkey-action': { action: string; isDone: boolean; time: number }; // ms, by the wall clock
     'voice:on-recording-changed': RecordingState;
     'voice:on-whisper-error': { code: string; words: Words; targetCount: number };

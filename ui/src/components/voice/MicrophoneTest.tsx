@@ -9,8 +9,6 @@ import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { say, t } from '../../texts';
 
-const lookAgain = 2000; // ms
-
 type Direction = 'input' | 'output';
 
 export function DeviceSelect({ direction }: { direction: Direction }) {
@@ -26,9 +24,7 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
         (failure: unknown) => setError(errorText(failure)),
       );
     refresh();
-    // Devices come and go.
-    const clock = setInterval(() => document.hidden || refresh(), lookAgain);
-    return () => clearInterval(clock);
+    return onEvent('voice:on-devices-changed', refresh);
   }, []);
 
   function choose(id: string): void {
