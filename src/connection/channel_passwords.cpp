@@ -9,27 +9,32 @@ std::string ChannelPasswords::of(const std::string& channel) const {
     return found == known.end() ? "" : found->second;
 }
 
-std::function<void()> ChannelPasswords::look_at(Request& request) {
+std::function<void(bool)> ChannelPasswords::look_at(Request& request) {
     const PropertyMap params(request.params.begin(), request.params.end());
     auto channel = prop_text(params, "cid");
-    std::function<void()> accepted = [] {};
-    auto learn = [&](const std::string& password) {
-        accepted = [this, channel, password] { known[channel] = password; };
-    };
-    if (auto password = prop_text(params, "cpw"); request.command == "clientmove" && !password.empty()) {
-        // The pages ask for what lies in the room as soon as he stands in it, a moment before the answer.
-        known.try_emplace(channel, password);
-        learn(password);
+    std::function<void(bool)> answered = [](bool) {};
+    if (request.command == "clientmove") {
+        if (auto password = prop_text(params, "cpw"); !password.empty()) {
+            // The pages ask for what lies in the room as soon as he stands in it, a moment before the answer.
+            answered = [this, channel, before = std::exchange(known[channel], password)](bool accepted) {
+                if (!accepted) known[channel] = before;
+            };
+        } else if (!params.contains("cpw") && !of(channel).empty()) {
+            request.params.emplace_back("cpw", of(channel));
+        }
     }
     if (auto password = params.find("channel_password"); password != params.end()) {
-        if (request.command == "channeledit") learn(password->second);
+        if (request.command == "channeledit")
+            answered = [this, channel, changed = password->second](bool accepted) {
+                if (accepted) known[channel] = changed;
+            };
         if (request.command == "channelcreate")
             wanted[{prop_text(params, "cpid"), prop_text(params, "channel_name")}] = password->second;
     }
     if (auto password = of(channel); !password.empty())
         for (auto& [key, value] : request.params)
             if (key == "cpw" && value.empty()) value = password;
-    return accepted;
+    return answered;
 }
 
 void ChannelPasswords::created(const PropertyMap& channel) {

@@ -15,10 +15,10 @@ class ChannelPasswords {
   public:
     std::string of(const std::string& channel) const;  // by its id; "" = none
 
-    // Sees every request before it is sent, and gives what to do once the server has accepted it. Who has
-    // come through the door with a password need not say it again for what lies in the room: there it is
-    // filled in.
-    std::function<void()> look_at(Request& request);
+    // Sees every request before it is sent, and gives what to do with the server's answer. Who has come
+    // through the door with a password need not say it again, neither at the door nor for what lies in the
+    // room: there it is filled in.
+    std::function<void(bool accepted)> look_at(Request& request);
     // The server tells of a channel that the user has made.
     void created(const PropertyMap& channel);
 

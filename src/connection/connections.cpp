@@ -195,8 +195,8 @@ void Connection::take(Outgoing item) {
     // What is asked between two logins is never sent: the numbers in it may be somebody else's after the
     // next.
     if (!admitted) return request->reply.send(fail("failure.closed"));
-    auto accepted = tab->of<ChannelPasswords>().look_at(*request);
-    wire->send(std::move(*request), std::move(accepted));
+    auto answered = tab->of<ChannelPasswords>().look_at(*request);
+    wire->send(std::move(*request), std::move(answered));
 }
 
 void Connection::leave() {

@@ -206,10 +206,10 @@ Error LiveWire::judge(const PropertyMap& line) const {
     return error;
 }
 
-void LiveWire::send(Request request, OpenRequests::Accepted accepted) {
+void LiveWire::send(Request request, OpenRequests::Answered answered) {
     if (ended) return;
     auto name = request.command;
-    if (auto sent = wire.send_command(requests.add(std::move(request), std::move(accepted)), runtime.now());
+    if (auto sent = wire.send_command(requests.add(std::move(request), std::move(answered)), runtime.now());
         !sent) {
         log_warning("command " + name + " failed: " + sent.error().text);
         requests.withdraw_newest(sent.error());

@@ -23,7 +23,7 @@ class LiveWire {
                                                   const std::string& address, const Identity& identity,
                                                   std::string known_server);
 
-    void send(Request request, OpenRequests::Accepted accepted = [] {});
+    void send(Request request, OpenRequests::Answered answered = [](bool) {});
     void send(VoicePacket packet);  // numbers it
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});

@@ -41,14 +41,14 @@ bool answers(std::string_view name, std::string_view command) {
 
 }  // namespace
 
-std::string OpenRequests::add(Request request, Accepted accepted) {
+std::string OpenRequests::add(Request request, Answered answered) {
     auto number = ++last_number;
     auto first_entry_end = std::ranges::find(request.params, "|", &Parameters::value_type::first);
     request.params.emplace(first_entry_end, "return_code", std::string(code_prefix) + std::to_string(number));
     auto text = build_command_text(request.command, request.params, request.switches);
     requests.emplace(
         number,
-        OpenRequest{std::move(request.command), std::move(request.reply), std::move(accepted), {}, false});
+        OpenRequest{std::move(request.command), std::move(request.reply), std::move(answered), {}, false});
     if (requests.size() > most_open) forget_given_up(std::prev(requests.end()));
     return text;
 }
@@ -113,7 +113,7 @@ void OpenRequests::keep(OpenRequest& open, const Command& row) {
 
 void OpenRequests::complete(Requests::iterator request, const PropertyMap& error) {
     auto& open = request->second;
-    if (!prop_i64(error, "id")) open.accepted();
+    open.answered(!prop_i64(error, "id"));
     open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(judge(error)))
                                           : CommandReply(std::move(open.rows)));
     // What is older, and given up by its caller, will not be answered any more. Left here it would take the

@@ -20,10 +20,10 @@ class OpenRequests {
     std::function<Error(const PropertyMap&)> judge = server_error;
     std::size_t most_bytes = 128 << 20;  // of all rows together; what comes beyond is not kept
 
-    using Accepted = std::function<void()>;  // called once the server has done it
+    using Answered = std::function<void(bool accepted)>;
 
     // The command text to send. The request is open from now on.
-    std::string add(Request request, Accepted accepted = [] {});
+    std::string add(Request request, Answered answered = [](bool) {});
 
     // The newest request could not be sent.
     void withdraw_newest(Error reason);
@@ -38,7 +38,7 @@ class OpenRequests {
     struct OpenRequest {
         std::string command;
         ReplySender<CommandReply> reply;
-        Accepted accepted;
+        Answered answered;
         std::vector<PropertyMap> rows;
         bool has_codes;         // in its rows: what comes, or has come, without is news
         std::size_t bytes = 0;  // of its rows, about

@@ -264,6 +264,30 @@ TEST_F(ConnectionsTest, WhoGivesAChannelItsPasswordComesBackIntoIt) {
     }
 }
 
+TEST_F(ConnectionsTest, WhoHasBeenInAChannelNeedNotSayItsPasswordAgain) {
+    auto& chess = server->world.channels[3].properties;
+    chess["channel_password"] = hash_password("secret");
+    chess["channel_flag_password"] = "1";
+    auto tab = connect();
+    auto enter = [&](const char* channel, const std::string& password = "") {
+        Parameters params{{"clid", std::to_string(tab->session.own_clid)}, {"cid", channel}};
+        if (!password.empty()) params.emplace_back("cpw", hash_password(password));
+        auto moved = request(tab, "clientmove", params);
+        return moved ? "" : std::string(moved.error().kind);
+    };
+    EXPECT_EQ(enter("3"), refusal::channel_password);
+    EXPECT_EQ(enter("3", "secret"), "");
+    EXPECT_EQ(enter("1"), "");
+    EXPECT_EQ(enter("3"), "");
+
+    EXPECT_EQ(enter("1"), "");
+    chess["channel_password"] = hash_password("new");
+    EXPECT_EQ(enter("3"), refusal::channel_password);
+    EXPECT_EQ(enter("3", "new"), "");
+    EXPECT_EQ(enter("1"), "");
+    EXPECT_EQ(enter("3"), "");
+}
+
 // He would go on talking to whoever is in the room where the server has put him.
 TEST_F(ConnectionsTest, WhoComesBackIntoAnotherChannelIsTold) {
     struct Case {

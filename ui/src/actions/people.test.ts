@@ -19,9 +19,16 @@ test('an answer hits who the question was about: also by a new login, never by a
   const vault = { ...world.channel(2, 'Vault', []), flags: ['password' as const] };
   const show = (...logins: number[]) =>
     server.tree.replace([world.server('S', [world.channel(1, 'Lobby', logins.map(ana)), vault])]);
+  backend.answers['connection:move-clients'] = ({ password }) => {
+    if (password === undefined)
+      throw Object.assign(new Error(), { words: 'closed', kind: 'channel-password' });
+    return null;
+  };
   const answered = async (ask: (people: ClientNode[]) => void, ...then: number[]) => {
     show(2, 3); // a dead line has left the first
+    const asked = dialogs.get().length;
     ask([server.tree.client('u-2')!]);
+    await vi.waitFor(() => expect(dialogs.get()).toHaveLength(asked + 1));
     show(...then);
     backend.calls.length = 0;
     await Promise.resolve(dialogs.get().at(-1)!.buttons.at(-1)!.run!('')).catch(() => {});

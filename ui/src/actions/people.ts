@@ -208,20 +208,26 @@ export function moveClients(
       showFailure(errorText(error));
     });
   };
-  const channel = server.tree.channel(channelId);
-  if (!channel?.flags.includes('password')) return failed ? void moveAll().catch(failed) : run(moveAll());
   const { active, list } = connections.get();
   const tab = server === active ? undefined : list.find(({ id }) => id === server.id);
-  openDialog({
-    title: t('channelPassword.title', { name: channel.name }),
-    text: tab && tabName(tab),
-    isUnasked: failed !== undefined,
-    input: { label: t('channelPassword.label'), type: 'password' },
-    buttons: [
-      { label: t('common.cancel') },
-      { label: t('channelPassword.enter'), kind: 'primary', run: enter },
-    ],
+  const askPassword = () =>
+    openDialog({
+      title: t('channelPassword.title', { name: server.tree.channel(channelId)?.name ?? '' }),
+      text: tab && tabName(tab),
+      isUnasked: failed !== undefined,
+      input: { label: t('channelPassword.label'), type: 'password' },
+      buttons: [
+        { label: t('common.cancel') },
+        { label: t('channelPassword.enter'), kind: 'primary', run: enter },
+      ],
+    });
+  // Whoever has been in before, or may enter without a password, is not asked for it.
+  const work = moveAll().catch((error: unknown) => {
+    if (!isPasswordWrong) throw error;
+    askPassword();
   });
+  if (failed) void work.catch(failed);
+  else run(work);
 }
 
 export function joinChannel(server: Server, channelId: string, failed?: (error: unknown) => void): void {
