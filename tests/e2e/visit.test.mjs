@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, press, shows } from './reading.mjs';
+import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('a visit', async (t) => {
@@ -29,6 +29,27 @@ test('a visit', async (t) => {
   await t.test('who finds himself in another channel is told', async () => {
     await ipc(page, 'connection:join-channel', { channelId: 'ch-2' });
     await shows(page, '.notices', 'Games');
+  });
+
+  await t.test('who is moved while he writes goes on in the new channel, and says nothing there by mistake', async () => {
+    const field = '.chat-input-row textarea';
+    const written = (text) => until(text, () => page.$eval(field, ({ value }, text) => value === text, text));
+    await page.click(field);
+    await page.keyboard.type('Dear all, ');
+    const self = Number((await page.$eval('.tree-row.self', ({ id }) => id)).match(/u-(\d+)/)[1]);
+    const moveTo = (channelId) => ipc(page, 'connection:move-client', { clientId: self, channelId });
+    await moveTo('ch-1');
+    await shows(page, '.chat-area', 'What you were writing in Games is waiting there.');
+    await page.keyboard.type('the boss is a fool');
+    await page.keyboard.press('Enter');
+    await shows(page, '.chat-area', 'Not sent yet');
+    await written('the boss is a fool');
+    await page.keyboard.press('Enter');
+    await written('');
+    await moveTo('ch-2');
+    await written('Dear all, ');
+    await page.$eval(field, (box) => box.select());
+    await page.keyboard.press('Delete');
   });
 
   await t.test('a message that is too long says so before it is sent', async () => {
@@ -77,6 +98,10 @@ test('whoever wants to be in a channel gets there, or reads that he is elsewhere
     await page.locator('.dialog [type=password]').fill('secret');
     await primary();
     await shows(page, '.voice-dock', 'Mira · Den');
+    for (const channel of ['Lobby', 'Den']) {
+      await page.locator(row(channel)).click({ count: 2 });
+      await shows(page, '.voice-dock', `Mira · ${channel}`); // and he is not asked again
+    }
   });
 
   await t.test('he reads that it is full, or gone', async () => {

@@ -69,6 +69,8 @@ export class Chat {
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
+  // The one that he was reading or writing in when others moved him, until he sees where he is now.
+  movedFrom: string | null = null;
   private aside: string[] = [];
   private typing = new Map<string, ReturnType<typeof setTimeout>>();
   private nextKey = 1;
@@ -230,10 +232,11 @@ export class Chat {
 
   // The user has come into a channel. Its conversation takes the place of the one in the channel before, which can
   // be written in no longer; whoever reads something else is left in peace. What he has not read there keeps its tab.
-  enterChannel(id: string): void {
+  enterChannel(id: string, isChosen = true): void {
     const before = this.channel;
     if (id === before) return;
     this.channel = id;
+    this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const hasUnread = before !== null && this.conversation(before).unread > 0;
     if (this.state.get().active === (before ?? rootId)) this.open(id);
     const left = this.state.get().left.filter((each) => each !== id && each !== before);

@@ -165,7 +165,7 @@ function followHistory(server: Server): void {
     const before = channel;
     channel = tree.self.get()?.parentId;
     if (channel && channel !== before) asked.delete(channel);
-    if (channel) chat.enterChannel(channel);
+    if (channel) chat.enterChannel(channel, server.joining === channel);
     const { active } = chat.state.get();
     for (const id of [rootId, channel, isPrivate(active) ? active : undefined]) {
       if (!id || asked.has(id)) continue;

@@ -10,6 +10,9 @@ import { conversationName } from './conversationName';
 
 const longest = 16_384; // bytes; readers keep no more of a message
 
+// Where the field has just gone in which the user was writing: the one in its place gets the keys.
+let interrupted: Server | null = null;
+
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
   const { drafts } = server.chat;
   const [text, setText] = useState(drafts.get(conversation) ?? '');
@@ -18,11 +21,29 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const connected = state === 'connected';
   const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
 
-  // The browser keeps a field for undoing what was typed in it, and with it all that it was part of.
+  // Whoever is moved elsewhere while he writes may not see it at once: what he goes on with is not meant for the people
+  // here, until he says so.
+  const [before, setBefore] = useState<string | null>(null);
+  const [isHeldBack, setHeldBack] = useState(false);
+
   useLayoutEffect(() => {
     const field = box.current!;
     field.setSelectionRange(text.length, text.length); // whoever comes back to a draft goes on at its end
-    return () => queueMicrotask(() => field.isConnected || field.remove());
+    const { movedFrom } = server.chat;
+    const wasWriting = interrupted === server;
+    if (wasWriting) field.focus();
+    if (movedFrom && conversation === server.chat.channel) {
+      server.chat.movedFrom = null;
+      if (wasWriting || drafts.get(movedFrom)?.trim()) setBefore(movedFrom);
+    }
+    return () => {
+      if (document.activeElement === field) interrupted = server;
+      queueMicrotask(() => {
+        interrupted = null;
+        // The browser keeps a field for undoing what was typed in it, and with it all that it was part of.
+        if (!field.isConnected) field.remove();
+      });
+    };
   }, []);
 
   function write(next: string): void {
@@ -47,6 +68,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   // The field is free at once for the next sentence.
   function send(): void {
     if (!canSend) return;
+    if (before && !isHeldBack) return setHeldBack(true);
+    setBefore(null);
     write('');
     box.current?.focus();
     if (hasPictures) void sendAttachments(server, conversation, text);
@@ -56,7 +79,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    send();
+    if (!event.repeat) send();
   }
 
   return (
@@ -64,6 +87,18 @@ export function Composer({ server, conversation }: { server: Server; conversatio
       {surplus > 0 && (
         <p className="failure" role="status">
           {t('composer.tooLong', { count: surplus })}
+        </p>
+      )}
+      {before && (
+        <p className="hint" role="status">
+          {isHeldBack
+            ? t('composer.sendHere', { name })
+            : [
+                t('channel.nowIn', { name }),
+                drafts.get(before)?.trim() && t('composer.waits', { name: conversationName(server, before) }),
+              ]
+                .filter(Boolean)
+                .join(' ')}
         </p>
       )}
       <AttachmentPreviews attached={attached} />
