@@ -118,9 +118,12 @@ void Whispers::whisper_to(const Target& target, std::uint64_t wanted) {
                        : wanted ? std::pair("targets_unresolved", "failure.whisperUnreachable")
                                 : std::pair("list_empty", "failure.whisperEmpty");
     auto error = make_error(key);
-    emit_event(
-        tabs.events, "voice:on-whisper-error",
-        {{"code", code}, {"message", error.text}, {"words", words_json(error)}, {"targetCount", wanted}});
+    Json words = words_json(error);
+    // The user may be looking at another server than the one where his microphone is open.
+    if (tab && key == std::string_view("failure.whisperUnreachable"))
+        words = words_json(make_error("failure.whisperNobodyOn", {{"server", tab->session.label}}));
+    emit_event(tabs.events, "voice:on-whisper-error",
+               {{"code", code}, {"message", error.text}, {"words", words}, {"targetCount", wanted}});
 }
 
 std::optional<WhisperTargets> Whispers::reached() const {

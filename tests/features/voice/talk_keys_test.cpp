@@ -246,7 +246,7 @@ TEST_F(TalkKeysTest, AWhisperToNobodyIsHeardByNobodyAndSaidOnceInAWhile) {
     EXPECT_THAT(
         news(),
         ElementsAre(
-            R"(voice:on-whisper-error{"code":"targets_unresolved","message":"Whisper-Ziele sind auf diesem Server nicht erreichbar","targetCount":1,"words":{"key":"failure.whisperUnreachable","values":{}}})",
+            R"(voice:on-whisper-error{"code":"targets_unresolved","message":"Whisper-Ziele sind auf diesem Server nicht erreichbar","targetCount":1,"words":{"key":"failure.whisperNobodyOn","values":{"server":"tab.example.org"}}})",
             R"(voice:on-whisper-error{"code":"list_empty","message":"Whisperliste ist leer","targetCount":0,"words":{"key":"failure.whisperEmpty","values":{}}})",
             testing::HasSubstr("höchstens 255")));
 }

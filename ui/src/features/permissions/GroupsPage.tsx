@@ -12,7 +12,7 @@ import { t } from '../../texts';
 import type { Group, GroupTarget } from '../../backend/permissions';
 import type { Editing } from './editing';
 import { GroupIcon } from './GroupIcon';
-import { firstGroup, readGroups, toldApart, useGroups } from './groups';
+import { firstGroup, isStandardGroup, readGroups, toldApart, useGroups } from './groups';
 import { IconCell } from './IconCell';
 import { unset } from './values';
 import { needed, useMay } from '../../stores/rights';
@@ -163,10 +163,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
     });
   }
   async function askDelete(): Promise<void> {
-    const standard = await request('connection:get-editable-server-properties', onServer(server)).catch(
-      () => null,
-    );
-    if (standard?.[`virtualserver_default_${target}_group`] === groupId) {
+    if (await isStandardGroup(server, target, groupId)) {
       openDialog({
         title: t('permissionGroup.isDefault', { name }),
         text: t('permissionGroup.isDefaultText'),

@@ -11,7 +11,7 @@ import { t } from '../../texts';
 import { mayLeave } from './assign';
 import type { Group, GroupMember } from '../../backend/permissions';
 import { useMay } from '../../stores/rights';
-import { lookOf } from './groups';
+import { isStandardGroup, lookOf } from './groups';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
 
@@ -24,6 +24,7 @@ interface MembersProps {
 export function Members({ server, group }: MembersProps) {
   const { id: groupId } = group;
   const [members, setMembers] = useState<GroupMember[]>();
+  const [isStandard, setStandard] = useState(false);
   const [failure, setFailure] = useState('');
   const [search, setSearch] = useState('');
   const found = usePeople(server, search);
@@ -32,7 +33,9 @@ export function Members({ server, group }: MembersProps) {
 
   const read = async () => {
     try {
-      setMembers(await request('permissions:list-group-clients', { ...onServer(server), groupId }));
+      const now = await request('permissions:list-group-clients', { ...onServer(server), groupId });
+      setStandard(now.length === 0 && (await isStandardGroup(server, 'server', groupId)));
+      setMembers(now);
       setFailure('');
     } catch (error) {
       setFailure(errorText(error));
@@ -128,7 +131,9 @@ export function Members({ server, group }: MembersProps) {
           </li>
         ))}
       </ul>
-      {members?.length === 0 && !search.trim() && <p className="hint">{t('permissions.noMembers')}</p>}
+      {members?.length === 0 && !search.trim() && (
+        <p className="hint">{t(isStandard ? 'permissions.everybodyElse' : 'permissions.noMembers')}</p>
+      )}
       {search.trim() && newcomers.length === 0 && shown?.length === 0 && (
         <p className="hint">{t('permissions.nobodyFound')}</p>
       )}

@@ -1,6 +1,7 @@
 import { onEvent, request } from '../../backend/backend';
 import { compareNames, t } from '../../texts';
 import { keepNewest } from '../../stores/keepNewest';
+import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import type { Group, GroupTarget } from '../../backend/permissions';
 
@@ -15,6 +16,16 @@ const keyOf = (connectionId: string, target: GroupTarget) => `${target} ${connec
 
 // Those that share a place stand by their names.
 const inOrder = (a: Group, b: Group): number => a.sortId - b.sortId || compareNames(a.name, b.name);
+
+// Whether it holds everybody who is in no other: then nobody is assigned to it. Not all may see that.
+export async function isStandardGroup(
+  server: Server,
+  target: GroupTarget,
+  groupId: number,
+): Promise<boolean> {
+  const form = await request('connection:get-editable-server-properties', onServer(server)).catch(() => null);
+  return form?.[`virtualserver_default_${target}_group`] === groupId;
+}
 
 export async function readGroups(connectionId: string, target: GroupTarget, live = false): Promise<Group[]> {
   const answer = await request('permissions:list-groups', { connectionId, target, live });
