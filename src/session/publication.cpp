@@ -30,6 +30,7 @@ Json server_info(Tab& tab) {
             {"maxClients", session.max_clients},
             {"channelCount",
              session.channels_online > 0 ? session.channels_online : std::int64_t(session.channels.size())},
+            {"hasAllChannels", session.channels.size() < most_channels},
             {"bannerUrl", text_or_null(session.hostbanner_gfx_url)},
             {"bannerMode", std::clamp<std::int64_t>(session.hostbanner_mode, 0, 2)},
             {"bannerLinkUrl", text_or_null(session.hostbanner_url)},

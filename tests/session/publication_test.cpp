@@ -35,7 +35,7 @@ TEST_F(SessionTest, TheServerInfoKeepsToItsLimits) {
     publish_whole_session(*tab);
     EXPECT_EQ(tab->last_server_info, *parse_json(R"({
         "name": "Home", "address": "voice.example.org", "version": "", "platform": "", "license": "none",
-        "licenseId": 4, "onlineSince": "", "currentClients": 0, "maxClients": 0, "channelCount": 3,
+        "licenseId": 4, "onlineSince": "", "currentClients": 0, "maxClients": 0, "channelCount": 3, "hasAllChannels": true,
         "bannerUrl": null, "bannerMode": 0, "bannerLinkUrl": "https://example.org", "bannerInterval": 0,
         "hostButtonUrl": null, "hostButtonIconUrl": null, "hostButtonTooltip": null, "welcomeMessage": null,
         "hostMessage": null, "hostMessageMode": 0, "iconId": 0,

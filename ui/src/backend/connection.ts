@@ -33,6 +33,7 @@ export interface ServerInfo {
   currentClients: number;
   maxClients: number;
   channelCount: number;
+  hasAllChannels: boolean; // the tree has no room for more
   bannerUrl: string | null;
   bannerMode: number;
   bannerLinkUrl: string | null;

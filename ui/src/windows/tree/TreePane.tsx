@@ -11,11 +11,15 @@ export function TreePane({ server }: { server: Server }) {
   const state = useStore(server.status, (status) => status.state);
   const error = useStore(server.status, (status) => status.error);
   const hasTree = useStore(server.tree.shape, () => server.tree.get(rootId) !== undefined);
+  const hasAll = useStore(server.status, ({ info }) => info?.hasAllChannels ?? true);
   const hasEnded = state === 'error' || state === 'disconnected';
   return (
     <section className="channel-tree-pane">
       {hasTree && state === 'connected' ? (
-        <ChannelTreeView key={server.id} server={server} />
+        <>
+          <ChannelTreeView key={server.id} server={server} />
+          {!hasAll && <p className="hint tree-note">{t('tree.isCut')}</p>}
+        </>
       ) : (
         <div className="tree-state">
           <strong>{t(`connection.${state}`)}</strong>
