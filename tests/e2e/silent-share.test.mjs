@@ -32,6 +32,20 @@ test('a silent network share', async (t) => {
   const letter = join(home, 'letter.txt');
   writeFileSync(letter, 'Dear Ana');
   await ipc(page, 'connection:upload-channel-file', { channelId: 1, path: '/', sourcePath: letter });
+
+  // Another goes while files are on their way from it and to it: those behind them get their turn.
+  const dying = join(home, 'dying-share');
+  mkdirSync(dying);
+  const upload = (sourcePath) => ipc(page, 'connection:upload-channel-file', { channelId: 1, path: '/', sourcePath });
+  const download = (destinationPath) =>
+    ipc(page, 'connection:download-channel-file', { channelId: 1, path: '/', name: 'letter.txt', destinationPath });
+  for (const move of [upload, download]) {
+    for (const name of ['g', 'h', 'i', 'j']) {
+      if (move === upload) writeFileSync(join(dying, name), 'x');
+      waiting.push(move(join(dying, name)).catch(() => 'the end'));
+    }
+    await move(letter);
+  }
   assert.equal(await Promise.race([...waiting, ipc(page, 'bookmarks:list').then(() => 'the others go on')]), 'the others go on');
   const address = `localhost:${server.address.split(':')[1]}`;
   assert.equal(await ipc(page, 'connection:connect', { address, nickname: 'Ana', newTab: true }), 'connected');

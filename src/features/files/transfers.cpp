@@ -32,17 +32,40 @@ struct Travellers {
     Time seen;
 };
 
-// A turn that ends early when a silent network share holds up whoever has it: the others go on.
-constexpr seconds patience_with_disk{2};
-std::shared_ptr<std::shared_ptr<void>> lend(Runtime& runtime, std::shared_ptr<void> turn) {
-    auto lent = std::make_shared<std::shared_ptr<void>>(std::move(turn));
-    runtime.spawn([&runtime, lent = std::weak_ptr(lent)]() -> Task<> {
-        co_await runtime.sleep_for(patience_with_disk);
-        if (auto late = lent.lock()) late->reset();
-        co_return Result<>();
-    });
-    return lent;
-}
+// A turn that ends early when a silent network share holds up whoever has it: the others go on. Belongs to a
+// task, which outlives its threads.
+class DiskTurn {
+  public:
+    DiskTurn(Runtime& runtime, std::shared_ptr<void> turn) : state(std::make_shared<State>(std::move(turn))) {
+        runtime.spawn([&runtime, watched = std::weak_ptr(state)]() -> Task<> {
+            constexpr seconds patience{2};
+            for (std::uint64_t before = 0;;) {
+                co_await runtime.sleep_for(patience);
+                auto lent = watched.lock();
+                if (!lent) co_return Result<>();
+                auto now = lent->steps.load();
+                bool has_moved = std::exchange(before, now) != now;
+                if (now % 2 == 1 && !has_moved) lent->turn.reset();
+            }
+        });
+    }
+    bool is_over() const { return state->turn.use_count() == 0; }  // it points nowhere
+
+    // Whatever is asked of the disk, on any thread.
+    auto at_disk(auto work) {
+        ++state->steps;
+        auto result = work();
+        ++state->steps;
+        return result;
+    }
+
+  private:
+    struct State {
+        std::shared_ptr<void> turn;
+        std::atomic<std::uint64_t> steps = 0;  // odd while the disk is asked
+    };
+    std::shared_ptr<State> state;
+};
 
 // A large file on its way, as the runtime thread sees it. Belongs to the task that waits for the transfer,
 // and so outlives it.
@@ -129,15 +152,21 @@ Result<std::shared_ptr<OpenFile>> open_source(const fs::path& path) {
 }
 
 Result<> save(const TransferRoute& route, std::uint64_t size, const fs::path& destination,
-              const ByteCounter& count, Existing existing) {
-    auto file = TRY(NewFile::create_document(destination, "." + random_hex(8) + ".part"));
-    std::error_code error;
-    auto space = fs::space(file.beside().parent_path(), error);
-    if (!error && (space.available < left_free || space.available - left_free < size))
-        return system_error(ENOSPC);
-    TRY(receive_file(route, size, [&](std::string_view piece) { return file.write(piece); }, count));
-    if (existing == Existing::kept && file.replaces()) return is_in_the_way();
-    return file.finish(file.replaces());
+              const ByteCounter& count, Existing existing, DiskTurn& turn) {
+    auto file = TRY(turn.at_disk([&]() -> Result<NewFile> {
+        auto made = TRY(NewFile::create_document(destination, "." + random_hex(8) + ".part"));
+        std::error_code error;
+        auto space = fs::space(made.beside().parent_path(), error);
+        if (!error && (space.available < left_free || space.available - left_free < size))
+            return system_error(ENOSPC);
+        return made;
+    }));
+    auto write = [&](std::string_view piece) { return turn.at_disk([&] { return file.write(piece); }); };
+    TRY(receive_file(route, size, write, count));
+    return turn.at_disk([&]() -> Result<> {
+        if (existing == Existing::kept && file.replaces()) return is_in_the_way();
+        return file.finish(file.replaces());
+    });
 }
 
 }  // namespace
@@ -176,19 +205,20 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
     Runtime& runtime = tab->registry.runtime;
     auto& travellers = tab->of<Travellers>();
     {
-        auto look = lend(runtime, co_await travellers.looks.take(runtime));
+        DiskTurn look(runtime, co_await travellers.looks.take(runtime));
         observer.waits(*co_await runtime.on_thread([&] {
             std::error_code error;
-            auto size = fs::file_size(path, error);
+            auto size = look.at_disk([&] { return fs::file_size(path, error); });
             return error ? 0 : size;
         }));
     }
-    auto lent = lend(runtime, co_await travellers.turns.take(runtime));
-    auto local = CO_TRY(co_await runtime.on_thread([&] { return open_source(path); }));
-    auto turn = *lent ? std::move(*lent) : co_await travellers.turns.take(runtime);
-    auto source = [local](std::span<char> piece) -> Result<std::size_t> {
+    DiskTurn turn(runtime, co_await travellers.turns.take(runtime));
+    auto local =
+        CO_TRY(co_await runtime.on_thread([&] { return turn.at_disk([&] { return open_source(path); }); }));
+    if (turn.is_over()) turn = DiskTurn(runtime, co_await travellers.turns.take(runtime));
+    auto source = [&turn, local](std::span<char> piece) -> Result<std::size_t> {
         for (;;) {
-            auto count = ::read(local->number, piece.data(), piece.size());
+            auto count = turn.at_disk([&] { return ::read(local->number, piece.data(), piece.size()); });
             if (count >= 0) return std::size_t(count);
             if (errno != EINTR) return system_error();
         }
@@ -199,11 +229,11 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
 
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
                      TransferObserver observer, std::uint64_t limit, Existing existing) {
-    auto turn = co_await tab->of<Travellers>().turns.take(tab->registry.runtime);
     Runtime& runtime = tab->registry.runtime;
+    DiskTurn turn(runtime, co_await tab->of<Travellers>().turns.take(runtime));
     auto is_there = CO_TRY(co_await runtime.on_thread([&] {
         std::error_code unknown;
-        return fs::exists(destination, unknown);
+        return turn.at_disk([&] { return fs::exists(destination, unknown); });
     }));
     if (existing == Existing::kept && is_there) co_return is_in_the_way();
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
@@ -211,7 +241,7 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
     Journey journey{tab, std::move(observer), *ticket.size};
     journey.observer.started(journey.size);
     auto saved = co_await runtime.on_thread(tab->scope, [&](auto tab_closes) {
-        return save(ticket.route, journey.size, destination, journey.counter(tab_closes), existing);
+        return save(ticket.route, journey.size, destination, journey.counter(tab_closes), existing, turn);
     });
     co_return co_await judge_download(runtime, ticket, std::move(saved));
 }
