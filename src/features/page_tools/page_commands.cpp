@@ -72,7 +72,7 @@ void PageCommands::add_app_commands() {
         co_return link ? Json::array({*link}) : Json();
     });
     add("shell|open", [this](auto&, const Json& arguments) -> Task<Json> {
-        open_outside(windows.desktop, text_at(arguments, "path"));
+        open_outside(windows.runtime, windows.desktop, text_at(arguments, "path"));
         co_return nullptr;
     });
 }

@@ -22,7 +22,7 @@ void add_page_tools(Program& program) {
             program.get<ConnectLinks>().accept({address});
             CO_TRY(co_await focus_main_window(program.windows));
         } else {
-            open_outside(program.desktop, address);
+            open_outside(program.runtime, program.desktop, address);
         }
         co_return nullptr;
     });

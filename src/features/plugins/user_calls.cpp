@@ -138,7 +138,8 @@ Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::st
         return fail("Nur http(s)- und mailto-Links können geöffnet werden");
     if (!plugin.of<UserCalls>().links.take(plugins.needs.runtime.now()))
         return fail("Zu viele Links in kurzer Zeit");
-    if (!open_outside(plugins.needs.desktop, address)) return fail("Der Link kann nicht geöffnet werden");
+    if (!open_outside(plugins.needs.runtime, plugins.needs.desktop, address))
+        return fail("Der Link kann nicht geöffnet werden");
     return {};
 }
 

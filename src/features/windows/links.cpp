@@ -49,7 +49,7 @@ Task<> offer_mail(Windows& windows, std::string address) {
          .buttons = {open, lookup_translation("common.cancel")},
          .is_unasked = true});
     windows.of<MailQuestion>() = {.next = windows.runtime.now() + seconds(10)};
-    if (chosen == open) open_outside(windows.desktop, address);
+    if (chosen == open) open_outside(windows.runtime, windows.desktop, address);
     co_return Result<>();
 }
 
@@ -115,21 +115,31 @@ void follow_preview_link(Windows& windows, const std::string& address) {
         log_warning("[url-preview] blocked navigation to " + address_scheme(address) + ": link");
 }
 
-bool open_outside(Desktop& desktop, std::string_view address) {
+bool open_outside(Runtime& runtime, Desktop& desktop, std::string_view address) {
     address = trim(address);
     auto scheme = address_scheme(address);
-    std::error_code ignored;
     if (auto mail = plain_mail_address(address)) {
         desktop.open_with_system(*mail);
         return true;
     }
-    const bool is_open = scheme == "http" || scheme == "https" ||
-                         (address.starts_with('/') && fs::is_directory(address, ignored));
-    if (is_open)
-        desktop.open_with_system(std::string(address));
-    else
-        log_warning("[open-external] blocked " + for_log(address) + " link");
-    return is_open;
+    auto block = [](std::string_view what) {
+        log_warning("[open-external] blocked " + for_log(what) + " link");
+        return false;
+    };
+    if (address.starts_with('/')) {
+        runtime.spawn([&runtime, &desktop, path = std::string(address), block]() -> Task<> {
+            bool is_folder = CO_TRY(co_await runtime.on_thread([path] {
+                std::error_code ignored;
+                return fs::is_directory(path, ignored);
+            }));
+            is_folder ? desktop.open_with_system(path) : void(block(path));
+            co_return Result<>();
+        });
+        return true;
+    }
+    if (scheme != "http" && scheme != "https") return block(address);
+    desktop.open_with_system(std::string(address));
+    return true;
 }
 
 void add_links(Router& router, Windows& windows) {

@@ -14,6 +14,6 @@ void add_links(Router& router, Windows& windows);
 void follow_preview_link(Windows& windows, const std::string& address);
 
 // http, https and mail addresses and folders only; nothing that the system might run. False for all else.
-bool open_outside(Desktop& desktop, std::string_view address);
+bool open_outside(Runtime& runtime, Desktop& desktop, std::string_view address);
 
 }  // namespace kq

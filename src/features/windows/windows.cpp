@@ -33,8 +33,9 @@ void forget_window(Windows& windows, const std::string& label) {
 }  // namespace
 
 PageWorld Windows::pages() const {
-    return own_pages(data_dir, door,
-                     [&desktop = desktop](auto&&, auto&& address) { open_outside(desktop, address); });
+    return own_pages(data_dir, door, [&runtime = runtime, &desktop = desktop](auto&&, auto&& address) {
+        open_outside(runtime, desktop, address);
+    });
 }
 
 boost::asio::awaitable<void> Windows::answer_to_plain_questions() {
