@@ -2,10 +2,13 @@
 
 #include <malloc.h>
 
+#include <fstream>
+
 #include "base/build_info.h"
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/services.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "features/activity/detection.h"
 #include "features/features.h"
@@ -21,6 +24,8 @@ namespace {
 constexpr const char* entry_key = "client_meta_data";
 // Ours beside the server's properties of a client: the server was asked for his entry.
 constexpr const char* asked_mark = "kq_asked";
+// Without content it finds room on a disk that is too full for the settings.
+constexpr std::string_view unshared_mark = "activity-not-shared";
 constexpr std::string_view catalog_file = "game-catalog.json";
 
 struct Activities {
@@ -29,6 +34,7 @@ struct Activities {
     const std::string games;
     const std::function<std::vector<DesktopWindow>()> read_windows;
     std::shared_ptr<const GameCatalog> catalog = std::make_shared<GameCatalog>();
+    std::function<void(bool)> shares;  // keeps that choice also on a full disk
     int settings_changes = 0;
 };
 
@@ -181,15 +187,29 @@ Task<> load_catalog(std::shared_ptr<Activities> activities) {
     co_return Result<>();
 }
 
-// ---- Requests
+// ---- Settings
 
-Task<Json> set_settings(Activities& activities, const IpcRequest& request) {
-    Settings& settings = activities.tabs.settings;
+void change_settings(Settings& settings, const Json& change) {
     auto before = member(settings.all(), "activity");
     Json choice = before && before->is_object() ? *before : Json::object();
     for (auto key : {"share", "games", "music"})
-        if (auto wanted = member(request.payload, key); wanted && wanted->is_boolean()) choice[key] = *wanted;
+        if (auto wanted = member(change, key); wanted && wanted->is_boolean()) choice[key] = *wanted;
     settings.set("activity", std::move(choice));
+}
+
+// Whoever tells the others nothing more does not do so again only because the disk was full until the end.
+Result<> keep_mark(const fs::path& folder, bool shares) {
+    const auto mark = folder / unshared_mark;
+    bool is_stored = read_activity_settings(read_json_file(folder, "settings.json")).share == shares;
+    if (!shares && !is_stored) return std::ofstream(mark).good() ? Result<>() : system_error();
+    std::error_code ignored;
+    fs::remove(mark, ignored);
+    return {};
+}
+
+Task<Json> set_settings(Activities& activities, const IpcRequest& request) {
+    change_settings(activities.tabs.settings, request.payload);
+    activities.shares(read_activity_settings(activities.tabs.settings.all()).share);
     ++activities.settings_changes;
     CO_TRY(co_await share_activity(activities));
     co_return nullptr;
@@ -201,6 +221,12 @@ void add_activity(Router& router, TabRegistry& tabs, Http http, std::string game
                   std::function<std::vector<DesktopWindow>()> read_windows) {
     auto activities =
         std::make_shared<Activities>(tabs, std::move(http), std::move(games), std::move(read_windows));
+    activities->shares = tabs.settings.keeper.file<bool>(
+        [folder = tabs.data_dir](const bool& shares) { return keep_mark(folder, shares); });
+    if (std::error_code ignored; fs::exists(tabs.data_dir / unshared_mark, ignored)) {
+        change_settings(tabs.settings, {{"share", false}});
+        activities->shares(false);
+    }
     router.add("activity:get-settings", [activities](IpcRequest&) -> Task<Json> {
         auto wanted = read_activity_settings(activities->tabs.settings.all());
         co_return Json{{"share", wanted.share}, {"games", wanted.games}, {"music", wanted.music}};

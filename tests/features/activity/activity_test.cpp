@@ -1,9 +1,13 @@
 #include "features/activity/activity.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <csignal>
+
 #include "base/moment.h"
+#include "features/activity/detection.h"
 #include "support/fake_web.h"
 #include "support/test_program.h"
 
@@ -107,6 +111,23 @@ TEST_F(ActivityTest, NothingSeenBeforeTheSwitchIsToldAfterIt) {
     runtime.run_for(minutes(1));
     EXPECT_TRUE(switched);
     EXPECT_THAT(sent(), Not(Contains(factorio)));
+}
+
+TEST_F(ActivityTest, SwitchedOffItStaysOffThoughTheDiskWasFullUntilTheEnd) {
+    start();
+    for (bool shares : {false, true}) {
+        rlimit full{0, RLIM_INFINITY}, usual{RLIM_INFINITY, RLIM_INFINITY};
+        std::signal(SIGXFSZ, SIG_IGN);
+        ::setrlimit(RLIMIT_FSIZE, &full);
+        ASSERT_TRUE(ask("activity:set-settings", {{"share", shares}}));
+        ::setrlimit(RLIMIT_FSIZE, &usual);
+
+        TestProgram next_start;
+        for (auto& file : fs::directory_iterator(folder.path))
+            if (file.is_regular_file()) fs::copy(file, next_start.folder.path / file.path().filename());
+        add_activity(next_start.program);
+        EXPECT_EQ(read_activity_settings(next_start.settings.all()).share, shares);
+    }
 }
 
 TEST_F(ActivityTest, OfOthersIsAskedForOnceInEachSession) {
