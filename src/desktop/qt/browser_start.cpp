@@ -1,11 +1,8 @@
 #include "desktop/qt/browser_start.h"
 
-#include <dlfcn.h>
 #include <malloc.h>
-#include <netinet/in.h>
 
 #include <QtGlobal>
-#include <cerrno>
 
 namespace kq {
 namespace {
@@ -18,7 +15,7 @@ constexpr int large_block = 1 << 20;
 // What pages from the internet load, and their frames, must reach nothing at home, whatever its name and
 // however they come there: RequestGuard knows only the name, and hears of redirections when they are being
 // followed. The browser looks at the number that it has connected to, before it sends anything. Over HTTPS it
-// first asks whoever is there whether he wants to be reached.
+// first asks whoever is there whether he wants to be reached. For sockets see names_at_home.h.
 constexpr char checks_at_home[] =
     "--enable-features="
     "BlockInsecurePrivateNetworkRequests,"
@@ -27,15 +24,6 @@ constexpr char checks_at_home[] =
     "PrivateNetworkAccessForWorkers,"
     "PrivateNetworkAccessSendPreflights,"
     "PrivateNetworkAccessRespectPreflightResults";
-
-// 0.0.0.0 and its like.
-bool is_no_number(const sockaddr* address) {
-    if (address->sa_family == AF_INET)
-        return reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr == INADDR_ANY;
-    if (address->sa_family != AF_INET6) return false;
-    const in6_addr& six = reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr;
-    return IN6_IS_ADDR_UNSPECIFIED(&six) || (IN6_IS_ADDR_V4MAPPED(&six) && six.s6_addr32[3] == INADDR_ANY);
-}
 
 }  // namespace
 
@@ -64,13 +52,3 @@ void BrowserStart::prepend(const char* variable, const QByteArray& ours, char se
 }
 
 }  // namespace kq
-
-// The system takes these numbers for this computer, but the browser for some on the internet, which all pages
-// may reach. The program's own functions go before those of its libraries, so this one stands in for the
-// system's.
-extern "C" int connect(int socket, const sockaddr* address, socklen_t size) {
-    static const auto system_connect = reinterpret_cast<decltype(&connect)>(::dlsym(RTLD_NEXT, "connect"));
-    if (!kq::is_no_number(address)) return system_connect(socket, address, size);
-    errno = ECONNREFUSED;
-    return -1;
-}

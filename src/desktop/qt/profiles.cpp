@@ -7,6 +7,7 @@
 #include "base/build_info.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/guarded_page.h"
+#include "desktop/qt/names_at_home.h"
 
 namespace kq {
 namespace {
@@ -36,6 +37,10 @@ bool has_open_files_in(const std::string& folder) {
     return false;
 }
 
+std::string host_of(const QUrl& address) {
+    return address.host(QUrl::FullyEncoded).toStdString();
+}
+
 // Refuses what the world's pages must not load, whoever asks for it: a frame, a form, a script, a worker.
 class RequestGuard : public QWebEngineUrlRequestInterceptor {
   public:
@@ -50,7 +55,9 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
                        request.navigationType() != QWebEngineUrlRequestInfo::NavigationTypeFormSubmitted &&
                        request.requestMethod() == "GET";
         const QUrl address = request.requestUrl();
-        request.block(escapes || !may_fetch(world, address, is_link ? address : request.initiator()));
+        bool is_socket = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeWebSocket;
+        request.block(escapes || !may_fetch(world, address, is_link ? address : request.initiator()) ||
+                      (is_socket && !may_open_socket(host_of(address), host_of(request.initiator()))));
     }
 
   private:

@@ -1,0 +1,37 @@
+// Pages of the preview from the internet, which open sockets to what has a name but a number at home.
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { appendFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { fileURLToPath } from 'node:url';
+import { testOutside } from './outside.mjs';
+import { ipc, startProgram } from './program.mjs';
+
+testOutside('only pages from home open sockets to home', fileURLToPath(import.meta.url), async (t, site) => {
+  const opened = [];
+  const port = 8123;
+  for (const number of [site.number, '127.0.0.1']) {
+    const server = createServer((_, answer) => answer.setHeader('Content-Type', 'text/html').end());
+    server.on('upgrade', ({ headers }, socket) => {
+      opened.push(headers.host);
+      socket.destroy();
+    });
+    await once(server.listen(port, number), 'listening');
+    t.after(() => server.close());
+  }
+  appendFileSync('/etc/hosts', `${site.number} elsewhere.example\n127.0.0.1 lamp.example router.example\n`);
+  const program = await startProgram(t);
+  const main = await program.page('main');
+  const openSockets = async (from, ...hosts) => {
+    const address = `http://${from}:${port}/`;
+    await ipc(main, 'app:open-url-preview', { url: address });
+    const page = await program.pageAt(address);
+    opened.length = 0;
+    for (const host of hosts)
+      await page.evaluate((to) => new Promise((closed) => (new WebSocket(to).onclose = closed)), `ws://${host}:${port}`);
+    return opened.map((host) => host.split(':')[0]);
+  };
+  const outside = [site.name, 'elsewhere.example'];
+  assert.deepEqual(await openSockets(site.name, ...outside, 'lamp.example'), outside);
+  assert.deepEqual(await openSockets('router.example', 'router.example'), ['router.example']);
+});
