@@ -73,7 +73,7 @@ test('one shows what the other plays and hears', async (t) => {
   await shows(settings, '.settings-page', 'Playing Harbour 7');
   await settings.locator('.switch').click();
   const gone = () => mira.page.$eval('.info-panel-shell', (panel) => !panel.textContent.includes('Playing'));
-  await until('nothing about it', gone, 4000);
+  await until('nothing about it', gone);
   await shows(settings, '.settings-page', 'Nothing');
   const everybody = await ipc(mira.page, 'connection:get-tree');
   assert.ok(!JSON.stringify(everybody).includes('"kind":"game"'), 'Mira shares nothing');

@@ -48,12 +48,14 @@ test('an administrator and a guest', async (t) => {
   };
   const isBanned = async () => /banned/.test((await bob.connect()).error);
 
-  await t.test('a ban holds and ends by itself', async () => {
-    await ban(6);
+  await t.test('a ban holds, and one for a while ends by itself', async () => {
+    await ban(0);
     assert.ok(await isBanned());
-    const [{ banId }] = await ann.ask('connection:list-bans');
-    const [trigger] = await ann.ask('connection:list-ban-triggers', { banId });
+    const bans = await ann.ask('connection:list-bans');
+    const [trigger] = await ann.ask('connection:list-ban-triggers', { banId: bans[0].banId });
     assert.deepEqual([trigger.nickname, trigger.ip], ['Bob', '127.0.0.1']);
+    for (const { banId } of bans) await ann.ask('connection:delete-ban', { banId });
+    await ban(3);
     await until('the end of the ban', async () => (await bob.connect()) === 'connected');
     assert.deepEqual(await ann.ask('connection:list-bans'), []);
   });

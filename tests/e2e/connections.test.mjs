@@ -35,7 +35,7 @@ test('every tab finds its way back into its channel', async (t) => {
   for (const server of servers) await server.stop();
   await until('the loss of all', async () => (await list()).every(({ state }) => state === 'reconnecting'));
   for (const server of servers) await server.startAgain();
-  await until('all tabs', async () => (await list()).every(({ state }) => state === 'connected'), 40_000);
+  await until('all tabs', async () => (await list()).every(({ state }) => state === 'connected'));
   assert.equal(await channels(), 'Lobby, Chess, Quiet corner');
 });
 
@@ -96,11 +96,11 @@ test('a wrong port is said, and a message that a dead line swallowed can be sent
   await until('its arrival', async () => (await texts('.message:not(.unsent) .message-text')).includes('Hello'));
   assert.deepEqual(await texts('.unsent'), []);
 
-  ipc(page, 'chat:send-message', { channelId: 'server', text: '!silence 10' }).catch(() => {});
+  ipc(page, 'chat:send-message', { channelId: 'server', text: '!silence 15' }).catch(() => {});
   await new Promise((resolve) => setTimeout(resolve, 300));
   await write('Anybody there?');
-  assert.deepEqual(await texts('.unsent .message-text'), ['Anybody there?']);
-  await until('the loss', async () => (await state()) === 'reconnecting', 9_000);
+  await until('its place', async () => String(await texts('.unsent .message-text')) === 'Anybody there?');
+  await until('the loss', async () => (await state()) === 'reconnecting');
   assert.match((await texts('.unsent .failure'))[0], /^Perhaps not delivered/);
   await until('the way back', async () => (await state()) === 'connected');
   await page.locator('::-p-text(Send again)').click();

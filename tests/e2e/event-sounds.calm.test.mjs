@@ -26,7 +26,7 @@ test('events are heard', async (t) => {
   const guest = await (await startProgram(t, english)).page('main');
   const connect = async (page, nickname) => {
     await ipc(page, 'connection:connect', { address: server.address, nickname });
-    await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
+    await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected');
   };
   // What comes out of the loudspeaker when something happens, as the lengths of the words in seconds.
   const heardWhile = async (happens) => {

@@ -86,7 +86,7 @@ test('from the first start to goodbye', async (t) => {
     await shows(page, '.status-bar', 'Reconnecting');
     await page.keyboard.type('sentence');
     await server.startAgain();
-    await until('the connection', () => page.evaluate(() => document.querySelector('.status-bar').innerText.startsWith('Connected')), 40_000);
+    await until('the connection', () => page.evaluate(() => document.querySelector('.status-bar').innerText.startsWith('Connected')));
     await page.waitForSelector('.tree-row.self');
     await page.keyboard.press('Enter');
     await shows(page, '.chat-lines', 'half a sentence');

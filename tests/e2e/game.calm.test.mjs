@@ -22,7 +22,7 @@ test('30 players who move', async (t) => {
   const program = await startProgram(t, { home });
   const page = await program.page('main');
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Ann' });
-  await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
+  await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected');
   await ipc(page, 'voice:set-output-device', 'ma-elsewhere');
   const walk = (node) => [node, ...(node.children ?? []).flatMap(walk)];
   const [tree] = await ipc(page, 'connection:get-tree');

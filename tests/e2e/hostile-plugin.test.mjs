@@ -146,7 +146,7 @@ test('nothing of it goes on once it is off, and it begins again with what it has
 test('it ends before its Blobs have filled the memory', async (t) => {
   const { mira, tries, entry } = await startHostilePlugin(t);
   await tries('blobs');
-  await until('its end', async () => !(await entry()).running, 60_000);
+  await until('its end', async () => !(await entry()).running);
   assert.match(mira.program.output, /its page filled the memory/);
   await until('room', () => allocated(mira.program.child.pid) < 400 << 20);
 });

@@ -136,7 +136,7 @@ test('a hostile server', async (t) => {
 
   await t.test('what was meant for the connection before hits nobody in the next', async () => {
     await server.stop();
-    await until('the loss', async () => (await state()) !== 'connected', 30_000);
+    await until('the loss', async () => (await state()) !== 'connected');
     const kicked = await ipc(page, 'connection:kick-client', {
       clientId: 1,
       reason: 'late',
@@ -144,7 +144,7 @@ test('a hostile server', async (t) => {
     });
     assert.ok(kicked.error, 'refused at once');
     await server.startAgain();
-    await until('the server again', async () => (await state()) === 'connected', 40_000);
+    await until('the server again', async () => (await state()) === 'connected');
   });
 
   await t.test('what is made up for no end takes no memory for no end', async (t) => {

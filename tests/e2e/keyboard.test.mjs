@@ -2,13 +2,22 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { downTo, openMenu, overhearMenus } from './menu.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 const press = (...keys) => execFileSync('xdotool', ['key', '--delay', '40', ...keys]);
+// The same, and the page has done what they ask for.
+async function pressed(page, ...keys) {
+  await page.evaluate(() => {
+    if (window.released === undefined)
+      addEventListener('keyup', ({ key }) => (window.released += !/Control|Shift/.test(key)), true);
+    window.released = 0;
+  });
+  press(...keys);
+  await until('the keys', () => page.evaluate((count) => window.released >= count, keys.length));
+}
 const type = (text) => execFileSync('xdotool', ['type', '--delay', '25', text]);
 
 const focused = (page, selector) =>
@@ -76,7 +85,7 @@ test('an evening without a mouse', async (t) => {
     await jump(page, 'Echo');
     const stops = [];
     await until('the message field', async () => {
-      press('Tab');
+      await pressed(page, 'Tab');
       stops.push(await page.evaluate(() => document.activeElement.tagName));
       return stops.at(-1) === 'TEXTAREA';
     });
@@ -177,8 +186,8 @@ test('an evening without a mouse', async (t) => {
     assert.equal(await page.$('.menu-popover'), null);
     press('ctrl+w');
     await shows(page, '.dialog', 'Unread private messages: 1'); // Echo's
-    await until('the way out', () => {
-      press('Tab');
+    await until('the way out', async () => {
+      await pressed(page, 'Tab');
       return page.evaluate(() => document.activeElement.innerText === 'Disconnect');
     });
     press('Return');
@@ -199,8 +208,10 @@ test('among a hundred people', async (t) => {
   };
 
   await t.test('whoever leaves does not carry the keys from one person to the next', async () => {
-    await page.focus('.channel-tree'); // at the own row
-    press('Up', 'Up');
+    await page.waitForSelector('.tree-row.self[tabindex="0"]');
+    await page.focus('.channel-tree');
+    await focused(page, '.tree-row.self');
+    await pressed(page, 'Up', 'Up');
     const [above, first] = await page.$$eval('.tree-row', (rows) => {
       const at = rows.indexOf(document.activeElement);
       return [rows[at - 1].id, rows[at].id];
@@ -216,22 +227,22 @@ test('among a hundred people', async (t) => {
       until(`${rows} to be chosen`, () =>
         page.$$eval('.tree-row.selected', (found, wanted) => found.map(({ id }) => id).join() === wanted, rows.join()),
       );
-    press('Up');
+    await pressed(page, 'Up');
     const first = await current();
     await chosen(first);
-    press('ctrl+Up', 'ctrl+Up');
+    await pressed(page, 'ctrl+Up', 'ctrl+Up');
     const other = await current();
     await chosen(first);
     press('ctrl+space');
     await chosen(other, first);
-    while ((await current()).startsWith('row-u-')) press('ctrl+Up');
+    while ((await current()).startsWith('row-u-')) await pressed(page, 'ctrl+Up');
     await chosen(other, first);
     press('ctrl+space'); // a channel and people do not go together
     await chosen(await current());
   });
 
   await t.test('whoever writes goes on writing when the row of the keys leaves', async () => {
-    press('Down');
+    await pressed(page, 'Down');
     const row = await current();
     assert.match(row, /^row-u-/);
     await page.focus('textarea');
@@ -244,19 +255,19 @@ test('among a hundred people', async (t) => {
     await jump(page, 'Games');
     press('Return');
     await shows(page, '.voice-dock', 'Zoe · Games');
-    await sleep(300); // the tree may scroll
-    const isInSight = await page.$eval('.tree-row:focus', (it) => {
-      const { top, bottom } = it.getBoundingClientRect();
-      const tree = it.closest('.channel-tree').getBoundingClientRect();
-      return it.ariaLabel.startsWith('Games') && top >= tree.top && bottom <= tree.bottom;
-    });
-    assert.ok(isInSight);
+    await until('it in sight', () =>
+      page.$eval('.tree-row:focus', (it) => {
+        const { top, bottom } = it.getBoundingClientRect();
+        const tree = it.closest('.channel-tree').getBoundingClientRect();
+        return it.ariaLabel.startsWith('Games') && top >= tree.top && bottom <= tree.bottom;
+      }),
+    );
   });
 
   await t.test('behind the last control is the first one', async () => {
     const stops = [];
     do {
-      press('Tab');
+      await pressed(page, 'Tab');
       stops.push(await page.evaluate(() => (document.hasFocus() ? document.activeElement.className : 'nowhere')));
     } while (!stops.at(-1).startsWith('tree-row') && stops.length < 40);
     assert.match(stops.at(-1), /^tree-row/);

@@ -166,7 +166,7 @@ test('links', async (t) => {
         frame.remove();
       }, 50);
     });
-    await until('the main window alone', () => program.windows().length === 1, 60_000);
+    await until('the main window alone', () => program.windows().length === 1);
   });
 
   await t.test('leave our page where it is, and listening', async () => {

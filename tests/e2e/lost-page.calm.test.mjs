@@ -1,7 +1,9 @@
-// A page that comes back soon has not been missed.
+// Nobody misses a page that is away for seconds only.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
-import { ipc, startProgram } from './program.mjs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, startProgram, until } from './program.mjs';
 import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
@@ -22,4 +24,27 @@ test('a page that is loaded again within seconds leaves the microphone open', as
   await shows(main, '.voice-dock', 'Mira');
   assert.equal((await ipc(main, 'voice:get-state')).muted, false);
   assert.ok(!program.output.includes('the microphone is closed'));
+});
+
+test('the key that mutes does not wait for a page that hangs, and the page changes nothing later', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  const hotkeys = [{ action: 'microphone-toggle', binding: 'f7' }];
+  await ipc(main, 'app:patch-view-preferences', { hotkeys });
+  await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'f7' }] });
+  await ipc(main, 'voice:set-muted', false);
+  await until('the focus', () => main.evaluate(() => document.hasFocus()));
+  const busy = main.evaluate(() => { for (const end = Date.now() + 2500; Date.now() < end; ); });
+  await sleep(300);
+  const press = () => execFileSync('xdotool', ['key', 'F7']);
+  press();
+  await until('silence', () => program.output.includes('its keys close the microphone'), 1500);
+  press(); // as one does when nothing happens in the window
+  await busy;
+  await sleep(500);
+  const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
+  assert.equal(await isMuted(), true);
+  press();
+  await until('the next key', async () => !(await isMuted()));
 });

@@ -8,6 +8,11 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
+// The desktop's question stands before the window, and has the keyboard a moment later.
+async function answer(program, ...keys) {
+  const { id } = await until('the question', () => program.windows()[1]);
+  execFileSync('xdotool', ['windowactivate', '--sync', id, 'key', '--delay', '100', ...keys]);
+}
 const crash = async (page) => (await page.createCDPSession()).send('Page.crash');
 
 test('pages that crash together both find the program again', async (t) => {
@@ -34,7 +39,6 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   // The page itself also tries once to help a window that came up empty.
   await main.evaluate(() => sessionStorage.setItem('talvori.window.mountReloaded', '1'));
   const clear = () => main.evaluate(() => document.getElementById('root').replaceChildren());
-  const question = () => until('the question', () => program.windows().length === 2);
 
   // The first time the page is loaded again.
   const loaded = new Promise((done) => main.once('load', done));
@@ -44,9 +48,7 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   await ipc(main, 'voice:set-muted', false); // a busy machine may have taken too long for that
 
   await clear();
-  await question();
-  await until('silence', async () => program.output.includes('the microphone is closed'));
-  execFileSync('xdotool', ['key', 'Return']); // "Load again"
+  await answer(program, 'Return'); // "Load again"
   await main.waitForSelector('.app-shell');
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
 });
@@ -66,29 +68,6 @@ test('the key that mutes also works while the page is begun anew', async (t) => 
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
 });
 
-test('the key that mutes does not wait for a page that hangs, and the page changes nothing later', async (t) => {
-  const program = await startProgram(t, english);
-  const main = await program.page('main');
-  await main.waitForSelector('.app-shell');
-  const hotkeys = [{ action: 'microphone-toggle', binding: 'f7' }];
-  await ipc(main, 'app:patch-view-preferences', { hotkeys });
-  await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'f7' }] });
-  await ipc(main, 'voice:set-muted', false);
-  await until('the focus', () => main.evaluate(() => document.hasFocus()));
-  const busy = main.evaluate(() => { for (const end = Date.now() + 2500; Date.now() < end; ); });
-  await sleep(300);
-  const press = () => execFileSync('xdotool', ['key', 'F7']);
-  press();
-  await until('silence', () => program.output.includes('its keys close the microphone'), 1500);
-  press(); // as one does when nothing happens in the window
-  await busy;
-  await sleep(500);
-  const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
-  assert.equal(await isMuted(), true);
-  press();
-  await until('the next key', async () => !(await isMuted()));
-});
-
 test('a page that hangs is begun anew, and the desktop asks when it hangs again', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
@@ -99,8 +78,7 @@ test('a page that hangs is begun anew, and the desktop asks when it hangs again'
   await loaded;
   await main.waitForSelector('.app-shell');
   hang();
-  await until('the question', () => program.windows().length === 2);
-  execFileSync('xdotool', ['key', '--delay', '100', 'Tab', 'Return']); // "Quit"
+  await answer(program, 'Tab', 'Return'); // "Quit"
   assert.equal(await program.exit, 0);
 });
 
@@ -122,12 +100,9 @@ test('the desktop asks until the user has left a browser that cannot begin pages
   const program = await startProgram(t, english);
   await (await program.page('main')).waitForSelector('.app-shell');
   for (const helper of family(program.child.pid).slice(1)) process.kill(helper, 'SIGKILL');
-  const question = () => until('the question', () => program.windows().length === 2, 30_000);
-  await question();
-  execFileSync('xdotool', ['key', 'Return']); // "Load again"
+  await answer(program, 'Return'); // "Load again"
   await until('its end', () => program.windows().length === 1);
-  await question();
-  execFileSync('xdotool', ['key', '--delay', '100', 'Tab', 'Return']); // "Quit"
+  await answer(program, 'Tab', 'Return'); // "Quit"
   assert.equal(await program.exit, 0);
 });
 

@@ -106,7 +106,7 @@ test('one that hangs or breaks can go, and the others go on', async (t) => {
   assert.ok((await start).error);
   assert.equal((await entry(main, 'greeter')).running, true);
 
-  await until('the reason', async () => (await entry(main, 'circling')).error?.includes('antwortet nicht'), 20_000);
+  await until('the reason', async () => (await entry(main, 'circling')).error?.includes('antwortet nicht'));
   assert.match((await entry(main, 'stumbling')).mistake, /clock is not defined \(plugin\/main.js:1:/);
   assert.match((await entry(main, 'forbidden')).mistake, /missing permission: voice.sound \(plugin\/main.js:1:/);
 

@@ -14,9 +14,11 @@ const puppeteer = createRequire(new URL('../../ui/package.json', import.meta.url
 
 export const buildFolder = fileURLToPath(new URL('../../build/release/', import.meta.url));
 
+const patienceWithMachine = 60_000;
+
 // The value that `look` finds (anything but undefined, null and false); asks again until it is there. A slow or busy
 // machine may need several times as long as others: a shorter patience is only for what would come by itself later.
-export async function until(what, look, patience = 60_000) {
+export async function until(what, look, patience = patienceWithMachine) {
   for (const end = Date.now() + patience; Date.now() < end; await sleep(30)) {
     const found = await look();
     if (found !== undefined && found !== null && found !== false) return found;
@@ -83,7 +85,11 @@ export async function startProgram(
 
   const pageWhere = (what, matches) =>
     until(what, async () => {
-      for (const page of await browser.pages()) if (await matches(page).catch(() => false)) return page;
+      for (const page of await browser.pages())
+        if (await matches(page).catch(() => false)) {
+          page.setDefaultTimeout(patienceWithMachine);
+          return page;
+        }
     });
   // The windows on the screen, as the window manager knows them; it fails to list them while one is going.
   const windows = () =>

@@ -15,7 +15,7 @@ const watching = (page) =>
 const framesOn = async (page) => (await watching(page))?.frames ?? 0;
 async function moves(page) {
   const before = await framesOn(page);
-  await until('pictures', async () => (await framesOn(page)) > before + 3, 40_000); // a busy machine sends few
+  await until('pictures', async () => (await framesOn(page)) > before + 3); // a busy machine sends few
 }
 
 test('a screen is shown, watched and stopped', async (t) => {
@@ -108,7 +108,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     for (const page of [ana, mira]) {
       const before = await picture();
       await ipc(page, 'media:rtc-session-reset'); // the server forgets it, and the page does not know
-      await until('a new picture', async () => ![undefined, before].includes(await picture()), 45_000);
+      await until('a new picture', async () => ![undefined, before].includes(await picture()));
       await moves(ana);
       await shows(mira, '.sharing', 'Viewers: 1');
     }

@@ -93,7 +93,7 @@ test('moving pictures of 64 million pixels leave the window in peace', async (t)
       const all = [...document.querySelectorAll('.chat-picture img')];
       return all.length === 3 && all.every((each) => each.complete && each.naturalWidth > 0);
     });
-  await until('the pictures', areThere, 60_000)
+  await until('the pictures', areThere)
     .then(() => sleep(1_000))
     .finally(() => (over = true));
   await watch;

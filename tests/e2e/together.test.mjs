@@ -48,7 +48,7 @@ test('two people talk', async (t) => {
     await server.stop();
     await until('the loss', async () => !(await mira.isConnected()) && !(await ana.isConnected()));
     await server.startAgain();
-    await until('both', async () => (await mira.isConnected()) && (await ana.isConnected()), 40_000);
+    await until('both', async () => (await mira.isConnected()) && (await ana.isConnected()));
     await Promise.all([mira.sees('Ana'), ana.sees('Mira')]);
     await Promise.all([hear(mira, ana), hear(ana, mira)]);
   });

@@ -93,7 +93,7 @@ test('people watch a video together', async (t) => {
     return others.map((each) => Math.abs(each - leader));
   };
   const areTogether = () =>
-    until('all at the same place', async () => (await distances()).every((each) => each < 0.2), 20_000);
+    until('all at the same place', async () => (await distances()).every((each) => each < 0.2));
 
   await t.test('one finds it, the others join', async () => {
     await press(ana, 'Show your screen or camera');
@@ -163,7 +163,7 @@ test('people watch a video together', async (t) => {
     await shows(ana, '.notices', 'server is shutting down');
     await server.startAgain();
     for (const page of people)
-      await until('the line', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
+      await until('the line', async () => (await ipc(page, 'connection:get-state')) === 'connected');
     await inPlayer(ana, 'touch.seekTo(600)');
     await until('the new place', async () => (await times()).every(({ now }) => now > 590));
     await areTogether();
