@@ -9,6 +9,7 @@
 #include "base/services.h"
 #include "base/text.h"
 #include "connection/server_address.h"
+#include "runtime/http_json.h"
 
 namespace kq {
 namespace {
@@ -72,7 +73,8 @@ Task<> ServerNicknames::remember(std::string nickname, Entry entry) {
 Task<> ServerNicknames::refresh(bool force) {
     HttpRequest request{.url = CO_TRY(service_url(service, "/api/server-nickname.php?action=directory")),
                         .headers = {{"Accept", "application/json"}},
-                        .timeout = seconds(4)};
+                        .timeout = seconds(4),
+                        .body_limit = longest_json_answer};
     if (!force && !etag.empty())
         request.headers.emplace_back("If-None-Match", etag.starts_with("W/") ? etag : '"' + etag + '"');
     auto answer = co_await http(std::move(request));

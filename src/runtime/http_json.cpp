@@ -73,7 +73,8 @@ std::string http_refusal(int status, std::string_view url) {
 }
 
 Task<Json> http_get_text(const Http& http, std::string url) {
-    auto answer = CO_TRY(co_await http({.url = url, .timeout = seconds(12), .redirects = 10}));
+    auto answer = CO_TRY(co_await http(
+        {.url = url, .timeout = seconds(12), .body_limit = longest_json_answer, .redirects = 10}));
     if (answer.status < 200 || answer.status > 299) co_return fail(http_refusal(answer.status, url));
     co_return parse_json(valid_text(std::move(answer.body)));
 }

@@ -7,6 +7,10 @@
 
 namespace kq {
 
+// Answers are read on the thread that carries the voice: with ten times as much it would be silent for
+// seconds.
+constexpr std::size_t longest_json_answer = 2 << 20;
+
 // What a service of the maker answers to one GET, within 12 seconds. Anything but a status from 200 to 299
 // with one JSON text is an error.
 Task<Json> http_get_text(const Http& http, std::string url);

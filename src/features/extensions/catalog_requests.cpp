@@ -13,6 +13,7 @@
 #include "features/features.h"
 #include "features/program.h"
 #include "features/sounds/sound_pack_requests.h"
+#include "runtime/http_json.h"
 
 namespace kq {
 namespace {
@@ -40,8 +41,11 @@ Task<std::vector<CatalogItem>> ask_catalog(const CatalogDoor& door, std::string 
     if (!type.empty()) *address += "?type=" + percent_encode(type);
     auto headers = content_headers();
     headers.emplace_back("Accept", "application/json");
-    auto answer = co_await door.http(
-        {.url = *address, .headers = std::move(headers), .timeout = seconds(20), .redirects = 10});
+    auto answer = co_await door.http({.url = *address,
+                                      .headers = std::move(headers),
+                                      .timeout = seconds(20),
+                                      .body_limit = longest_json_answer,
+                                      .redirects = 10});
     if (!answer && answer.error() == http_timeout) co_return fail("failure.catalogSlow");
     if (!answer) {
         log_warning("[catalog] " + answer.error().text);
