@@ -125,6 +125,7 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
                std::ranges::any_of(known.microphones,
                                    [&](auto& each) { return std::ranges::count(each.second, microphone); });
     };
+    if (input && missing.empty()) spoken_into = hearing;
     if (devices.inputs.empty() && devices.outputs.empty()) return;  // the sound server has gone, not they
     const AudioDevices earlier = std::exchange(seen, devices);
     if (device.empty() || devices.unplugged_inputs.contains(device)) return;

@@ -166,6 +166,14 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
         }
     }
 
+    // He has hardly been heard, and the server needs a moment to name another.
+    Room hasty;
+    for (auto& devices : {with_headset, AudioDevices{built_in.inputs, built_in.outputs}, built_in}) {
+        hasty.audio.plug(devices);
+        hasty.live(500ms);
+    }
+    EXPECT_EQ(hasty.streams.error().text, pulled_out);
+
     Room room;
     auto after = [&](const AudioDevices& devices) {
         room.audio.plug(devices);
