@@ -114,7 +114,9 @@ test('a hostile server', async (t) => {
     const keyboard = () => execFileSync('xdotool', ['getwindowfocus'], { encoding: 'utf8' });
     const before = keyboard();
     await say('notifyclientpoke invokerid=9 invokername=Pest invokeruid=pest msg=Hey\\s{n}', 200);
-    await shows(await program.page('poke-received'), 'body', 'Hey 199');
+    const pokes = await program.page('poke-received');
+    await shows(pokes, 'body', 'Hey 199');
+    assert.ok((await pokes.$$('li')).length <= 50);
     assert.equal(keyboard(), before);
     assert.equal(program.windows().length, 2);
   });

@@ -15,12 +15,19 @@ import { spokenPoke } from './spokenPoke';
 
 const partnerOf = ({ invokerUid, invokerId }: Poke) => privateId(invokerUid, invokerId);
 const keyOf = ({ timestamp, invokerId }: Poke) => `${timestamp} ${invokerId}`;
+// Several of one moment are counted from the oldest on: rows with one key for two would never go away.
+const keysOf = (pokes: Poke[]): string[] =>
+  pokes.map((poke, i) => {
+    const key = keyOf(poke);
+    return `${key} ${pokes.slice(i + 1).filter((older) => keyOf(older) === key).length}`;
+  });
 const placeOf = ({ connectionId, address }: Poke) => ({ connectionId: connectionId!, address: address! });
 
 // The window is only hidden when it closes, and waits with an empty list for the next poke.
 export default function PokeWindow() {
   const [pokes, setPokes] = useState<Poke[]>([]);
   const content = useRef<HTMLDivElement>(null);
+  const keys = keysOf(pokes);
 
   useEffect(() => {
     run(request('app:get-poke-received-list').then(setPokes));
@@ -57,8 +64,8 @@ export default function PokeWindow() {
     <WindowFrame title={t('poke.receivedTitle')} className="poke" onlyClose>
       <div ref={content}>
         <ul>
-          {pokes.map((poke) => (
-            <li key={keyOf(poke)} tabIndex={0} aria-label={spokenPoke(poke)}>
+          {pokes.map((poke, i) => (
+            <li key={keys[i]} tabIndex={0} aria-label={spokenPoke(poke)}>
               <Zap size={16} aria-hidden />
               <div>
                 <strong>{poke.invokerName}</strong>

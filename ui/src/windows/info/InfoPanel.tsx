@@ -191,8 +191,8 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
   return (
     <>
       <h2 dir="auto">
-        {channel.meta.trailingIcons.map((icon) => (
-          <ServerIcon key={icon.iconId} connectionId={server.id} {...icon} />
+        {channel.meta.trailingIcons.map((icon, i) => (
+          <ServerIcon key={`${i} ${icon.iconId}`} connectionId={server.id} {...icon} />
         ))}
         {shownName(channel.name)}
       </h2>
@@ -344,8 +344,10 @@ function Groups({ server, client, info }: GroupsProps) {
       {[...names].map((name) => (
         <li key={name} dir="auto">
           {client.meta.trailingIcons.map(
-            ({ title, ...icon }) =>
-              title === name && <ServerIcon key={icon.iconId} connectionId={server.id} {...icon} size={14} />,
+            ({ title, ...icon }, i) =>
+              title === name && (
+                <ServerIcon key={`${i} ${icon.iconId}`} connectionId={server.id} {...icon} size={14} />
+              ),
           )}
           {name}
         </li>

@@ -200,8 +200,8 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
           </p>
         ))}
       {server && <Added at="voiceNote" server={server} />}
-      {state.strangers.map(({ connectionId, uniqueId, nickname }) => (
-        <p key={`${connectionId} ${uniqueId}`} className="hint">
+      {state.strangers.map(({ nickname }, i) => (
+        <p key={i} className="hint">
           {t('voice.stranger', { name: nickname })}
         </p>
       ))}
