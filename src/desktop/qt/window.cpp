@@ -350,9 +350,10 @@ void Window::change(const WindowChange& change) {
     if (change.focus || change.raise) raise();
     std::chrono::milliseconds patience{700};
     if (change.focus) {
-        // Without a right to come to the front nothing else helps, and the user begins to type.
+        // Without a right to come to the front nothing else helps, and the user begins to type. Ours ask for
+        // him only, and he may have minimised them.
         const bool is_expected = is_window_expected();
-        if (was_visible && !isActiveWindow() && (is_expected || QApplication::activeWindow())) {
+        if (was_visible && !isActiveWindow() && !open_question && (is_expected || is_ours(wanted.world))) {
             is_put_away = true;
             if (is_expected) patience = std::chrono::milliseconds(100);
         }
