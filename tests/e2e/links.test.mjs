@@ -18,7 +18,9 @@ import { startSite } from './site.mjs';
 const follow = (page, href, target = '') =>
   page.evaluate((link) => Object.assign(document.createElement('a'), link).click(), { href, target }).catch(() => {});
 const arrives = (page, address) =>
-  until(address, () => page.evaluate((wanted) => location.href === wanted, address).catch(() => false));
+  until(address, () =>
+    page.evaluate((wanted) => location.href === wanted && document.readyState !== 'loading', address).catch(() => false),
+  );
 
 test('links', async (t) => {
   const site = await startSite(t);
@@ -228,7 +230,7 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
   const program = await startProgram(t, { home: folder, env: { QTWEBENGINE_CHROMIUM_FLAGS: flags } });
   const main = await program.page('main');
 
-  const whatComesHome = async (scheme, from) => {
+  const comesHome = async (scheme, from, expected) => {
     const address = `${scheme}://name.example:${from[scheme]}/`;
     await ipc(main, 'app:open-url-preview', { url: address });
     const page = await program.pageAt(address);
@@ -254,16 +256,19 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
       },
       ['name.example', '0.0.0.0'].map((host) => `${scheme}://${host}:${home[scheme]}`),
     );
-    await sleep(1_000);
-    return visits
-      .filter(({ port, url }) => port === home[scheme] && url !== '/')
-      .map(({ url }) => url.slice(1))
-      .sort();
+    const came = () =>
+      visits
+        .filter(({ port, url }) => port === home[scheme] && url !== '/')
+        .map(({ url }) => url.slice(1))
+        .sort();
+    await until('all visits', () => came().length >= expected.length);
+    await sleep(1_000); // for one too many
+    assert.deepEqual(came(), expected, scheme);
   };
   const ways = ['form', 'frame', 'picture', 'picture-in-frame', 'request', 'script'];
   const all = ways.flatMap((what) => [what, `${what}-by-detour`]).sort();
   for (const scheme of ['http', 'https']) {
-    assert.deepEqual(await whatComesHome(scheme, outside), [], scheme);
-    assert.deepEqual(await whatComesHome(scheme, home), all, scheme);
+    await comesHome(scheme, outside, []);
+    await comesHome(scheme, home, all);
   }
 });
