@@ -13,8 +13,10 @@ fs::path file_named(const fs::path& folder, std::string_view name) {
     return found ? folder / *found : fs::path();
 }
 
+// A long one would take twenty times its size of the memory.
 Json read_json(const fs::path& file) {
-    return file.empty() ? Json() : read_json_file(file.parent_path(), file.filename().string());
+    auto text = file.empty() ? fail("") : read_file(file, 4 << 20);
+    return text ? parse_json(*text).value_or(Json()) : Json();
 }
 
 std::optional<std::string> not_blank(std::optional<std::string> text) {

@@ -248,6 +248,12 @@ TEST_F(SoundPackTest, APackMadeToAnnoyIsShortWorkAndAShortLine) {
     EXPECT_LT(Clock::now() - start, seconds(20));
     EXPECT_EQ(packs[1]["files"], Json({{"a", "a.wav"}, {"microphone.muted", "a.wav"}}));
     EXPECT_EQ(packs[0]["files"], Json({{"b", "b.wav"}}));
+
+    // Once it is read, a description may take twenty times its size.
+    write(store("c/pack.json"), json_text({{"name", "Huge"}, {"more", std::string(5 << 20, 'x')}}));
+    write(store("c/mapping.json"), "[]");
+    write(store("c/c.wav"));
+    EXPECT_FALSE(json_text(*ask("soundpack:list-imported")).contains("Huge"));
 }
 
 TEST_F(SoundPackTest, APackMayBeWrittenByHand) {
