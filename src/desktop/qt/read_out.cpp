@@ -2,6 +2,14 @@
 
 #include <QAccessible>
 
+void kq::tell_place(QWidget& window) {
+    auto* view = QAccessible::queryAccessibleInterface(&window);
+    auto* place = view ? view->focusChild() : nullptr;
+    if (!place || place == view || place->role() == QAccessible::WebDocument) return;
+    QAccessibleEvent news(place, QAccessible::Focus);
+    QAccessible::updateAccessibility(&news);
+}
+
 #if QT_VERSION >= QT_VERSION_CHECK(6, 8, 0)
 
 void kq::read_out(QWidget& window, const QString& text) {

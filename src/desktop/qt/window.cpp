@@ -25,6 +25,7 @@
 #include "desktop/qt/menus.h"
 #include "desktop/qt/read_out.h"
 #include "desktop/qt/schemes.h"
+#include "desktop/qt/screen_reader.h"
 
 namespace kq {
 namespace {
@@ -350,6 +351,8 @@ void Window::change(const WindowChange& change) {
     if (change.focus || change.raise) raise();
     std::chrono::milliseconds patience{700};
     if (change.focus) {
+        if (windowHandle())
+            windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);  // see `decline_focus`
         // Without a right to come to the front nothing else helps, and the user begins to type. Ours ask for
         // him only, and he may have minimised them.
         const bool is_expected = is_window_expected();
@@ -566,6 +569,11 @@ bool Window::event(QEvent* event) {
         case QEvent::WindowActivate:
             is_put_away = false;
             tell(WindowEvent::Kind::focused);
+            // After the window's title, which its reader says first.
+            if (tells_screen_readers())
+                QTimer::singleShot(200, this, [this] {
+                    if (isActiveWindow()) tell_place(*this);
+                });
             [[fallthrough]];
         case QEvent::WindowStateChange:
             // A second later what was minimised has lost the focus.
