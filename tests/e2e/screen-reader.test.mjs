@@ -142,6 +142,15 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   press('ctrl+p');
   await hears('Ben poked you.');
   press('Escape');
+  await until('the place to which he has come back', () => /^Ben poked you\.\n+Quiet corner$/m.test(heard()));
+
+  await ipc(page, 'app:open-dialog-window', { view: 'client-db' });
+  const people = await pageOf('dialog-client-db');
+  await people.waitForSelector('.table-body [role=row]');
+  await hears('Search');
+  press('Down');
+  await until('what the dates mean', () => /^Echo, .*: \d/m.test(heard()));
+  press('Escape');
 
   await startAgain('tkqserver://voice.example?nickname=Mira');
   await hears('Connect to this server?');

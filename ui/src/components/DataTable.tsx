@@ -195,6 +195,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
                   key={idOf(row)}
                   {...rowProps(index)}
                   role="row"
+                  aria-label={rowName(row, inSight)}
                   aria-rowindex={index + 2}
                   aria-selected={selected.has(idOf(row))}
                   style={{ ...template, transform: `translateY(${top}px)` }}
@@ -261,6 +262,12 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     </section>
   );
 }
+
+// Screen readers say it in place of the bare values: nobody knows by a date alone what happened then.
+const rowName = <Row,>(row: Row, [first, ...others]: Column<Row>[]): string => {
+  const told = others.map(({ title, text }) => text(row) && `${title}: ${text(row)}`);
+  return [first?.text(row), ...told].filter(Boolean).join(', ');
+};
 
 const countText = (shown: number, all: number): string =>
   shown === all
