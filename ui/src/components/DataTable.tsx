@@ -220,7 +220,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         )}
       </div>
       {shown.length === 0 && (
-        <div className="table-empty">
+        <div className="table-empty" role={failure ? undefined : 'status'}>
           {failure ? (
             <EmptyState Icon={TriangleAlert}>
               <Failure text={failure} />
