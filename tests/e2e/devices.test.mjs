@@ -176,8 +176,9 @@ test('sound comes back by itself', async (t) => {
   });
 
   await t.test('and a recording stays whole though the microphone was away', async (part) => {
+    const times = [performance.now()];
     await ipc(main, 'voice:start-recording');
-    const begin = performance.now();
+    times.push(performance.now());
     const [microphone] = headset;
     pullOut(microphone);
     await sleep(5000);
@@ -185,14 +186,16 @@ test('sound comes back by itself', async (t) => {
     hum(part);
     await state('the open microphone', ({ audioError, talking }) => talking && audioError === '');
     await sleep(3000);
-    const seconds = (performance.now() - begin) / 1000;
+    times.push(performance.now());
     const [length, loudness] = await main.evaluate(async () => {
       const { data } = await window.kq.ipc('voice:stop-recording', {});
       const samples = new Int16Array(data.buffer, 44);
       const end = samples.subarray(-48_000).subarray(0, 9600);
       return [samples.length / 48_000, Math.sqrt(end.reduce((sum, sample) => sum + sample ** 2, 0) / 9600) / 32_768];
     });
-    assert.ok(Math.abs(length - seconds) < 1, `${length} of ${seconds} s`);
+    // A busy machine takes its time for the order to begin, and to end.
+    const [least, most] = [times[2] - times[1], performance.now() - times[0]].map((each) => each / 1000);
+    assert.ok(length > least - 1 && length < most + 1, `${length} of ${least} to ${most} s`);
     assert.ok(loudness > humLoudness / 2, `what the user said last stands at its end: ${loudness}`);
   });
 

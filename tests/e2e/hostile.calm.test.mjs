@@ -1,13 +1,14 @@
-// Whatever a hostile server says, its visitors do not wait for it.
+// Whatever a hostile server or service says, nobody waits for it.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startHostile } from './hostile.mjs';
-import { ipc, until } from './program.mjs';
-import { longestWait, press, shows } from './reading.mjs';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, longestWait, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
+import { startServices } from './services.mjs';
 
 test("a hostile server takes nobody's time", async (t) => {
   const { program, page, state, connect, say, listened, name, comeBack } = await startHostile(t);
@@ -124,4 +125,27 @@ test("a hostile server takes nobody's time", async (t) => {
     await log.waitForSelector('.table-body', { timeout: 60_000 });
     await ipc(page, 'chat:send-message', { channelId: 'server', text: '!honest' });
   });
+});
+
+test('no answer of a service silences the program, or ends its window', async (t) => {
+  const web = await startServices(t);
+  const program = await startProgram(t, { ...english, services: web.services });
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  const much = `[${'[],'.repeat(5_500_000)}[]]`;
+  for (const path of ['/api/servers', '/api/packs.php', '/api.php'])
+    web.answers[path] = (_, response) => response.end(`{"ok":true,"servers":${much}}`);
+  let [longest, over] = [0, false];
+  const watch = (async () => {
+    for (; !over; await sleep(20)) {
+      const start = Date.now();
+      await ipc(page, 'voice:get-state');
+      longest = Math.max(longest, Date.now() - start);
+    }
+  })();
+  for (const channel of ['weblist:list-servers', 'soundpack:list-available', 'updater:refresh']) await ipc(page, channel);
+  over = true;
+  await watch;
+  t.diagnostic(`the program answered after ${longest} ms at the latest`);
+  assert.ok(longest < 2_000, `${longest} ms`);
 });

@@ -12,7 +12,6 @@ import { startHostile } from './hostile.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
-import { startServices } from './services.mjs';
 
 // A picture of 1 x 1 pixels.
 const png = Buffer.from(
@@ -260,29 +259,6 @@ test('a hostile server', async (t) => {
       await until('the new one', async () => (await state()) === 'connected');
     },
   );
-});
-
-test('no answer of a service silences the program, or ends its window', async (t) => {
-  const web = await startServices(t);
-  const program = await startProgram(t, { ...english, services: web.services });
-  const page = await program.page('main');
-  await page.waitForSelector('.app-shell');
-  const much = `[${'[],'.repeat(5_500_000)}[]]`;
-  for (const path of ['/api/servers', '/api/packs.php', '/api.php'])
-    web.answers[path] = (_, response) => response.end(`{"ok":true,"servers":${much}}`);
-  let [longest, over] = [0, false];
-  const watch = (async () => {
-    for (; !over; await sleep(20)) {
-      const start = Date.now();
-      await ipc(page, 'voice:get-state');
-      longest = Math.max(longest, Date.now() - start);
-    }
-  })();
-  for (const channel of ['weblist:list-servers', 'soundpack:list-available', 'updater:refresh']) await ipc(page, channel);
-  over = true;
-  await watch;
-  t.diagnostic(`the program answered after ${longest} ms at the latest`);
-  assert.ok(longest < 2_000, `${longest} ms`);
 });
 
 test('a double click answers only the question that was there', async (t) => {
