@@ -116,6 +116,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={({ target }) => {
               write(target.value);
+              if (isHeldBack && !target.value) setBefore(null); // he has read it, and thought better of it
               if (target.value) tellTyping(server, conversation);
             }}
             onKeyDown={onKeyDown}
