@@ -81,7 +81,8 @@ test('one that hangs or breaks can go, and the others go on', async (t) => {
     circling: { script: 'export const activate = () => void setTimeout(() => { for (;;); });' },
     waking: {
       script: `import fs from 'node:fs';
-        const sleep = () => { for (const end = Date.now() + 18_000; Date.now() < end;); fs.writeFileSync('awake', ''); };
+        const pause = () => { for (const end = Date.now() + 200; Date.now() < end;); };
+        const sleep = () => { while (!fs.existsSync('alarm')) pause(); fs.writeFileSync('awake', ''); };
         export const activate = () => void setTimeout(sleep);
         export const deactivate = () => new Promise((done) => setTimeout(() => done(fs.writeFileSync('saved', '')), 1000));`,
     },
@@ -113,6 +114,7 @@ test('one that hangs or breaks can go, and the others go on', async (t) => {
   // Whoever responds again has the time to save what it needs.
   const ofWaking = (name) => existsSync(join(home, 'kq', 'plugins', 'waking', name));
   await until('its hang', async () => (await entry(main, 'waking')).error);
+  writeFileSync(join(home, 'kq', 'plugins', 'waking', 'alarm'), '');
   await until('its return', () => ofWaking('awake'));
   assert.ok((await entry(main, 'waking')).error);
   await ipc(main, 'plugins:disable', 'waking');
