@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/translations.h"
 #include "support/archives.h"
 #include "support/fake_web.h"
 #include "support/full_disk.h"
@@ -227,6 +228,12 @@ TEST_F(ThemesTest, TheTemplateIsAThemeOfTheUsersOwn) {
     auto description = read_json_file(place, "theme.json");
     EXPECT_EQ(text_at(description, "name"), "Mein Blau");
     EXPECT_FALSE(description.contains("template"));
+    // Its instructions name what the pages have.
+    const auto way = "Einstellungen -> Erweiterungen -> " + german_text("themes.title", {});
+    EXPECT_THAT(text_at(changes().back(), "css"), testing::HasSubstr(way + " to reload it."));
+    EXPECT_THAT(read_file(place / "README.txt").value(),
+                testing::HasSubstr("Einstellungen -> Erweiterungen -> Themen -> \"Aus Vorlage anlegen...\""));
+    EXPECT_EQ(german_text("themes.fromTemplate", {}), "Aus Vorlage anlegen …");
 
     ask("theme:create-from-template", {{"name", "not asked for"}});
     EXPECT_THAT(ids(), ElementsAre("theme-mein-blau", "theme-mein-ui-theme"));

@@ -101,6 +101,9 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     retitle_windows(windows);
     runtime.run_for(milliseconds(300));
     EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nVerbunden: The lobby\nSpricht");
+    EXPECT_EQ(lines(),
+              "Talvori KQ anzeigen|Hauptfenster zuklappen|Mit Server verbinden…|Verbindung trennen|"
+              "Mikrofon stummschalten|Lautsprecher stummschalten|Beenden|");
 
     other->session.label = "Den";
     registry.transmit = other->session.id;
