@@ -52,7 +52,7 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
     }
     auto tab = add_tab(registry, id, options.address, options.nickname, beside_others);
     std::rotate(registry.tabs.begin() + place, registry.tabs.end() - 1, registry.tabs.end());
-    tab->session.opened_with_key = !options.privilege_key.empty();
+    tab->session.opened_with_key = !trim(options.privilege_key).empty();
     tab->session.label = std::move(label);
     registry.active = id;
     publish_tabs(registry);

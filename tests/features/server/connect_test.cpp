@@ -288,6 +288,8 @@ TEST_F(ConnectRequest, UsesWhatIsStored) {
         EXPECT_EQ(server.world.clients.begin()->second.properties["client_unique_identifier"],
                   text_at(used, "uniqueId"));
     }
+    EXPECT_EQ(connect("one", {{"privilegeKey", " "}}), "connected");
+    EXPECT_FALSE(registry.active_tab()->session.opened_with_key) << "the server may ask for one";
 }
 
 }  // namespace
