@@ -1,6 +1,15 @@
 import { expect, test, vi } from 'vitest';
 import { settings } from '../stores/settings';
-import { commandKeys, isUsedToWrite, keyBinding, letterOf, startHotkeys } from './hotkeys';
+import {
+  changeWhispers,
+  chooseHotkey,
+  chooseTalkKey,
+  commandKeys,
+  isUsedToWrite,
+  keyBinding,
+  letterOf,
+  startHotkeys,
+} from './hotkeys';
 
 const press = (key: string, code: string, held = '') => ({
   key,
@@ -63,6 +72,31 @@ test('whoever is moved while he writes means no command with the rest of his wor
   expect(at(3300, true)).toEqual([]);
   expect(at(3400, false, 'Enter')).toEqual(['enter', 'enter']);
   expect(at(3500, false)).toEqual(['m', 'm']);
+});
+
+test('a key that gets another use loses the one that it had', async () => {
+  vi.stubGlobal('window', { kq: { ipc: async () => settings.get() } });
+  const whisper = {
+    id: 'Ana',
+    label: 'Ana',
+    binding: '',
+    targetCount: 1,
+    targetUids: ['Ana'],
+    targetChannelIds: [],
+  };
+  const uses = () => {
+    const { hotkeys, pushToTalkKey, whisperHolds } = settings.get();
+    return [pushToTalkKey, whisperHolds[0]?.binding, ...hotkeys.map(({ action }) => action)];
+  };
+  chooseHotkey('microphone-toggle', 'f9');
+  chooseTalkKey('f9'); // or talking would mute
+  expect(uses()).toEqual(['f9', undefined]);
+  changeWhispers([{ ...whisper, binding: 'f9' }], 'f9'); // both together are a whisper
+  expect(uses()).toEqual(['f9', 'f9']);
+  chooseHotkey('sound-toggle', 'f9');
+  expect(uses()).toEqual(['', '', 'sound-toggle']);
+  changeWhispers([{ ...whisper, binding: 'f9' }], 'f9');
+  expect(uses()).toEqual(['', 'f9']);
 });
 
 test('a busy page says of each key when it was pressed, and repeats nothing that is done', async () => {

@@ -1,6 +1,7 @@
 import { onEvent, request, send } from '../backend/backend';
+import type { WhisperHold } from '../backend/voice';
 import { run } from '../stores/dialogs';
-import { settings } from '../stores/settings';
+import { changeSettings, settings } from '../stores/settings';
 import { voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
 
@@ -165,6 +166,32 @@ export function startHotkeys(isMainWindow: boolean): void {
     if (!isDone) act(action, time);
   });
 }
+
+// One key does one thing: it is taken from whatever had it, or whoever begins to talk would mute himself. Only the talk
+// key and a whisper get along: both together are a whisper.
+export function chooseHotkey(action: HotkeyAction, binding: string): void {
+  const { pushToTalkKey, whisperHolds } = settings.get();
+  const others = hotkeysWithout(binding).filter((each) => each.action !== action);
+  changeSettings({
+    hotkeys: binding ? [...others, { action, binding }] : others,
+    pushToTalkKey: pushToTalkKey === binding ? '' : pushToTalkKey,
+    whisperHolds: whisperHolds.map((each) => (each.binding === binding ? { ...each, binding: '' } : each)),
+  });
+  sendHotkeys();
+}
+
+export function chooseTalkKey(binding: string): void {
+  changeSettings({ pushToTalkKey: binding, hotkeys: hotkeysWithout(binding) });
+  sendHotkeys();
+}
+
+// `binding` = the one that was chosen for one of them.
+export function changeWhispers(whisperHolds: WhisperHold[], binding = ''): void {
+  changeSettings({ whisperHolds, hotkeys: hotkeysWithout(binding) });
+  sendHotkeys();
+}
+
+const hotkeysWithout = (binding: string) => settings.get().hotkeys.filter((each) => each.binding !== binding);
 
 // The backend knows the keys only for as long as it runs.
 export function sendHotkeys(): void {

@@ -1,7 +1,7 @@
-import { type HotkeyAction, hotkeyActions, sendHotkeys } from '../../actions/hotkeys';
+import { chooseHotkey, type HotkeyAction, hotkeyActions } from '../../actions/hotkeys';
 import { KeyCapture } from '../../components/KeyCapture';
 import { Setting } from '../../components/Setting';
-import { changeSettings, settings } from '../../stores/settings';
+import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
@@ -11,13 +11,6 @@ import { PushToTalkKey } from './PushToTalkKey';
 export function HotkeysPage() {
   const { hotkeys } = useStore(settings);
   const keysEverywhere = useStore(voice)?.keysEverywhere;
-
-  function bind(action: HotkeyAction, binding: string): void {
-    // One key does one thing: it is taken from whatever had it.
-    const others = hotkeys.filter((each) => each.action !== action && each.binding !== binding);
-    changeSettings({ hotkeys: binding ? [...others, { action, binding }] : others });
-    sendHotkeys();
-  }
 
   return (
     <>
@@ -29,7 +22,7 @@ export function HotkeysPage() {
             <KeyCapture
               label={t(`hotkeys.${action}`)}
               binding={hotkeys.find((each) => each.action === action)?.binding ?? ''}
-              onChange={(binding) => bind(action, binding)}
+              onChange={(binding) => chooseHotkey(action, binding)}
             />
           </Setting>
         ))}

@@ -1,12 +1,12 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { bindingLabel, sendHotkeys } from '../../actions/hotkeys';
+import { bindingLabel, changeWhispers } from '../../actions/hotkeys';
 import type { WhisperHold } from '../../backend/voice';
 import { folded, searchFor } from '../../components/search';
 import { Setting } from '../../components/Setting';
 import { useUnsaved } from '../../components/unsaved';
 import { connections, type Server, type ServerStatus } from '../../stores/servers';
-import { changeSettings, settings } from '../../stores/settings';
+import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { compareNames, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
@@ -18,18 +18,17 @@ export function WhisperPage() {
   const { active } = useStore(connections);
   const [edited, setEdited] = useState<WhisperHold | null>(null);
 
-  function save(holds: WhisperHold[]): void {
-    changeSettings({ whisperHolds: holds });
-    sendHotkeys();
-    setEdited(null);
-  }
   // One key does one thing: it is taken from whichever whisper had it.
   function keep(hold: WhisperHold): void {
     const others = whisperHolds.map((each) =>
       each.binding === hold.binding ? { ...each, binding: '' } : each,
     );
     const isNew = whisperHolds.every(({ id }) => id !== hold.id);
-    save(isNew ? [...others, hold] : others.map((each) => (each.id === hold.id ? hold : each)));
+    changeWhispers(
+      isNew ? [...others, hold] : others.map((each) => (each.id === hold.id ? hold : each)),
+      hold.binding,
+    );
+    setEdited(null);
   }
 
   if (edited) {
@@ -54,7 +53,7 @@ export function WhisperPage() {
                   className="icon-btn"
                   aria-label={t('whisper.delete', { name: hold.label })}
                   title={t('whisper.delete', { name: hold.label })}
-                  onClick={() => save(whisperHolds.filter(({ id }) => id !== hold.id))}
+                  onClick={() => changeWhispers(whisperHolds.filter(({ id }) => id !== hold.id))}
                 >
                   <Trash2 size={15} />
                 </button>
