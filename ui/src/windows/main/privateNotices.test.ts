@@ -41,7 +41,9 @@ test('who is written to by hundreds gets no hundreds of notices', async () => {
   await vi.waitFor(() => expect(chat.state.get().privates).toHaveLength(20));
   for (const id of chat.state.get().privates) chat.open(id);
   comeBack();
-  expect(shown.filter(({ isOpen }) => isOpen).map(({ title }) => title)).toEqual(['Friend']);
+  await vi.waitFor(() =>
+    expect(shown.filter(({ isOpen }) => isOpen).map(({ title }) => title)).toEqual(['Friend']),
+  );
   write('c1', 'Ana');
   await vi.waitFor(() => expect(shown.at(-1)?.title).toBe('Ana'));
 });

@@ -2,6 +2,7 @@ import { callUser } from '../../actions/desktopNotice';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import { strangers } from '../../stores/chat';
 import { announce, run } from '../../stores/dialogs';
+import { paced } from '../../stores/paced';
 import { activateServer, isRead, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 import { spokenMessage } from '../chat/spoken';
@@ -15,8 +16,10 @@ interface Told {
 // that somebody has written; where it cannot, the desktop says who, once for each person until he was read.
 export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
-  // What somebody has written beyond the tabs stands in the log, where nobody can tell whether it was read.
-  window.addEventListener('focus', () => told.forEach(({ isSeen, end }) => isSeen() && end()));
+  // What somebody has written beyond the tabs stands in the log, where nobody can tell whether it was read. What has come
+  // while the window was out of sight may still be on its way to its conversation.
+  const look = () => told.forEach(({ isSeen, end }) => isSeen() && end());
+  window.addEventListener('focus', () => paced(look));
   onEvent('chat:on-message', (message) => {
     const { own, targetMode, channelId, connectionId, author } = message;
     if (own) return;
