@@ -39,6 +39,14 @@ void done(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
 }
 
+// A server that hung still does all that it was asked for, also what nobody here waits for any more. It
+// forgets those who have left: so the connection is made anew.
+bool leave_after_timeout(pa_context* context) {
+    if (pa_context_errno(context) != PA_ERR_TIMEOUT) return false;
+    pa_context_disconnect(context);
+    return true;
+}
+
 struct Device {
     std::string id;    // the server's own name
     std::string name;  // for people
@@ -122,7 +130,9 @@ class PulseStream : public AudioStream {
     ~PulseStream() override {
         Lock lock(loop);
         std::erase(streams.all, this);
-        pa_stream_set_state_callback(stream, nullptr, nullptr);
+        // One that is not there yet can't be closed: a microphone would stay open for good.
+        const bool comes_late = state() == PA_STREAM_CREATING;
+        pa_stream_set_state_callback(stream, comes_late ? close_late : nullptr, nullptr);
         pa_stream_set_moved_callback(stream, nullptr, nullptr);
         pa_stream_set_write_callback(stream, nullptr, nullptr);
         pa_stream_set_read_callback(stream, nullptr, nullptr);
@@ -218,6 +228,13 @@ class PulseStream : public AudioStream {
     }
 
   private:
+    static void close_late(pa_stream* stream, void*) {
+        if (pa_stream_get_state(stream) == PA_STREAM_READY)
+            pa_stream_disconnect(stream);
+        else if (pa_stream_get_state(stream) == PA_STREAM_FAILED)
+            leave_after_timeout(pa_stream_get_context(stream));
+    }
+
     std::uint32_t bytes_of(pa_usec_t time) const {
         return std::uint32_t(pa_usec_to_bytes(time, pa_stream_get_sample_spec(stream)));
     }
@@ -250,7 +267,9 @@ class PulseStream : public AudioStream {
         } else if (!PA_STREAM_IS_GOOD(state())) {
             cancel_pause();
             stop_waiting_for_start();
-            lose(pa_strerror(pa_context_errno(pa_stream_get_context(stream))));
+            pa_context* context = pa_stream_get_context(stream);
+            lose(pa_strerror(pa_context_errno(context)));
+            if (state() == PA_STREAM_FAILED) leave_after_timeout(context);
         }
     }
 
@@ -581,8 +600,9 @@ class PulseAudio : public AudioSystem {
             this));
         done(pa_context_get_source_info_list(
             context,
-            [](pa_context*, const pa_source_info* info, int end, void* data) {
+            [](pa_context* server, const pa_source_info* info, int end, void* data) {
                 auto self = static_cast<PulseAudio*>(data);
+                if (end < 0 && leave_after_timeout(server)) return;
                 if (end) return self->devices_known();
                 bool records_a_speaker = info->monitor_of_sink != PA_INVALID_INDEX;
                 if (!records_a_speaker) add_device(self->found.inputs, *info);

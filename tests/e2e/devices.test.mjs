@@ -159,12 +159,21 @@ test('sound comes back by itself', async (t) => {
     await hearsAndIsHeard(part);
   });
 
-  await t.test('when a device takes long to start', async (part) => {
+  const recordings = () => {
+    const all = JSON.parse(execFileSync('pactl', ['-f', 'json', 'list', 'source-outputs'], { encoding: 'utf8' }));
+    return all.filter(({ properties }) => properties['application.name'] === 'Talvori KQ');
+  };
+
+  await t.test('when a device takes long to start, and the user has chosen again meanwhile', async (part) => {
     sound.freeze(true);
-    await ipc(main, 'voice:set-input-device', 'default');
-    await saysThatItIsSilent();
+    for (let time = 0; time < 2; ++time) {
+      await ipc(main, 'voice:set-input-device', 'default');
+      await saysThatItIsSilent();
+      await sleep(1500);
+    }
     sound.freeze(false);
     await hearsAndIsHeard(part);
+    await until('one open microphone', () => recordings().length === 1, 5000);
   });
 
   await t.test('and the system tells when its mixer keeps the microphone silent', async () => {
@@ -217,15 +226,11 @@ test('sound comes back by itself', async (t) => {
     // What the user chooses in his mixer is sent. Until he gets there the program has found the new microphone;
     // PipeWire 0.3 takes some choices for "the usual device" when they come from a program that has just started.
     await sleep(3000);
-    const recording = () => {
-      const all = JSON.parse(execFileSync('pactl', ['-f', 'json', 'list', 'source-outputs'], { encoding: 'utf8' }));
-      return all.find(({ properties }) => properties['application.name'] === 'Talvori KQ');
-    };
-    const { index, source } = recording();
+    const [{ index, source }] = recordings();
     await until('the other device', async () => {
       execFileSync('pactl', ['move-source-output', index, 'headset.monitor']);
       await sleep(500);
-      return recording().source !== source;
+      return recordings()[0].source !== source;
     });
     await state('the sound of the loudspeaker', ({ talking }) => talking);
   });
