@@ -18,21 +18,22 @@ export function tellTyping(server: Server, conversation: string): void {
   send('connection:send-private-chat-status', { ...status, status: 'composing' });
 }
 
-// A page that dies takes nothing along that was written in it.
-const draftPause = 300; // milliseconds
-const toldDrafts = new Map<string, ReturnType<typeof setTimeout>>();
+// A page that dies takes nothing along that was written in it, also of one who writes without a pause.
+const draftDelay = 300; // milliseconds
+const untoldDrafts = new Map<string, ReturnType<typeof setTimeout>>();
 export function keepDraft(server: Server, conversation: string, text: string): void {
   if (text) server.chat.drafts.set(conversation, text);
   else server.chat.drafts.delete(conversation);
+  const place = `${server.id} ${conversation}`;
   const tell = () => {
-    send('chat:keep-draft', { connectionId: server.id, channelId: conversation, text });
+    clearTimeout(untoldDrafts.get(place));
+    untoldDrafts.delete(place);
+    const newest = server.chat.drafts.get(conversation) ?? '';
+    send('chat:keep-draft', { connectionId: server.id, channelId: conversation, text: newest });
     tellLosses(server);
   };
-  const place = `${server.id} ${conversation}`;
-  clearTimeout(toldDrafts.get(place));
-  toldDrafts.delete(place);
-  if (text) toldDrafts.set(place, setTimeout(tell, draftPause));
-  else tell();
+  if (!text) tell();
+  else if (!untoldDrafts.has(place)) untoldDrafts.set(place, setTimeout(tell, draftDelay));
 }
 
 // What the user would lose if he left, for whoever asks him.
