@@ -18,11 +18,15 @@ export function sessionOf(server: Server): Session {
   return sessions.get(server) ?? begin(server, Promise.resolve());
 }
 
-function begin(server: Server, ready: Promise<unknown>): Session {
+// Where pictures got through they come back: a busy computer, or one that changes its network, needs several attempts.
+const patience = 40_000; // ms since they last did
+
+function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): Session {
   const renew = (hasWorked: boolean) => {
+    const lastWorked = hasWorked ? performance.now() : workedAt;
     sessions.get(server)?.close();
-    begin(server, request('media:rtc-session-reset', onServer(server)));
-    lost(server, hasWorked);
+    begin(server, request('media:rtc-session-reset', onServer(server)), lastWorked);
+    lost(server, performance.now() - lastWorked < patience);
   };
   const session = new Session(server, (stream, track) => take(server, stream, track), renew, ready);
   sessions.set(server, session);
