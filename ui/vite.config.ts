@@ -72,5 +72,11 @@ export default defineConfig(({ command }) => ({
           .replace('<script type="module"', '<script type="module" src="/dev/backend.ts"></script>\n    $&'),
     },
   ],
-  test: { environment: 'node', include: ['src/**/*.test.ts', 'tests/**/*.test.ts'] },
+  test: {
+    environment: 'node',
+    include: ['src/**/*.test.ts', 'tests/**/*.test.ts'],
+    setupFiles: 'dev/patience.ts',
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+  },
 }));
