@@ -48,8 +48,8 @@ test('a visit', async (t) => {
     await written('');
     await moveTo('ch-2');
     await written('Dear all, ');
-    await page.$eval(field, (box) => box.select());
-    await page.keyboard.press('Delete');
+    await page.keyboard.press('Enter'); // what waits there was written for the people there
+    await written('');
   });
 
   await t.test('a message that is too long says so before it is sent', async () => {

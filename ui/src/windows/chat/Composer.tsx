@@ -2,7 +2,7 @@ import { SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { keepDraft, sendMessage, tellTyping } from '../../actions/messages';
 import { AttachButton, AttachmentPreviews, useAttachments, useDrops } from './pictures/Attachments';
-import { sendAttachments } from './pictures/sendAttachments';
+import { attachmentsOf, sendAttachments } from './pictures/sendAttachments';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -26,6 +26,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const [before, setBefore] = useState<string | null>(null);
   const [isHeldBack, setHeldBack] = useState(false);
 
+  const waits = (id: string) =>
+    Boolean(drafts.get(id)?.trim()) || attachmentsOf(server, id).get().files.length > 0;
+
   useLayoutEffect(() => {
     const field = box.current!;
     field.setSelectionRange(text.length, text.length); // whoever comes back to a draft goes on at its end
@@ -34,7 +37,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     if (wasWriting) field.focus();
     if (movedFrom && conversation === server.chat.channel) {
       server.chat.movedFrom = null;
-      if (wasWriting || drafts.get(movedFrom)?.trim()) setBefore(movedFrom);
+      if (wasWriting || waits(movedFrom)) setBefore(movedFrom);
     }
     return () => {
       if (document.activeElement === field) interrupted = server;
@@ -56,6 +59,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   }, [areDraftsRead]);
 
   const attached = useAttachments(server, conversation);
+  const [found] = useState({ text, files: attached.files });
   useDrops(server, conversation, attached, box);
   useLayoutEffect(() => {
     if (attached.unsaid) write([attached.takeUnsaid(), text].filter(Boolean).join('\n'));
@@ -68,7 +72,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   // The field is free at once for the next sentence.
   function send(): void {
     if (!canSend) return;
-    if (before && !isHeldBack) return setHeldBack(true);
+    // What waited here was written for the people here, and with nothing begun elsewhere he means no other.
+    const isAsFound = text === found.text && attached.files === found.files;
+    if (before && !isHeldBack && (!isAsFound || waits(before))) return setHeldBack(true);
     setBefore(null);
     write('');
     box.current?.focus();
@@ -95,7 +101,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             ? t('composer.sendHere', { name })
             : [
                 t('channel.nowIn', { name }),
-                drafts.get(before)?.trim() && t('composer.waits', { name: conversationName(server, before) }),
+                waits(before) && t('composer.waits', { name: conversationName(server, before) }),
               ]
                 .filter(Boolean)
                 .join(' ')}
