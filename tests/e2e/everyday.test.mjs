@@ -61,6 +61,8 @@ test('from the first start to goodbye', async (t) => {
     await page.locator('.dialog .kq-btn-primary').click();
     await shows(page, '.voice-dock', 'Mira · Quiet corner');
     assert.equal((await ipc(page, 'connection:list')).connections.length, 1);
+    await program.startAgain(text);
+    await shows(page, '.notices', 'You are now in Quiet corner.'); // and nobody asks him to go there
   });
 
   await t.test('a double click leads into another channel', async () => {

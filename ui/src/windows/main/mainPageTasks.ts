@@ -1,7 +1,7 @@
 import { watchQuitQuestion } from './closing';
 import { tellCompany } from './company';
 import { tellOpenMicrophone } from './openMicrophone';
-import { goToChannel, watchOwnPlaces } from './ownPlace';
+import { goToChannel, tellPlace, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, disconnect, followFavorite, reconnect } from '../../actions/connect';
@@ -109,6 +109,8 @@ function askConnectLink(link: ConnectLink): void {
   const server = serverWithUser(link);
   const channel = server && link.defaultChannel && channelAt(server.tree, link.defaultChannel);
   if (server && link.defaultChannel && !channel) return goToChannel(server, short(link.defaultChannel)); // says so
+  const isThere = channel && channel.id === server.tree.self.get()?.parentId;
+  if (isThere && server === connections.get().active) return tellPlace(server);
   isAsking = channel
     ? openDialog({
         title: t('link.join', { name: channel.name }),

@@ -86,6 +86,8 @@ export function goToChannel(server: Server, way: string): void {
   );
 }
 
+export const tellPlace = (server: Server): void => tell(server, [nowIn(server)]);
+
 const nowIn = ({ tree }: Server): string =>
   t('channel.nowIn', { name: tree.get(tree.self.get()?.parentId ?? '')?.name ?? '' });
 
