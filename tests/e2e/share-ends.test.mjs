@@ -121,7 +121,7 @@ test('a share ends', async (t) => {
     await t.test(how, async () => {
       await share();
       await end();
-      await until('the end of the recording', () => !capturing(program.child), 5000);
+      await until('the end of the recording', () => !capturing(program.child));
       if (why) await shows(mira, '.notices', `“Letters” is no longer shown: ${why}`);
       else assert.equal(await mira.evaluate(() => document.querySelector('.notices').innerText), '');
       await until('the end of the sign', () => mira.evaluate(() => !document.querySelector('.sharing')));
