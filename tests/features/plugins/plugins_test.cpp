@@ -41,29 +41,26 @@ TEST_F(PluginsTest, WhatAPluginHasMadeGoesWithIt) {
 }
 
 TEST_F(PluginsTest, WhateverOneWantsOthersHaveTheirTurn) {
-    plugins.serve("connection.list", [](PluginCall) -> Task<Json> {
+    int done = 0;
+    plugins.serve("connection.list", [&](PluginCall) -> Task<Json> {
         std::this_thread::sleep_for(milliseconds(2));
+        ++done;
         co_return Json();
     });
     run([&]() -> Task<> {
         CO_TRY(co_await plugins.start(install("demo")));
-        // Other programs want the processor, too: of several rounds the best one counts.
-        auto longest = Clock::duration::max();
-        for (int first = 1000; first < 6000 && longest >= milliseconds(100); first += 1000) {
-            auto calls = Json::array();
-            for (int i = 0; i < 150; ++i) calls.push_back({{"id", first + i}, {"op", "connection.list"}});
-            auto begin = runtime.now();
-            co_await desktop.pages["Plugin demo"]->send(calls);
-            Clock::duration wait{};
-            while (desktop.heard.empty() || desktop.heard.back()["id"] != first + 149) {
-                auto before = runtime.now();
-                co_await runtime.sleep_for(milliseconds(1));
-                wait = std::max(wait, runtime.now() - before);
-            }
-            EXPECT_GT(runtime.now() - begin, seconds(1));
-            longest = std::min(longest, wait);
+        auto calls = Json::array();
+        for (int i = 0; i < 150; ++i) calls.push_back({{"id", i}, {"op", "connection.list"}});
+        auto begin = runtime.now();
+        co_await desktop.pages["Plugin demo"]->send(calls);
+        int most = 0;  // in a row, which says the same on a busy machine
+        while (done < 150) {
+            int before = done;
+            co_await runtime.sleep_for(milliseconds(1));
+            most = std::max(most, done - before);
         }
-        EXPECT_LT(longest, milliseconds(100));
+        EXPECT_GT(runtime.now() - begin, seconds(1));
+        EXPECT_LT(most, 50);
         co_return Result<>();
     });
 }
