@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { family, isRunning } from './processes.mjs';
 import { hear, ipc, shell, startProgram, until } from './program.mjs';
-import { press, shows } from './reading.mjs';
+import { press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('a second start brings the window to the front, hands its link over, and ends', async (t) => {
@@ -66,7 +66,11 @@ test('the program can be ended whatever its page does', async (t) => {
       await loaded;
       await crash(main);
       await deaths(program, 2);
-      await program.closeWindow('Talvori KQ');
+      // On a busy machine the desktop asks before that whether to wait: that window is closed first.
+      await until('the end', () => {
+        for (const { id } of program.windows()) spawnSync('wmctrl', ['-ic', id]);
+        return program.child.exitCode !== null;
+      });
     },
     'its window closed while the page hangs': async (main, program) => {
       main.evaluate(() => { console.error('for ever'); for (;;); }).catch(() => {});
@@ -192,16 +196,16 @@ test('when the screen goes away first, the program leaves its servers and ends q
   const [number] = await once(screen.stdout, 'data');
   const server = await startServer(t);
   const join = async (nickname, env) => {
-    const program = await startProgram(t, { env });
+    const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8', ...env } });
     const main = await program.page('main');
     assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname }), 'connected');
     return { program, main };
   };
   const { program } = await join('Mira', { DISPLAY: `:${String(number).trim()}` });
   const { main } = await join('Ben');
-  const sees = async (name) => JSON.stringify(await ipc(main, 'connection:get-tree')).includes(name);
-  await until('Mira', () => sees('Mira'));
+  await main.waitForSelector(row('Mira'));
+  await main.locator('::-p-aria([name="Log"][role="tab"])').click();
   screen.kill('SIGKILL');
-  await until('Mira to leave', async () => !(await sees('Mira')), 4000);
+  await shows(main, 'body', 'Mira left the server'); // else the server would have missed her after a while
   assert.equal(await program.exit, 1); // not by a signal
 });
