@@ -121,6 +121,10 @@ class DesktopKeyboard : public Keyboard {
             int done = 1;
             while (bus && done > 0) done = sd_bus_process(bus, nullptr);
             if (done < 0) disconnect();
+            if (std::exchange(begins_anew, false) && bus) {
+                disconnect();
+                connect();
+            }
             wait();
             if (!bus && had_bus) connect();  // it may have been started again
         }
@@ -228,17 +232,30 @@ class DesktopKeyboard : public Keyboard {
         if (std::string_view(name) != portal || is_asking) return;
         version = 0;
         forget_session();
-        if (!*now) return report();
-        introduce();
-        ask_version();
+        report();
+        // Who works for the portal may have gone on, and refuses us a second session under the same name.
+        *now ? void(begins_anew = true) : start_again(name);
+    }
+
+    // Nobody else may need what has fallen for hours. What falls each time is left alone.
+    void start_again(const std::string& name) {
+        if (current.shortcuts.empty()) return;
+        auto now = std::chrono::steady_clock::now();
+        auto [last, is_first] = started_again.try_emplace(name, now);
+        if (!is_first && now - std::exchange(last->second, now) < std::chrono::minutes(1)) return;
+        sd_bus_call_method_async(bus, nullptr, "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                                 "org.freedesktop.DBus", "StartServiceByName", on<&DesktopKeyboard::taken>,
+                                 this, "su", name.c_str(), 0);
     }
 
     // The portal goes on, and does not tell that whoever watches the keys for it has forgotten them.
     void service_changed(const std::string& name, bool is_there) {
-        if (!is_there)
+        if (!is_there) {
             lost_services.insert(name);
-        else if (lost_services.erase(name))
+            start_again(name);
+        } else if (lost_services.erase(name)) {
             begin_session();
+        }
     }
 
     Message call(const char* member) {
@@ -383,6 +400,8 @@ class DesktopKeyboard : public Keyboard {
     int requests = 0;
     std::vector<Shortcut> offered;  // last, to this desktop or one before
     std::set<std::string> lost_services;
+    std::map<std::string, std::chrono::steady_clock::time_point> started_again;  // by name, the last time
+    bool begins_anew = false;                                                    // on the bus
     DesktopShortcuts state;
 
     std::mutex lock;
