@@ -226,7 +226,7 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
   const site = async () => ({ http: await serve(createPlainServer()), https: await serve(createServer({ key, cert })) });
   const [outside, home] = [await site(), await site()];
   const numbers = Object.values(outside).map((port) => `127.0.0.1:${port}=public`);
-  const flags = `--host-resolver-rules="MAP *.example 127.0.0.1" --ip-address-space-overrides=${numbers} --ignore-certificate-errors`;
+  const flags = `--host-resolver-rules="MAP *.example 127.0.0.1" --ip-address-space-overrides=${numbers} --ignore-certificate-errors --enable-features=OfTheUser`;
   const program = await startProgram(t, { home: folder, env: { QTWEBENGINE_CHROMIUM_FLAGS: flags } });
   const main = await program.page('main');
 
@@ -249,6 +249,7 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
             add('iframe', { srcdoc: `<img src="${to('picture-in-frame')}">` });
             const target = add('iframe', { name: `${name}${way}` }).name;
             add('form', { method: 'post', action: to('form'), target }).submit();
+            new Worker(URL.createObjectURL(new Blob([`fetch("${to('worker')}", { mode: 'no-cors' })`])));
             return fetch(to('request'), { method: 'POST', mode: 'no-cors' }).catch(() => {});
           }),
         );
@@ -265,7 +266,7 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
     await sleep(1_000); // for one too many
     assert.deepEqual(came(), expected, scheme);
   };
-  const ways = ['form', 'frame', 'picture', 'picture-in-frame', 'request', 'script'];
+  const ways = ['form', 'frame', 'picture', 'picture-in-frame', 'request', 'script', 'worker'];
   const all = ways.flatMap((what) => [what, `${what}-by-detour`]).sort();
   for (const scheme of ['http', 'https']) {
     await comesHome(scheme, outside, []);

@@ -20,10 +20,16 @@ constexpr char checks_at_home[] =
     "--enable-features="
     "BlockInsecurePrivateNetworkRequests,"
     "BlockInsecurePrivateNetworkRequestsFromPrivate,"
-    "BlockInsecurePrivateNetworkRequestsForNavigations,"
+    "BlockInsecurePrivateNetworkRequestsForNavigations,"  // Qt 6.4
+    "PrivateNetworkAccessForNavigations,"                 // Qt 6.8
     "PrivateNetworkAccessForWorkers,"
     "PrivateNetworkAccessSendPreflights,"
-    "PrivateNetworkAccessRespectPreflightResults";
+    "PrivateNetworkAccessRespectPreflightResults,";
+// Else Qt 6.8 only warns of some.
+constexpr char mere_warnings[] =
+    "--disable-features="
+    "PrivateNetworkAccessForNavigationsWarningOnly,"
+    "PrivateNetworkAccessForWorkersWarningOnly,";
 
 }  // namespace
 
@@ -33,10 +39,14 @@ BrowserStart::BrowserStart() {
     // The browser's own lines on the standard error stream help nobody who uses the program. And our pages
     // stay open all day: their scripts' heap is to be tidied as it goes, not to spread for an hour first.
     // Nobody is asked what the sockets of shared workers reach, and nothing of ours needs these workers.
-    prepend(
-        "QTWEBENGINE_CHROMIUM_FLAGS",
-        QByteArray("--log-level=3 --js-flags=--optimize-for-size --disable-shared-workers ") + checks_at_home,
-        ' ');
+    prepend("QTWEBENGINE_CHROMIUM_FLAGS",
+            "--log-level=3 --js-flags=--optimize-for-size --disable-shared-workers --enable-features= "
+            "--disable-features=",
+            ' ');
+    // Of several lists the browser reads only the last, which may be the user's.
+    auto flags = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS");
+    flags.replace("--enable-features=", checks_at_home).replace("--disable-features=", mere_warnings);
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags);
 }
 
 // What was not set stays as an empty variable: taking one out is not safe while other threads read them.
