@@ -1,11 +1,11 @@
 // Pages of the preview from the internet, which open sockets to what has a name but a number at home.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import { testOutside } from './outside.mjs';
-import { ipc, startProgram } from './program.mjs';
+import { ipc, startProgram, until } from './program.mjs';
 
 testOutside('only pages from home open sockets to home', fileURLToPath(import.meta.url), async (t, site) => {
   const opened = [];
@@ -34,4 +34,11 @@ testOutside('only pages from home open sockets to home', fileURLToPath(import.me
   const outside = [site.name, 'elsewhere.example'];
   assert.deepEqual(await openSockets(site.name, ...outside, 'lamp.example'), outside);
   assert.deepEqual(await openSockets('router.example', 'router.example'), ['router.example']);
+
+  // A name that has moved home meanwhile is at home for the next preview.
+  writeFileSync('/etc/hosts', readFileSync('/etc/hosts', 'utf8').replace(/.* elsewhere/, '127.0.0.1 elsewhere'));
+  await program.closeWindow('router.example');
+  await until('the end of the preview', () => program.windows().length === 1);
+  assert.deepEqual(await openSockets('elsewhere.example', 'elsewhere.example'), ['elsewhere.example']);
+  assert.deepEqual(await openSockets(site.name, 'elsewhere.example', 'router.example', 'lamp.example'), []);
 });

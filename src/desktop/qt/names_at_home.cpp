@@ -102,6 +102,11 @@ bool may_open_socket(const std::string& host, const std::string& asker) {
     return true;
 }
 
+void forget_names() {
+    std::lock_guard locked(lock);
+    names.clear();
+}
+
 }  // namespace kq
 
 // The program's own functions go before those of its libraries, so these stand in for the system's.
@@ -118,7 +123,8 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
 // may reach.
 extern "C" int connect(int socket, const sockaddr* address, socklen_t size) {
     static const auto system_call = reinterpret_cast<decltype(&connect)>(::dlsym(RTLD_NEXT, "connect"));
-    if (!kq::is_no_number(*address)) return system_call(socket, address, size);
+    if (!address || !kq::is_no_number(*address) || !kq::is_browser(__builtin_return_address(0)))
+        return system_call(socket, address, size);
     errno = ECONNREFUSED;
     return -1;
 }

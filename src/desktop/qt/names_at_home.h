@@ -12,4 +12,7 @@ namespace kq {
 // itself, the name leads the browser to no number there for a while.
 bool may_open_socket(const std::string& host, const std::string& asker);
 
+// When no page from the internet is left: a name may lead elsewhere by the next time.
+void forget_names();
+
 }  // namespace kq

@@ -46,6 +46,7 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
   public:
     RequestGuard(QObject* parent, PageWorld world)
         : QWebEngineUrlRequestInterceptor(parent), world(std::move(world)) {}
+    ~RequestGuard() override { forget_names(); }
 
     void interceptRequest(QWebEngineUrlRequestInfo& request) override {
         // The sockets of a service worker belong to no page, and the browser asks nobody about them.
