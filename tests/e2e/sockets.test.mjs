@@ -11,7 +11,10 @@ testOutside('only pages from home open sockets to home', fileURLToPath(import.me
   const opened = [];
   const port = 8123;
   for (const number of [site.number, '127.0.0.1']) {
-    const server = createServer((_, answer) => answer.setHeader('Content-Type', 'text/html').end());
+    const server = createServer(({ method, headers }, answer) => {
+      if (method === 'POST') opened.push(headers.host);
+      answer.setHeader('Content-Type', 'text/html').end();
+    });
     server.on('upgrade', ({ headers }, socket) => {
       opened.push(headers.host);
       socket.destroy();
@@ -19,7 +22,7 @@ testOutside('only pages from home open sockets to home', fileURLToPath(import.me
     await once(server.listen(port, number), 'listening');
     t.after(() => server.close());
   }
-  appendFileSync('/etc/hosts', `${site.number} elsewhere.example\n127.0.0.1 lamp.example router.example\n`);
+  appendFileSync('/etc/hosts', `${site.number} elsewhere.example\n127.0.0.1 lamp.example router.example door.example\n`);
   const program = await startProgram(t);
   const main = await program.page('main');
   const openSockets = async (from, ...hosts) => {
@@ -34,6 +37,20 @@ testOutside('only pages from home open sockets to home', fileURLToPath(import.me
   const outside = [site.name, 'elsewhere.example'];
   assert.deepEqual(await openSockets(site.name, ...outside, 'lamp.example'), outside);
   assert.deepEqual(await openSockets('router.example', 'router.example'), ['router.example']);
+
+  // Links lead there from everywhere, forms do not.
+  for (const [kind, host] of Object.entries({ form: 'door.example', a: 'router.example' })) {
+    await openSockets(site.name);
+    const page = await program.pageAt(`http://${site.name}`);
+    await page.evaluate((kind, to) => {
+      const way = Object.assign(document.createElement(kind), { href: to, action: to, method: 'post' });
+      document.body.append(way);
+      setTimeout(() => (kind === 'form' ? way.submit() : way.click()));
+    }, kind, `http://${host}:${port}/`);
+    await until('the next page', () => !page.url().includes(site.name));
+  }
+  await program.pageAt('http://router.example');
+  assert.deepEqual(opened, []);
 
   // A name that has moved home meanwhile is at home for the next preview.
   writeFileSync('/etc/hosts', readFileSync('/etc/hosts', 'utf8').replace(/.* elsewhere/, '127.0.0.1 elsewhere'));

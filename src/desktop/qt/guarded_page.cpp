@@ -6,6 +6,7 @@
 #include <QMimeDatabase>
 #include <QTimer>
 #include <QWebEngineFullScreenRequest>
+#include <QWebEngineLoadingInfo>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
@@ -26,7 +27,8 @@ constexpr qsizetype most_weight = 3 << 20;  // of all addresses of a page in a m
 constexpr rlim_t most_memory = rlim_t(2) << 30;
 constexpr int most_lines = 600;  // of the log in a minute, likewise
 constexpr qsizetype longest_line = 4000;
-constexpr int most_links = 60;  // out of its world in a minute, likewise: a rate limit
+constexpr int kept_from_home = -385;  // the browser's number for a page that checks_at_home has refused
+constexpr int most_links = 60;        // out of its world in a minute, likewise: a rate limit
 
 #if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
 bool may(const PageGrants& grants, QWebEnginePage::Feature feature) {
@@ -110,6 +112,14 @@ void GuardedPage::limit_others() {
         if (auto process = renderProcessPid()) ::prlimit(pid_t(process), RLIMIT_DATA, &memory, nullptr);
     });
     keep_quiet_when_left();
+    // Qt 6.8 refuses links that lead home as well. Whoever follows one goes there himself, so he does:
+    // without the page that he comes from, and what it has written.
+    connect(
+        this, &QWebEnginePage::loadingChanged, this,
+        [this](const QWebEngineLoadingInfo& loading) {
+            if (loading.errorCode() == kept_from_home) load(loading.url());
+        },
+        Qt::QueuedConnection);
     if (!world().script.empty()) {
         QWebEngineScript script;
         script.setInjectionPoint(QWebEngineScript::DocumentCreation);

@@ -56,9 +56,13 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
                        request.navigationType() != QWebEngineUrlRequestInfo::NavigationTypeFormSubmitted &&
                        request.requestMethod() == "GET";
         const QUrl address = request.requestUrl();
+        const std::string host = host_of(address), asker = host_of(request.initiator());
+        // Where these lead the browser does not check, or not with Qt 6.4. Pages at home have forms, too.
         bool is_socket = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeWebSocket;
+        bool is_form = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame &&
+                       !is_link && host != asker;
         request.block(escapes || !may_fetch(world, address, is_link ? address : request.initiator()) ||
-                      (is_socket && !may_open_socket(host_of(address), host_of(request.initiator()))));
+                      ((is_socket || is_form) && !may_open_socket(host, asker)));
     }
 
   private:
