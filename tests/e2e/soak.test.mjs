@@ -73,7 +73,7 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   await t.test('when nobody talks no light is on', async () => {
     tamara.ask('chat:send-message', { channelId: 'server', text: '!silence 15' }).catch(() => {}); // so is the answer
     for (const { people } of [tamara, robin])
-      await until('dark lights', async () => (await people()).every(({ flags }) => !flags.includes('talking')), 7000);
+      await until('dark lights', async () => (await people()).every(({ flags }) => !flags.includes('talking')));
   });
 
   await t.test('all processes are well', () => {
