@@ -52,6 +52,23 @@ std::string read_all(int socket) {
     return text;
 }
 
+// Another process that has locked this file; 0 = none is known.
+pid_t holder_of(int lock) {
+    const fs::path own = "/proc/self/fd/" + std::to_string(lock);
+    std::ifstream locks("/proc/locks");
+    // "1: FLOCK  ADVISORY  WRITE 4711 08:01:9876 0 EOF"; not every disk has one number for itself everywhere.
+    for (std::string line, number, kind, mode, access; std::getline(locks, line);) {
+        pid_t process = 0;
+        std::istringstream(line) >> number >> kind >> mode >> access >> process;
+        if (kind != "FLOCK" || process == getpid()) continue;
+        std::error_code error, ignored;
+        fs::directory_iterator file("/proc/" + std::to_string(process) + "/fd", error);
+        for (; !error && file != fs::directory_iterator(); file.increment(error))
+            if (fs::equivalent(file->path(), own, ignored)) return process;
+    }
+    return 0;
+}
+
 }  // namespace
 
 SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_name,
@@ -157,18 +174,9 @@ bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
 }
 
 pid_t SingleInstance::first() const {
-    const fs::path own = "/proc/self/fd/" + std::to_string(lock);
-    std::ifstream locks("/proc/locks");
-    // "1: FLOCK  ADVISORY  WRITE 4711 08:01:9876 0 EOF"; not every disk has one number for itself everywhere.
-    for (std::string line, number, kind, mode, access; std::getline(locks, line);) {
-        pid_t process = 0;
-        std::istringstream(line) >> number >> kind >> mode >> access >> process;
-        if (kind != "FLOCK" || process == getpid()) continue;
-        std::error_code error, ignored;
-        fs::directory_iterator file("/proc/" + std::to_string(process) + "/fd", error);
-        for (; !error && file != fs::directory_iterator(); file.increment(error))
-            if (fs::equivalent(file->path(), own, ignored)) return process;
-    }
+    // While others come and go, the system's list sometimes leaves out a lock.
+    for (int looks = 0; looks < 10; ++looks)
+        if (pid_t process = holder_of(lock)) return process;
     return 0;
 }
 
