@@ -1,5 +1,5 @@
 // A window whose page came up empty gets a second try, but only one in a session.
-setTimeout(() => {
+const tryAgain = () => {
   const mark = 'talvori.window.mountReloaded';
   try {
     const isWaiting = location.hash === '#waiting'; // for a window, and has nothing to show yet
@@ -11,4 +11,9 @@ setTimeout(() => {
   } catch {
     // Without storage nobody could tell the second try from the first.
   }
-}, 10_000);
+};
+const patience = 10_000; // ms, and as long again where a busy machine is not yet done with loading the page
+setTimeout(
+  () => (document.readyState === 'complete' ? tryAgain() : setTimeout(tryAgain, patience)),
+  patience,
+);
