@@ -266,7 +266,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
 // Screen readers say it in place of the bare values: nobody knows by a date alone what happened then.
 const rowName = <Row,>(row: Row, [first, ...others]: Column<Row>[]): string => {
   const told = others.map(({ title, text }) => text(row) && `${title}: ${text(row)}`);
-  return [first?.text(row), ...told].filter(Boolean).join(', ');
+  return [first?.text(row), first?.iconText?.(row), ...told].filter(Boolean).join(', ');
 };
 
 const countText = (shown: number, all: number): string =>

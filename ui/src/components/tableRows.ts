@@ -9,6 +9,7 @@ export interface Column<Row> {
   order?: (row: Row) => number; // where its text would sort wrongly
   look?: (row: Row) => string; // a class for the cell
   iconOf?: (row: Row) => LucideIcon; // stands before its text
+  iconText?: (row: Row) => string; // what only the icon says, for who does not see it
   isId?: boolean; // letters without a meaning: a few of them find it from its beginning only
   isExtra?: boolean; // left out where there is little room
 }

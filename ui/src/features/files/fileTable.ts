@@ -20,6 +20,7 @@ export const fileColumns = (): Column<FileEntry>[] => [
     text: ({ name }) => plainName(name),
     look: ({ type }) => type,
     iconOf: (entry) => (isFolder(entry) ? Folder : File),
+    iconText: (entry) => (isFolder(entry) ? t('files.folder') : ''),
   },
   {
     title: t('files.size'),
