@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
 import { accentBinding, bindingLabel, keyBinding, mouseBinding } from '../actions/hotkeys';
 import { send } from '../backend/backend';
+import { announce } from '../stores/dialogs';
 import { t } from '../texts';
 
 interface KeyCaptureProps {
@@ -21,9 +22,15 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     return () => send('voice:choose-key', { isChoosing: false });
   }, [isWaiting]);
 
+  // The button has the focus already: readers say nothing of its new name.
+  function wait(): void {
+    setWaiting(true);
+    announce(t('keys.press'));
+  }
   function take(next: string | null): void {
     if (!next) return;
     setWaiting(false);
+    announce(bindingLabel(next));
     onChange(next);
   }
   function onKeyDown(event: KeyboardEvent): void {
@@ -53,7 +60,7 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
         className={`kq-btn ${isWaiting ? 'waiting' : ''}`}
         data-captures-keys={isWaiting || undefined}
         aria-label={`${label}: ${shown}`}
-        onClick={() => setWaiting(true)}
+        onClick={wait}
         onBlur={() => setWaiting(false)}
         onKeyDown={onKeyDown}
         onKeyUp={onKeyUp}

@@ -94,7 +94,11 @@ export function Jump({ server }: { server: Server }) {
               </div>
             ))}
           </div>
-          {text && found.length === 0 && <p className="hint">{t('jump.none')}</p>}
+          {text && found.length === 0 && (
+            <p className="hint" role="status">
+              {t('jump.none')}
+            </p>
+          )}
         </Dialog>
       </Modal>
     </ModalOverlay>
