@@ -119,7 +119,7 @@ function Pages({ server, sections, params }: PagesProps) {
         <PageTabs page={page} open={setPage} />
         <Tools editing={editing} values={values} />
       </div>
-      <div key={page} role="tabpanel" aria-labelledby={`tab-${page}`} className="permission-page">
+      <div key={page} role="region" aria-labelledby={`tab-${page}`} className="permission-page">
         {page === 'server-group' && <GroupsPage editing={editing} target="server" />}
         {page === 'channel-group' && <GroupsPage editing={editing} target="channel" />}
         {page === 'channel' && <ChannelsPage editing={editing} />}

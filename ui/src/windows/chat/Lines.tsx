@@ -144,7 +144,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         ref={scroller}
         className={id === logId ? 'chat-lines server-log' : 'chat-lines'}
         data-end={atEnd}
-        role="tabpanel"
+        role="region"
         aria-labelledby={labelledBy}
         tabIndex={0}
         onScroll={onScroll}
@@ -283,8 +283,10 @@ function UnsentMessage({
         {takePictures(text).text || t('picture.label')}
       </div>
       {failure && (
-        <p className="failure" role="alert">
-          {t(isDoubtful ? 'chat.perhapsUnsent' : 'chat.unsent', { reason: failure })}
+        <p className="failure">
+          <span role="alert">
+            {t(isDoubtful ? 'chat.perhapsUnsent' : 'chat.unsent', { reason: failure })}
+          </span>
           {connected && (
             <button
               className="link-btn"

@@ -87,7 +87,7 @@ export default function SettingsWindow({ params }: WindowProps) {
       <div
         id="settings-page"
         className="settings-page"
-        role="tabpanel"
+        role="region"
         aria-labelledby={`tab-${page.name}`}
         tabIndex={-1}
       >
