@@ -1,5 +1,5 @@
 # Switches on what screen readers need, and listens like one: it prints the name of whatever gets the focus, what
-# describes it, and the news that it is given to say.
+# describes it, the panel that it is in, and the news that it is given to say.
 import gi
 
 gi.require_version("Atspi", "2.0")
@@ -23,8 +23,17 @@ def name(source):
     return " ".join(filter(None, inner)) or source.get_name()
 
 
+# Of one with a name readers say all text, and only then where in it the user is.
+def panel(place):
+    while place and not (place.get_role() == Atspi.Role.PANEL and place.get_name()):
+        place = place.get_parent()
+    return place
+
+
 def tell(event):
     if event.detail1:
+        if around := panel(event.source):
+            print("panel:", around.get_name())
         print(name(event.source), event.source.get_description(), sep="\n", flush=True)
         table = event.source
         while table and not table.get_table_iface():

@@ -57,6 +57,13 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const { page: pageOf, startAgain } = await startProgram(t, program);
   const page = await pageOf('main');
   const press = (key) => execFileSync('xdotool', ['key', key]);
+  // The focus goes back to where it was before.
+  const closeMenu = async () => {
+    press('Escape');
+    await page.waitForFunction(
+      () => !document.querySelector('[role=menu]') && document.activeElement !== document.body,
+    );
+  };
 
   // Older browsers do not tell readers in time which empty field it is.
   const isOld = Number(/Chrome\/(\d+)/.exec(await page.evaluate(() => navigator.userAgent))[1]) < 122;
@@ -80,10 +87,10 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('Lobby: expanded');
   press('shift+F10');
   await hears('Whisper to this channel');
-  press('Escape');
+  await closeMenu();
   press('F10');
   await hears('Connect…');
-  press('Escape');
+  await closeMenu();
 
   await page.focus('textarea');
   await namesField('Message to Lobby');
@@ -109,6 +116,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   press('Up');
   press('Up');
   await isSaid('Mira: hello');
+  assert.doesNotMatch(heard(), /^panel: Echo/m, 'the whole conversation is read first');
 
   await page.focus('.voice-switch');
   await hears('Mute microphone everywhere');
@@ -150,6 +158,27 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await hears('Search');
   press('Down');
   await until('what the dates mean', () => /^Echo, .*: \d/m.test(heard()));
+  press('Escape');
+
+  await ipc(page, 'app:open-settings-window', { page: 'general' });
+  const settings = await pageOf('settings');
+  await settings.focus('#tab-general');
+  await hears('General');
+  press('Tab');
+  await hears('English Language');
+  assert.doesNotMatch(heard(), /^panel: General/m, 'the whole page is read first');
+  await settings.click('#tab-hotkeys');
+  press('Tab');
+  await hears('Push-to-talk key: No key');
+  press('Return');
+  await isSaid('Press a key…');
+  press('F8');
+  await isSaid('F8');
+  press('Escape');
+
+  await ipc(page, 'connection:create-channel-folder', { channelId: '1', name: 'Photos' });
+  await ipc(page, 'app:open-channel-files-window', { channelId: '1', channelName: 'Lobby' });
+  await until('what kind of row it is', () => /^Photos, Folder, /m.test(heard()));
   press('Escape');
 
   await startAgain('tkqserver://voice.example?nickname=Mira');
