@@ -193,9 +193,7 @@ test('menus and dragging', async (t) => {
     await press(form, 'Create').catch(() => {}); // the window may close before the click ends
     await page.waitForSelector(`${row('Attic')}[aria-label*="password"]`);
 
-    await choose('Attic', 'Join channel');
-    await page.locator('.dialog input').fill('key');
-    await press(page, 'Enter');
+    await choose('Attic', 'Join channel'); // who made it is asked for no password
     await shows(page, '.voice-dock', 'Mira · Attic');
 
     await choose('Attic', 'Delete channel…');
@@ -241,7 +239,7 @@ test('menus and dragging', async (t) => {
     await tree.waitForSelector(`${row('Chess')}.selected`);
     await tree.locator(row('Chess')).click({ count: 2 });
     await shows(page, '.voice-dock', 'Chess');
-    assert.doesNotMatch(await page.$eval('body', (body) => body.innerText), /You are now in Chess/); // he knows
+    assert.doesNotMatch(await page.$eval('.notices', (notices) => notices.innerText), /You are now in Chess/); // he knows
     await itsOwnWindow.click();
   });
 
