@@ -31,12 +31,12 @@ struct Side {
 
 // A client on a server with 500 channels and 2,000 people, over UDP.
 struct BigServer {
+    TemporaryFolder folder;  // the settings are still written there until their runtime ends
     Side server_side, client_side;
     std::shared_ptr<TestServer> server;
     std::string address;
 
     Events events;
-    TemporaryFolder folder;
     Settings settings{client_side.runtime, folder.path};
     TabRegistry registry{client_side.runtime, events, settings};
     Connections connections{registry};

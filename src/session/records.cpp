@@ -7,7 +7,6 @@
 namespace kq {
 namespace {
 
-// More than any server holds: client ids have 16 bits.
 constexpr std::size_t most_properties = 256;   // of one record; honest ones have a few dozen
 constexpr std::int64_t most_bytes = 64 << 20;  // of one list: 20,000 people
 

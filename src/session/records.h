@@ -20,7 +20,7 @@ std::string prop_text(const PropertyMap& map, const std::string& key);     // as
 // No honest text of a server is longer than 16 KiB; what lists and histories keep is cut there.
 std::string limited_text(const std::string& text);
 
-constexpr std::size_t most_records = 65'536;
+constexpr std::size_t most_records = 65'536;  // more than any server holds: client ids have 16 bits
 
 // What the server says about things of one kind (channels, clients or groups), in the order of their arrival.
 // Each id occurs once. What a server says beyond 64 MiB is not kept. Changes go through the list, so that the
