@@ -1,10 +1,7 @@
 // Several servers at once, lost and found again.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
 import { shows } from './reading.mjs';
@@ -48,14 +45,10 @@ test('a nickname and a link lead to a server, and each failure has its words', a
   await once(directory, 'listening');
   t.after(() => directory.close());
 
-  const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
-  t.after(() => rmSync(data, { recursive: true, force: true, maxRetries: 5 })); // the program may still write
-  const service = `http://127.0.0.1:${directory.address().port}`;
-  writeFileSync(join(data, 'settings.json'), JSON.stringify({ services: { nicknames: service } }));
-
   const program = await startProgram(t, {
     args: [`tkqserver://${server.address}?nickname=Linked`],
-    env: { LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: data },
+    env: { LANG: 'en_GB.UTF-8' },
+    services: { nicknames: `http://127.0.0.1:${directory.address().port}` },
   });
   const page = await program.page('main');
   await page.locator('.dialog .kq-btn-primary').click();

@@ -26,13 +26,25 @@ export async function until(what, look, patience = patienceWithMachine) {
   throw new Error(`waited in vain for ${what}`);
 }
 
-async function freePort() {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address();
-  server.close();
-  return port;
+// Below those that the system hands out: another program would get it before this one listens there.
+function freePort() {
+  const port = 10_000 + Math.floor(Math.random() * 20_000);
+  return new Promise((found) => {
+    const server = createServer().once('error', () => found(freePort()));
+    server.listen(port, '127.0.0.1', () => server.close(() => found(port)));
+  });
 }
+
+// For a folder where a program that is just ending may still write.
+export const removeFolder = (folder) =>
+  until(`the end of ${folder}`, () => {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+      return true;
+    } catch {
+      return false;
+    }
+  });
 
 // `test` is the context of a node test: the program ends with it. `env` adds to the environment; `home` is that
 // of a program that has ended, for one that remembers what was done there. Events are silent unless `eventSounds` says
@@ -75,7 +87,7 @@ export async function startProgram(
     await browser?.disconnect();
     if (first.child.exitCode === null) first.child.kill('SIGKILL');
     await first.exit;
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(home);
   });
   browser = await until('the program', () =>
     puppeteer

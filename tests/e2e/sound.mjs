@@ -1,12 +1,12 @@
 // Speech for the virtual microphone, and ears at the virtual loudspeakers.
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { until } from './program.mjs';
+import { removeFolder, until } from './program.mjs';
 
 const rate = 48; // samples per millisecond
 
@@ -44,7 +44,7 @@ export async function startOtherSound(test) {
   };
   test.after(async () => {
     await stop();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(folder);
   });
   await start();
   const startAgain = async () => {

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { family, isRunning } from './processes.mjs';
-import { hear, ipc, shell, startProgram, until } from './program.mjs';
+import { hear, ipc, removeFolder, shell, startProgram, until } from './program.mjs';
 import { press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
@@ -102,7 +102,7 @@ test('the last window in sight may close while the main window is hidden', async
 
 test('the program keeps to its own folders, and the console quiet', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-home-'));
-  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 })); // the program may still write
+  t.after(() => removeFolder(home));
   mkdirSync(join(home, 'run'), { mode: 0o700 });
   const env = { HOME: home, TMPDIR: home, XDG_RUNTIME_DIR: join(home, 'run') };
   for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'XDG_CACHE_HOME', 'TALVORI_KQ_DATA', 'TALVORI_KQ_LOG'])
@@ -174,10 +174,9 @@ test('favourites connect at the start, and what takes a question waits for the w
 });
 
 test('what a page has just stored is there at the next start', async (t) => {
-  const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
-  t.after(() => rmSync(data, { recursive: true, force: true, maxRetries: 5 })); // the program may still write
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // it goes with the program
   for (let i = 0; i < 8; ++i) {
-    const program = await startProgram(t, { env: { TALVORI_KQ_DATA: data } });
+    const program = await startProgram(t, { home });
     const main = await program.page('main');
     assert.equal(await main.evaluate(() => localStorage.getItem('start')), i ? String(i - 1) : null);
     await main.evaluate((value) => localStorage.setItem('start', value), String(i));

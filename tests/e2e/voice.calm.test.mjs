@@ -42,13 +42,13 @@ test('each hears what is meant for him, as loud and from where he wants', async 
 
   hum(t, 90);
 
-  // How loud it is at his ear, once it stays so.
+  // How loud it is at his ear, once it stays so. What the recorder misses while it begins doesn't count.
   const loudness = async (ear) => {
     await sleep(700);
     const stop = await listen('elsewhere', ear);
     await sleep(300);
-    const { levels } = await stop();
-    return levels.reduce((sum, level) => sum + level, 0) / levels.length;
+    const heard = (await stop()).levels.filter((level) => level > 0);
+    return heard.reduce((sum, level) => sum + level, 0) / (heard.length || 1);
   };
   const near = (level, wanted, what) => assert.ok(Math.abs(level - wanted) < 0.1 * wanted + 0.001, `${what}: ${level}`);
   const full = await loudness();
