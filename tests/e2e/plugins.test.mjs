@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { entry, homeWith } from './plugin-home.mjs';
+import { processorTime } from './processes.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 
@@ -439,4 +440,29 @@ test('a key in any window moves and renames the user and opens windows, which go
   await until('the news', () => existsSync(join(folder, 'closed')));
   await ipc(main, 'plugins:disable', 'team');
   await until('the end of its windows', () => !program.windows().some(({ title }) => title === 'Elsewhere'));
+});
+
+test('a key for a window that has long been hidden ends no plugin', async (t) => {
+  const program = await startProgram(t, { home: homeWith({ calm: { script: 'export const activate = () => {};' } }) });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell'); // which tells of the keys that it knows
+  await ipc(main, 'plugins:enable', 'calm');
+  await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'f7' }] });
+  await ipc(main, 'app:hide-main-window');
+  await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
+
+  // What the thread of the windows does within minutes.
+  const { pid } = program.child;
+  const before = processorTime(`${pid}/task/${pid}`);
+  await until('three seconds of work', async () => {
+    await main.evaluate(() => Promise.all(Array.from({ length: 500 }, () => window.kq.ipc('connection:get-state', null))));
+    return processorTime(`${pid}/task/${pid}`) - before > 3;
+  });
+  const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
+  const wasMuted = await isMuted();
+  execFileSync('xdotool', ['key', 'F7']);
+  await until('what the key does', async () => (await isMuted()) !== wasMuted);
+  await sleep(1500); // the guilty one would be looked for
+  assert.equal((await entry(main, 'calm')).running, true);
+  assert.doesNotMatch(program.output, /held up/);
 });

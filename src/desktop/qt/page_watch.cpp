@@ -20,7 +20,7 @@ constexpr auto pause_between_looks = 2000ms;
 // ui/src/stores/theme.ts.
 constexpr char shows_something[] = R"(
     document.getElementById('root')?.childElementCount !== 0 &&
-    (window.awaitsPicture && document.hasFocus() ? 'unpainted' : 'painted'))";
+    (performance.now() - window.awaitsPicture > 1000 && document.hasFocus() ? 'unpainted' : 'painted'))";
 
 // How long this thread has worked. It carries what all pages ask of the browser.
 std::chrono::nanoseconds work_so_far() {
@@ -114,6 +114,7 @@ void PageWatch::follow_painting(bool is_awaited) {
 void PageWatch::expect_answer() {
     // Whoever asks again and again does not wait longer for it.
     if (state != State::there || silence >= patience - patience_of_user) return;
+    if (silence == 0s) work_before = work_so_far();  // nobody has looked while it was out of sight
     silence = patience - patience_of_user;
     look();
 }

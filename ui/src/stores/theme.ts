@@ -35,15 +35,15 @@ function rest(): void {
 
 declare global {
   interface Window {
-    awaitsPicture?: boolean;
+    awaitsPicture?: number; // since then, by performance.now()
   }
 }
 
 // A theme may ask for more than the browser can paint in minutes. Scripts run on meanwhile: only who clicks or types sees
 // nothing happen, after a new start as well. The program looks here how long that lasts.
 function expectPicture(): void {
-  window.awaitsPicture = true;
-  requestAnimationFrame(() => (window.awaitsPicture = false));
+  window.awaitsPicture ??= performance.now();
+  requestAnimationFrame(() => (window.awaitsPicture = undefined));
 }
 
 // Whatever a theme hides or covers, these keys lead out of it.
