@@ -92,11 +92,18 @@ QList<QUrl> usual_places() {
     return places;
 }
 
-// A dialog of Qt first looks at the folder of the last one, also of other programs', wherever it is to begin,
-// and at the places that it had.
-void forget_last_dialog_of_qt() {
+// A new dialog of Qt first looks at the folder of the last one, also of other programs', wherever it is to
+// begin, and at the places that it had. They are out of its way meanwhile.
+QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     QSettings known(QSettings::UserScope, "QtProject");
-    for (const char* folders : {"lastVisited", "shortcuts"}) known.remove(QString("FileDialog/") + folders);
+    std::map<QString, QVariant> others;
+    for (const char* folders : {"FileDialog/lastVisited", "FileDialog/shortcuts"}) {
+        if (known.contains(folders)) others[folders] = known.value(folders);
+        known.remove(folders);
+    }
+    QFileDialog* dialog = make();
+    for (auto& [folders, value] : others) known.setValue(folders, value);
+    return dialog;
 }
 
 // The icons are the desktop's, and some are made for its own colours only.
@@ -263,8 +270,8 @@ QStringList Dialogs::wait_for_files(const FileDialog& wanted) {
 QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
     follow_language();
     Window* window = find(windows, wanted.window);
-    forget_last_dialog_of_qt();
-    auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
+    QFileDialog* dialog = without_last_places(
+        [&] { return new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start))); });
     prepare(*dialog, window);
     if (!has_visible_icons(*dialog)) dialog->setPalette(QGuiApplication::palette());
     dialog->setSidebarUrls(usual_places());
