@@ -107,6 +107,11 @@ bool TalkKeys::is_own_page_in_front() const {
 }
 
 void TalkKeys::rest_for(const Scope& page, bool chooses) {
+    // Nobody watches it from here on, and he goes on talking to a few.
+    if (chooses && std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
+            return whispers.is_held_by(binding.id) && is_pressed(binding.hotkey, pressed.keys);
+        }))
+        close_microphone();
     chooses ? choosing.set(page, true) : choosing.drop(page);
     watch();
 }

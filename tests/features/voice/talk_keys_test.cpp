@@ -430,6 +430,11 @@ TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenItsKeyGetsAnotherMeaning) {
         EXPECT_EQ(state("muted"), is_muted) << changed;
         release(f9);
     }
+    ask("configure-whisper-holds", {{"holds", {hold("a", "f9")}}});
+    ask("set-muted", false);
+    press(f9);
+    ask("choose-key", {{"isChoosing", true}});  // while he still speaks to Bob
+    EXPECT_TRUE(state("muted"));
 }
 
 TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {

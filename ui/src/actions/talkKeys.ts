@@ -7,7 +7,7 @@ import { commandKeys, mouseBinding } from './hotkeys';
 // microphone. It must never miss their release: whatever takes the keyboard away counts as one, but the backend is told
 // that it may be none.
 
-const modifier = /^(Control|Shift|Alt|AltGraph|Meta)$/;
+const modifiers: Record<string, string> = { Control: 'ctrl', Shift: 'shift', Alt: 'alt', Meta: 'meta' };
 
 // Other modifiers may be held as well.
 export const isPressed = (binding: string, pressed: string | null): boolean => {
@@ -16,7 +16,8 @@ export const isPressed = (binding: string, pressed: string | null): boolean => {
 };
 
 export function startTalkKeys(): void {
-  const held = new Map<string, string>(); // by what it does: the key that will be released
+  // By what it does: the key that will be released, and what it was pressed together with.
+  const held = new Map<string, { button: string; binding: string }>();
   // Again and again, as long as one is held: of a page that hangs the backend would never hear that it was let go.
   let reminder: ReturnType<typeof setInterval> | undefined;
   const tell = (isLost = false) => {
@@ -32,11 +33,14 @@ export function startTalkKeys(): void {
     const found = [{ id: 'push-to-talk', binding: pushToTalkKey }, ...whisperHolds].filter(({ binding }) =>
       pressed.some((each) => isPressed(binding, each)),
     );
-    found.forEach(({ id }) => held.set(id, button));
+    found.forEach(({ id, binding }) => held.set(id, { button, binding }));
     if (found.length > 0) tell();
   }
-  function release(isReleased: (button: string) => boolean): void {
-    const gone = [...held].filter(([, button]) => isReleased(button));
+  // Other keys may go up meanwhile, also modifiers: he types a capital letter while he whispers.
+  function release(released: string, modifier = ''): void {
+    const gone = [...held].filter(
+      ([, { button, binding }]) => button === released || binding.split('+').slice(0, -1).includes(modifier),
+    );
     gone.forEach(([id]) => held.delete(id));
     if (gone.length > 0) tell();
   }
@@ -47,11 +51,9 @@ export function startTalkKeys(): void {
   };
 
   window.addEventListener('keydown', (event) => press(commandKeys(event), event.code));
-  window.addEventListener('keyup', (event) =>
-    release((button) => button === event.code || modifier.test(event.key)),
-  );
+  window.addEventListener('keyup', ({ code }) => release(code, modifiers[code.replace(/(Left|Right)$/, '')]));
   window.addEventListener('mousedown', ({ button }) => press([mouseBinding(button)], `mouse ${button}`));
-  window.addEventListener('mouseup', ({ button }) => release((each) => each === `mouse ${button}`));
+  window.addEventListener('mouseup', ({ button }) => release(`mouse ${button}`));
   window.addEventListener('blur', releaseAll);
   window.addEventListener('pagehide', releaseAll);
   document.addEventListener('visibilitychange', () => document.hidden && releaseAll());
