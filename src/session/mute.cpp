@@ -15,7 +15,7 @@ constexpr std::array flag_keys = {"inputMuted", "outputMuted", "micMutedBeforeDe
 // Also one that would open by itself later: when the sound comes back, or the user. False = it was shut.
 bool shut_microphone(Session& session) {
     if (session.output_muted) session.mic_muted_before_deafen = true;
-    if (session.mute_before_away) session.mute_before_away->input = true;
+    if (auto& saved = session.mute_before_away) return !std::exchange(saved->input, true);
     return !std::exchange(session.input_muted, true);
 }
 
@@ -123,7 +123,9 @@ void give_microphone_back(const Tab& taker) {
         if (session.microphone_taken_by != taker.session.id) continue;
         // A third tab may have taken it from that one in turn.
         session.microphone_taken_by = taker.session.microphone_taken_by;
-        if (taker.session.input_muted || session.away || session.output_muted) continue;
+        if (taker.session.input_muted) continue;
+        if (auto& saved = session.mute_before_away) saved->input = false;  // for when he comes back
+        if (session.away || session.output_muted) continue;
         session.input_muted = false;
         publish_tab_state(*tab);
     }

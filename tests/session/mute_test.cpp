@@ -175,6 +175,14 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
         EXPECT_EQ(flags(*tab), result) << keys << away;
     }
 
+    // Who is away finds it open when he comes back.
+    tab->session.input_muted = false;
+    press('a');
+    connect("tab-2", true);
+    close_tab(registry, "tab-2");
+    press('b');
+    EXPECT_EQ(flags(*tab), '-');
+
     // Another one may have taken it from the second tab in turn.
     tab->session.input_muted = false;
     connect("tab-2", true);
