@@ -100,11 +100,11 @@ class TransferProgress {
                 .is_wanted = [this] { return !stopped; }};
     }
 
-    Result<Json> conclude(Result<> outcome) {
+    Result<Json> conclude(Result<> outcome, const Scope& page) {
         if (!outcome) {
             if (stopped) outcome.error() = make_error("failure.stopped", "stopped");
-            if (outcome.error().kind == failure::file_exists)
-                tell("taken");  // whoever wants it there is asked
+            if (outcome.error().kind == failure::file_exists && !page.has_ended())
+                tell("taken");  // the page asks whoever wants it there
             else
                 tell("error", outcome.error());
             return std::unexpected(outcome.error());
@@ -247,7 +247,8 @@ Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
     TransferProgress progress(tab, "download", name, file.path);
     progress.wait(std::uint64_t(std::max<std::int64_t>(0, listed)));
     co_return progress.conclude(co_await download_file(tab, std::move(file), destination, progress.observer(),
-                                                       limit, existing_file(request)));
+                                                       limit, existing_file(request)),
+                                request.page);
 }
 
 }  // namespace
@@ -268,7 +269,7 @@ Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto moved =
         bytes ? co_await upload_bytes(tab, std::move(file), std::move(*bytes), progress.observer(), existing)
               : co_await upload_file(tab, std::move(file), std::move(source), progress.observer(), existing);
-    co_return progress.conclude(std::move(moved));
+    co_return progress.conclude(std::move(moved), request.page);
 }
 
 Result<std::int64_t> channel_id_arg(const Json& payload) {
