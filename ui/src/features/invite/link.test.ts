@@ -1,12 +1,17 @@
 import { expect, test } from 'vitest';
 import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
-import { channelAt, inviteLink } from './link';
+import { channelsAt, inviteLink } from './link';
 
 test('an invitation leads to the server, or into a channel of it', () => {
   const tree = new ChannelTree();
   const chess = world.channel(2, 'Chess & Co', [], [], 1);
-  tree.replace([world.server('S', [world.channel(1, 'Games', [chess]), world.channel(3, '9/11', [])])]);
+  const clans = ['A', 'B'].map((clan, i) =>
+    world.channel(4 + i, `Clan ${clan}`, [world.channel(6 + i, 'Lobby', [], [], 4 + i)]),
+  );
+  tree.replace([
+    world.server('S', [world.channel(1, 'Games', [chess]), world.channel(3, '9/11', []), ...clans]),
+  ]);
   const link = (id?: string) =>
     inviteLink({ address: 'harbour.example:9988', tree }, id ? tree.channel(id) : undefined);
   expect([link(), link('ch-2'), link('ch-3')]).toEqual([
@@ -15,7 +20,20 @@ test('an invitation leads to the server, or into a channel of it', () => {
     'tkqserver://harbour.example:9988?channel=%2F3',
   ]);
   expect(inviteLink({ address: '2001:db8::1', tree })).toBe('tkqserver://[2001:db8::1]');
-  const ways = ['Games/Chess & Co', '/3', '/1', 'chess & co', '9/11', '2', 'Chess', '/4'];
-  const found = ways.map((way) => channelAt(tree, way)?.id);
-  expect(found).toEqual(['ch-2', 'ch-3', 'ch-1', 'ch-2', 'ch-3', 'ch-2', undefined, undefined]);
+  for (const [way, ...found] of [
+    ['Games/Chess & Co', 'ch-2'],
+    ['/3', 'ch-3'],
+    ['/1', 'ch-1'],
+    ['chess & co', 'ch-2'],
+    ['9/11', 'ch-3'],
+    ['2', 'ch-2'],
+    ['clan b/lobby', 'ch-7'],
+    ['Lobby', 'ch-6', 'ch-7'],
+    ['Chess'],
+    ['/9'],
+  ])
+    expect(
+      channelsAt(tree, way!).map(({ id }) => id),
+      way,
+    ).toEqual(found);
 });

@@ -17,7 +17,7 @@ function wayTo(tree: ChannelTree, channel: FlatChannel): string {
 
 // People write only "chess", and links may have a bare number: what fits best counts, and of several the one where the
 // user is.
-export function channelAt(tree: ChannelTree, way: string): FlatChannel | undefined {
+export function channelsAt(tree: ChannelTree, way: string): FlatChannel[] {
   const end = `/${way}`;
   const own = tree.self.get()?.parentId;
   const ways = tree.channels().map((channel) => {
@@ -32,7 +32,8 @@ export function channelAt(tree: ChannelTree, way: string): FlatChannel | undefin
   });
   const best = Math.min(...ways.flatMap(({ rank }) => (rank < 0 ? [] : [rank])));
   const found = ways.filter(({ rank }) => rank === best).map(({ channel }) => channel);
-  return found.find(({ id }) => id === own) ?? found[0];
+  const there = found.find(({ id }) => id === own);
+  return there ? [there] : found;
 }
 
 // Leads whoever opens it onto the server, and into the channel.

@@ -11,7 +11,7 @@ import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { features } from '../../features';
-import { channelAt } from '../../features/invite/link';
+import { channelsAt } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
@@ -107,8 +107,10 @@ function askConnectLink(link: ConnectLink): void {
   }
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
-  const channel = server && link.defaultChannel && channelAt(server.tree, link.defaultChannel);
-  if (server && link.defaultChannel && !channel) return goToChannel(server, short(link.defaultChannel)); // says so
+  const found = server && link.defaultChannel ? channelsAt(server.tree, link.defaultChannel) : [];
+  if (server && link.defaultChannel && found.length !== 1)
+    return goToChannel(server, short(link.defaultChannel)); // says why not
+  const channel = server && found[0];
   const isThere = channel && channel.id === server.tree.self.get()?.parentId;
   if (isThere && server === connections.get().active) return tellPlace(server);
   isAsking = channel

@@ -2,7 +2,7 @@ import { joinChannel } from '../../actions/people';
 import { errorText, onEvent } from '../../backend/backend';
 import { parseMarkup, plainText } from '../../components/markup/markup';
 import { features } from '../../features';
-import { channelAt } from '../../features/invite/link';
+import { channelsAt } from '../../features/invite/link';
 import { announce, dismissNotice, showNotice } from '../../stores/dialogs';
 import { paced } from '../../stores/paced';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
@@ -78,8 +78,9 @@ function followPlace(server: Server): void {
 
 // To the channel that a link, a favorite or the user himself has named.
 export function goToChannel(server: Server, way: string): void {
-  const channel = channelAt(server.tree, way);
-  if (!channel) return tell(server, [`${way}: ${t('refusal.channelUnknown')}`, nowIn(server)], true, true);
+  const [channel, other] = channelsAt(server.tree, way);
+  const failure = other ? 'channel.several' : 'refusal.channelUnknown';
+  if (!channel || other) return tell(server, [`${way}: ${t(failure)}`, nowIn(server)], true, true);
   if (channel.id === server.tree.self.get()?.parentId) return;
   joinChannel(server, channel.id, (error) =>
     tell(server, [`${channel.name}: ${errorText(error)}`, nowIn(server)], true, true),
