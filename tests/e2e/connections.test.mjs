@@ -104,7 +104,7 @@ test('a wrong port is said, and a message that a dead line swallowed can be sent
 
   // A wrong one stands in the connect window alone, and not in a tab behind it as well.
   await ipc(page, 'app:open-connect-window');
-  const form = await program.page('connect');
+  let form = await program.page('connect');
   const connectTo = async (address) => {
     await form.locator('.connect-form input').fill(address);
     form.keyboard.press('Enter').catch(() => {}); // the window may close before the key is up
@@ -114,4 +114,16 @@ test('a wrong port is said, and a message that a dead line swallowed can be sent
   assert.equal(await state(), 'connected');
   await connectTo(server.address);
   await until('the second tab', async () => (await state()) === 'connected,connected');
+
+  // Without a new tab, the server in front goes, but for all that he tries there no other one.
+  await until('the end of the window', () => form.isClosed());
+  await ipc(page, 'app:open-connect-window');
+  form = await program.page('connect');
+  await form.locator('.connect-buttons input').click();
+  await connectTo('127.0.0.1:9');
+  await form.waitForSelector('[role=alert]');
+  assert.equal(await state(), 'connected');
+  await connectTo(server.address);
+  await until('the end of the window', () => form.isClosed());
+  assert.equal(await state(), 'connected,connected');
 });

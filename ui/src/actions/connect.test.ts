@@ -4,7 +4,7 @@ import { playBackend } from '../../dev/playedBackend';
 test('nobody is known by another identity than his favorite says, unless he agrees', async () => {
   const backend = playBackend({ connected: false });
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
-  const { connectFavorite } = await import('./connect');
+  const { connectFavorite, reconnect } = await import('./connect');
   const { dialogs } = await import('../stores/dialogs');
   const connects = () => backend.calls.filter(({ channel }) => channel === 'connection:connect');
 
@@ -14,4 +14,18 @@ test('nobody is known by another identity than his favorite says, unless he agre
   const [question] = dialogs.get();
   await question!.buttons.find(({ kind }) => !kind)!.run!('');
   expect(connects().map(({ payload }) => payload)).toMatchObject([{ identityId: 'i1' }]);
+
+  // One that names none goes on with whichever is the active one.
+  backend.answers['bookmarks:list'] = () => [favorite];
+  backend.answers['connection:connect'] = ({ identityId }) => {
+    if (!identityId) throw Object.assign(new Error(), { words: 'gone', kind: 'identity-gone' });
+    return 'connected';
+  };
+  reconnect({ id: 'c1', address: favorite.address });
+  await vi.waitFor(() => expect(dialogs.get()).toHaveLength(2));
+  await dialogs
+    .get()
+    .at(-1)!
+    .buttons.find(({ kind }) => !kind)!.run!('');
+  expect(backend.calls.filter(({ channel }) => channel === 'bookmarks:save')).toEqual([]);
 });

@@ -22,9 +22,12 @@ async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> 
   );
 }
 
-export async function closeFailed(address: string): Promise<void> {
+// Tells whether there was one.
+export async function closeFailed(address: string): Promise<boolean> {
   const failed = await failedAt(address);
-  if (failed && !failed.wasThere) await request('connection:disconnect', { connectionId: failed.id });
+  if (!failed || failed.wasThere) return false;
+  await request('connection:disconnect', { connectionId: failed.id });
+  return true;
 }
 
 // The server would know him by the active one instead.
@@ -138,6 +141,7 @@ async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean):
 // The favourites that led there remember it: the question would come each time.
 async function connectAs(payload: ConnectPayload, identityId: string): Promise<void> {
   await connectUnasked({ ...payload, identityId });
+  if (!payload.identityId) return;
   for (const favorite of await request('bookmarks:list'))
     if (favorite.identityId === payload.identityId && isSameServer(favorite.address, payload.address))
       await request('bookmarks:save', { ...favorite, identityId });

@@ -10,13 +10,14 @@ import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
+  const hasTakenPlace = useRef(false); // of the server that was in front: the next one is not to go as well
 
   // He goes on here: the tab that has come to nothing would show the same form once more.
   async function connect(payload: ConnectPayload): Promise<void> {
     try {
-      await attempt(payload);
+      await attempt(hasTakenPlace.current ? { ...payload, newTab: true } : payload);
     } catch (error) {
-      await closeFailed(payload.address);
+      if ((await closeFailed(payload.address)) && !payload.newTab) hasTakenPlace.current = true;
       throw error;
     }
     tellWindow('plugin:window|close');

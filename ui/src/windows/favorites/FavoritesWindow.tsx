@@ -13,6 +13,7 @@ import { useUnsaved } from '../../components/unsaved';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
+import { isSameServer } from '../../stores/serverAddress';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t, type TextKey } from '../../texts';
@@ -140,7 +141,10 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
   }
   function take(link: ConnectLink): void {
     const { privilegeKey, nickname, ...rest } = payloadOf(link);
-    setNow((before) => ({ ...before, ...rest, nickname: nickname ?? before.nickname }));
+    // Of the same server he keeps what the link does not name, such as the password.
+    const named = Object.fromEntries(Object.entries(rest).filter(([, value]) => value !== undefined));
+    const taken = isSameServer(link.address, bookmark.address) ? named : rest;
+    setNow((before) => ({ ...before, ...taken, nickname: nickname ?? before.nickname }));
     if (privilegeKey) showNotice(t('favorites.withoutKey'), true);
   }
   async function submit(event: FormEvent): Promise<void> {
