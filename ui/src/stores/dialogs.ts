@@ -88,11 +88,13 @@ export function showNotice(
   return notice.key;
 }
 
+const mostSpoken = 2_000; // letters: the browser lays them out, too
+
 // For screen readers: what others see happen beside what they are doing.
 export const announced = new Store<{ key: number; text: string }[]>([]);
 
 export const announce = (text: string): void =>
-  announced.set([...announced.get().slice(-9), { key: nextKey++, text }]);
+  announced.set([...announced.get().slice(-9), { key: nextKey++, text: text.slice(0, mostSpoken) }]);
 
 export function dismissNotice(key: number): void {
   notices.set(notices.get().filter((notice) => notice.key !== key));
