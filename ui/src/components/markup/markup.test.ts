@@ -40,6 +40,7 @@ test.each([
     ],
   ],
   ['[url=https://example.org]go[/url]', [{ ...link('https://example.org/', 'go'), host: 'example.org' }]],
+  ['[url=https://a.b/c]\nhttps://a.b/c\n[/url]', [link('https://a.b/c', 'https://a.b/c')]],
   ['[url]https://example.org/x[/url]', [link('https://example.org/x', 'https://example.org/x')]],
   ['[url=javascript:alert(1)]go[/url]', ['[url=javascript:alert(1)]go[/url]']],
   [

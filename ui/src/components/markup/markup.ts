@@ -200,7 +200,7 @@ function opening(name: string, value: string, rest: string): Open['make'] | null
 function wordsOf(href: string, children: Piece[]): { host?: string; children: Piece[] } {
   const words = plain(children);
   // Colours could leave only a part of the text in sight.
-  const said = words.every((piece) => typeof piece === 'string') ? words.join('') : '';
+  const said = words.every((piece) => typeof piece === 'string') ? words.join('').trim() : '';
   const host = hostBeside(href, said);
   return { host, children: host ? words : [addressAsIs(said)] };
 }
