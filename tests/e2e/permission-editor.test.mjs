@@ -105,10 +105,13 @@ test('the permission editor', async (t) => {
     const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
     const people = async () =>
       below((await ask('connection:get-tree'))[0]).filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
-    // They walk about, so it is not always the same one who comes first.
+    // They walk about, so it is not always the same one who comes first, and the news of the member may take a moment.
     const isMember = ({ meta }) => meta.serverGroups.includes(String(groups[11].id));
-    const all = await people();
-    const chosen = [all.find(isMember), all.find((each) => !isMember(each))].map(({ id }) => id);
+    const chosen = await until('one who has it and one who has not', async () => {
+      const all = await people();
+      const [member, other] = [all.find(isMember), all.find((each) => !isMember(each))];
+      return member && other && [member.id, other.id];
+    });
     const clientId = chosen.map((id) => id.slice(2)).join();
     await ask('app:open-server-group-assignment-window', { clientId, nickname: '' });
     const assignment = await program.page('server-group-assignment');
