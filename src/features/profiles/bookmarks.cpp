@@ -12,6 +12,12 @@ constexpr std::string_view file_name = "bookmarks.json";
 constexpr std::size_t most_imported = 2000;
 constexpr std::uint64_t largest_import = 4 << 20;  // the main window has them all, too
 
+// What the user answers while he connects is asked anew each time: a file of somebody else's must not say
+// that he accepts another key of the server.
+void without_answers(Json& bookmark) {
+    for (auto key : {"serverKey", "privilegeKey", "reconnect"}) bookmark.erase(key);
+}
+
 // With the members that every bookmark has; null when it cannot be one. Files of others call the label
 // "name".
 Json complete(Json bookmark) {
@@ -23,6 +29,7 @@ Json complete(Json bookmark) {
     std::string address(trim(text_at(bookmark, "address")));
     if (label.empty() || address.empty()) return nullptr;
     if (text_at(bookmark, "id").empty()) bookmark["id"] = random_hex(32);
+    without_answers(bookmark);
     bookmark["label"] = label;
     bookmark["address"] = address;
     return bookmark;
@@ -32,6 +39,7 @@ Json complete(Json bookmark) {
 void drop_strangers(Json& list) {
     std::erase_if(list.get_ref<Json::array_t&>(), [](const Json& each) { return !each.is_object(); });
     for (Json& bookmark : list) {
+        without_answers(bookmark);
         for (auto key : {"id", "label", "address"}) bookmark[key] = text_at(bookmark, key);
         for (auto key : {"nickname", "password", "defaultChannel", "channelPassword", "identityId"})
             if (bookmark.contains(key) && !bookmark[key].is_string()) bookmark.erase(key);

@@ -60,7 +60,8 @@ TEST(Bookmarks, ExportAndImportRoundTrip) {
 
 TEST(Bookmarks, OfOthersNeitherConnectUnaskedNorFillTheList) {
     TemporaryFolder folder;
-    Json stranger{{"id", "s"}, {"label", "Home\u202e\n"}, {"address", "evil.example"}, {"autoConnect", true}};
+    Json stranger{{"id", "s"},           {"label", "Home\u202e\n"}, {"address", "evil.example"},
+                  {"autoConnect", true}, {"serverKey", "a2V5"},     {"privilegeKey", "p"}};
     ASSERT_TRUE(write_json_file(folder.path, "in.json", Json::array({stranger})));
     Json mended{{"id", "s"}, {"label", "Home"}, {"address", "evil.example"}};
     EXPECT_EQ(import_bookmarks_file(folder.path, folder.path / "in.json"), Json::array({mended}));
