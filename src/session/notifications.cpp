@@ -267,14 +267,14 @@ void server_group_assigned(Tab& tab, const Command& entry) {
 }
 
 void channel_group_assigned(Tab& tab, const Command& entry) {
-    if (auto client = tab.session.clients.change(number(entry, "clid"))) {
-        (*client)["client_channel_group_id"] = text(entry, "cgid");
-        for (auto key : {"cgi", "cid"})
-            if (entry.params.contains(key)) {
-                (*client)["client_channel_group_inherited_channel_id"] = text(entry, key);
-                break;
-            }
-    }
+    RecordList& clients = tab.session.clients;
+    auto clid = number(entry, "clid");
+    clients.set(clid, "client_channel_group_id", text(entry, "cgid"));
+    for (auto key : {"cgi", "cid"})
+        if (entry.params.contains(key)) {
+            clients.set(clid, "client_channel_group_inherited_channel_id", text(entry, key));
+            break;
+        }
     publish_session_state(tab);
 }
 

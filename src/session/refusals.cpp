@@ -103,9 +103,10 @@ Error refusal_error(std::string text, std::int64_t number) {
 }
 
 Error server_error(const PropertyMap& line) {
+    constexpr std::size_t longest_reason = 2000;  // pages show it whole
     auto value = [&](const char* key) {
         auto found = line.find(key);
-        return found == line.end() ? std::string() : found->second;
+        return found == line.end() ? std::string() : first_characters(found->second, longest_reason);
     };
     auto error = refusal_error(value("msg"), parse_integer<std::int64_t>(value("id")).value_or(0));
     error.detail = value("extra_msg");

@@ -61,8 +61,9 @@ void apply_client_list(Tab& tab, const std::vector<PropertyMap>& clients) {
     } else {
         for (const PropertyMap& client : clients) {
             auto clid = prop_int(client, "clid");
-            if (auto known = session.clients.change(clid)) {
-                for (const auto& [key, value] : client) known->try_emplace(key, limited_text(value));
+            if (auto known = session.clients.find(clid)) {
+                for (const auto& [key, value] : client)
+                    if (!known->contains(key)) session.clients.set(clid, key, value);
             } else if (clid > 0 && clid == session.own_clid) {
                 session.clients.merge(client);
             }

@@ -56,6 +56,7 @@ TEST(Refusals, WhatTheServerSaysInWords) {
         {{{"id", "519"}, {"extra_msg", "300"}}, "Server konnte die Identität nicht validieren"},
         {{{"id", "519"}, {"msg", "x"}}, "Server konnte die Identität nicht validieren"},
     };
+    EXPECT_EQ(server_error({{"id", "7"}, {"msg", std::string(4'000'000, 'x')}}).text.size(), 2000u);
     for (auto& [line, text, level] : cases) {
         EXPECT_EQ(server_error(line).text, text);
         EXPECT_EQ(required_security_level(server_error(line)), level);

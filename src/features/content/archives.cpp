@@ -165,7 +165,10 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         }
         auto target = folder / *place;
         TRY(make_folder(is_folder ? target : target.parent_path()));
-        if (is_folder) continue;
+        if (is_folder) {
+            room -= std::uint64_t(size);  // one with a content, which nobody needs
+            continue;
+        }
         TRY(write_entry(reader, entry, source, target, room));
         if (limits.program && archive_entry_perm(entry) & 0100)
             fs::permissions(target, fs::perms::owner_exec, fs::perm_options::add, error);

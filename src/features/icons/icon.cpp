@@ -27,16 +27,15 @@ Icon built_in_icon(IconId id) {
 Icon icon_of_bytes(const std::string& bytes) {
     auto type = picture_type(bytes);
     if (type.empty()) return no_icon("Unbekanntes Icon-Format");
-    if (pixels_of(bytes) > most_small_pixels) return no_icon("Das Bild ist zu groß");
+    if (!is_small_enough(bytes)) return no_icon("Das Bild ist zu groß");
     return {.status = Icon::Status::loaded, .url = data_url(type, bytes)};
 }
 
 Task<std::string> icon_from_picture(Painter& painter, std::string picture) {
     constexpr std::size_t largest = 256 << 10;
     constexpr int side = 128;  // sharp where icons are shown largest, on screens with two pixels for one
-    auto pixels = pixels_of(picture);
-    if (picture.size() <= largest && pixels <= most_small_pixels) co_return picture;
-    if (may_move(picture) || pixels == 0) co_return "";
+    if (picture.size() <= largest && is_small_enough(picture)) co_return picture;
+    if (may_move(picture) || pixels_of(picture) == 0) co_return "";
     auto icon = co_await painter.copy(picture, {side, side}, PictureKind::large, Haste::first);
     co_return icon.value_or("");
 }

@@ -11,6 +11,8 @@ namespace kq {
 namespace {
 
 constexpr const char* unknown = "Unbekannt";
+constexpr std::size_t most_groups = 200, longest_group_name = 100,
+                      most_badges = 100;  // servers can make up any number
 
 // From "…fnm=<id>:<name>:<kind of picture>,…".
 Json read_badges(std::string_view text, const std::string& service) {
@@ -18,6 +20,7 @@ Json read_badges(std::string_view text, const std::string& service) {
     auto start = text.find("fnm=");
     if (start == text.npos) return badges;
     for (auto piece : split(text.substr(start + 4), ',')) {
+        if (badges.size() == most_badges) break;
         auto parts = split(piece, ':');
         auto id = parse_integer(trim(parts[0])).value_or(0);
         if (id < 1) continue;
@@ -47,7 +50,8 @@ std::vector<std::string> server_groups(const Session& session, const PropertyMap
     for (auto id : split(prop_text(client, "client_servergroups"), ',')) {
         if (id = trim(id); id.empty()) continue;
         auto name = group_name(session.server_groups, parse_integer(id).value_or(0));
-        names.push_back(name.empty() ? std::string(id) : name);
+        names.push_back(first_characters(name.empty() ? id : name, longest_group_name));
+        if (names.size() == most_groups) break;
     }
     return names;
 }

@@ -140,6 +140,10 @@ bool may_move(std::string_view bytes) {
     return type == "image/png" && bytes.find("acTL") < bytes.find("IDAT");
 }
 
+bool is_small_enough(std::string_view bytes) {
+    return pixels_of(bytes) <= (may_move(bytes) ? most_moving_pixels : most_small_pixels);
+}
+
 std::string data_url(std::string_view type, std::string_view bytes) {
     return "data:" + std::string(type) + ";base64," + base64(bytes);
 }

@@ -25,6 +25,9 @@ inline constexpr std::int64_t most_small_pixels = 8'000'000;
 // and again, however small its file is. So what others have chosen reaches them as it is only up to these.
 inline constexpr std::int64_t most_moving_pixels = 2'000'000, most_drawn_pixels = 16'000'000;
 
+// Whether a page may draw this one as it is, small as it will be there.
+bool is_small_enough(std::string_view bytes);
+
 std::string data_url(std::string_view type, std::string_view bytes);
 
 }  // namespace kq

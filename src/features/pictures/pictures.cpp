@@ -18,8 +18,7 @@ Result<PageFile> as_picture(std::string bytes, std::string_view announced) {
     auto type = picture_type(bytes);
     if (type.empty() && announced.contains("svg")) return PageFile{std::move(bytes), "image/svg+xml"};
     if (type.empty()) return fail("Das ist kein Bild");
-    auto pixels = pixels_of(bytes);
-    if (pixels == 0 || pixels > most_small_pixels) return fail("Das Bild ist zu groß");
+    if (pixels_of(bytes) == 0 || !is_small_enough(bytes)) return fail("Das Bild ist zu groß");
     return PageFile{std::move(bytes), std::string(type)};
 }
 

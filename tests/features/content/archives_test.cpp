@@ -79,6 +79,8 @@ TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
     // In a tar archive also a link can have content, which is read on the way.
     auto tar = make_archive({{"../a", zeros}, {"b", zeros}}, archive_write_set_format_pax);
     EXPECT_FALSE(unpack_archive_bytes(tar, folder, {.size = 199'999}));
+    auto folders = make_archive({{"a\\", zeros}, {"b\\", zeros}, {"c", "c"}}, archive_write_set_format_pax);
+    EXPECT_FALSE(unpack_archive_bytes(folders, folder, {.size = 199'999}));
     for (std::string_view damaged :
          {std::string_view(cut), std::string_view(broken), std::string_view("<html>"), std::string_view()})
         EXPECT_FALSE(unpack_archive_bytes(damaged, folder)) << damaged.substr(0, 10);

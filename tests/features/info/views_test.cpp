@@ -181,6 +181,12 @@ TEST(ClientView, TellsWhatIsKnown) {
                 testing::ElementsAre("Old friend " + pictures + "3.jpg", "Badge 2 " + pictures + "2.png",
                                      "Badge 4 " + pictures + "4.png"));
     EXPECT_EQ(client_view(session, 8, now, ""), nullptr);
+
+    std::string groups;
+    for (int i = 0; i < 8000; ++i) groups += "6,";
+    session.server_groups.merge({{"sgid", "6"}, {"name", std::string(16'000, 'x')}});
+    session.clients.merge({{"clid", "7"}, {"client_servergroups", groups}});
+    EXPECT_LT(client_view(session, 7, now, "").dump().size(), 100'000u) << "a server asks for little";
 }
 
 TEST(ConnectionView, MarksWhatNobodyHasTold) {
