@@ -248,9 +248,20 @@ class DesktopKeyboard : public Keyboard {
                                  this, "su", name.c_str(), 0);
     }
 
+    // Nobody would tell that they are let go. Without any keys at first: whoever whispers is not to be heard
+    // by all.
+    void lose_pressed_keys() {
+        if (state.pressed.empty()) return;
+        auto keys = std::exchange(state, {}).keys;
+        report();
+        state.keys = std::move(keys);
+        report();
+    }
+
     // The portal goes on, and does not tell that whoever watches the keys for it has forgotten them.
     void service_changed(const std::string& name, bool is_there) {
         if (!is_there) {
+            lose_pressed_keys();
             lost_services.insert(name);
             start_again(name);
         } else if (lost_services.erase(name)) {

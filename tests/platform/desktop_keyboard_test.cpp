@@ -260,7 +260,10 @@ TEST_F(DesktopKeyboardTest, BeginsAnewWhenTheServiceThatKnewTheKeysWasStartedAne
     portal.set_service(true);
     std::this_thread::sleep_for(200ms);
     EXPECT_THAT(portal.calls(), IsEmpty());  // it merely starts
+    portal.tell("Activated", "talk");
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
     portal.set_service(false);
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.empty(); })) << "nobody would tell";
     portal.set_service(true);
     std::vector<std::string> calls;
     for (int i = 0; i < 500 && calls.empty(); ++i) {

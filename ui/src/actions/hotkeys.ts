@@ -140,6 +140,8 @@ export function startHotkeys(isMainWindow: boolean): void {
   const lookAtFocus = () => {
     const at = document.activeElement;
     const isInFrame = at instanceof HTMLIFrameElement;
+    // Where nobody else hears the keys, the frame has them only for as long as he uses it by them.
+    if (isInFrame && voice.get()?.keysEverywhere === false && at.matches(':hover')) at.blur();
     const { hotkeys } = settings.get();
     const written = hotkeys.filter(({ binding }) => at && takes(at, binding)).map(({ action }) => action);
     const now = `${isInFrame} ${written}`;
@@ -165,6 +167,17 @@ export function startHotkeys(isMainWindow: boolean): void {
   onEvent('voice:on-hotkey-action', ({ action, isDone, time }) => {
     if (!isDone) act(action, time);
   });
+}
+
+// A picture in a window of its own: its keys and buttons do here what they do in ours, unless the backend hears them.
+export function passOnKeys(child: Window): void {
+  const passOn = (event: Event) => {
+    if (voice.get()?.keysEverywhere !== false) return;
+    const Kind = event.constructor as typeof Event;
+    (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
+  };
+  for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
+    child.addEventListener(type, passOn);
 }
 
 // One key does one thing: it is taken from whatever had it, or whoever begins to talk would mute himself. Only the talk

@@ -2,6 +2,8 @@ import type { ContextMenuItem } from '../backend/app';
 import { request } from '../backend/backend';
 import type { MenuEntries } from '../stores/menuLines';
 
+export const menuOpens = 'menu-opens'; // an event of the window
+
 // Shows the system's own menu and carries out what is chosen.
 export async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<void> {
   const actions = new Map<string, () => void>();
@@ -20,6 +22,7 @@ export async function showMenu(entries: MenuEntries, at: { x: number; y: number 
         ...(submenu && { submenu: items(submenu, `${id}.`) }),
       };
     });
+  window.dispatchEvent(new Event(menuOpens));
   const chosen = await request('context-menu:show', { items: items(entries, ''), ...at });
   if (chosen) actions.get(chosen)?.();
 }

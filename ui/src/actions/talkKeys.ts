@@ -2,6 +2,7 @@ import { send } from '../backend/backend';
 import { settings } from '../stores/settings';
 import { voice } from '../stores/voice';
 import { commandKeys, mouseBinding } from './hotkeys';
+import { menuOpens } from './systemMenu';
 
 // Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
 // microphone. It must never miss their release: whatever takes the keyboard away counts as one, but the backend is told
@@ -55,6 +56,9 @@ export function startTalkKeys(): void {
   window.addEventListener('mousedown', ({ button }) => press([mouseBinding(button)], `mouse ${button}`));
   window.addEventListener('mouseup', ({ button }) => release(`mouse ${button}`));
   window.addEventListener('blur', releaseAll);
+  // Menus of the desktop and drags take the keyboard without a word.
+  for (const taken of ['contextmenu', 'dragstart', menuOpens])
+    window.addEventListener(taken, releaseAll, true);
   window.addEventListener('pagehide', releaseAll);
   document.addEventListener('visibilitychange', () => document.hidden && releaseAll());
 }

@@ -2,6 +2,7 @@ import './media.css';
 import { Camera, ExternalLink, Maximize, MonitorUp, Volume2, X } from 'lucide-react';
 import { type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
+import { passOnKeys } from '../../actions/hotkeys';
 import { VolumeSlider } from '../../components/voice/VolumeSlider';
 import { isClient, useNode } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
@@ -219,6 +220,7 @@ function openInWindow(picture: MediaStream, title: string): void {
     root.render(<PoppedOut picture={picture} title={title} />);
     child.addEventListener('pagehide', close);
     child.addEventListener('keydown', ({ key }) => key === 'Escape' && close());
+    passOnKeys(child);
   });
   const close = () => {
     stop();
