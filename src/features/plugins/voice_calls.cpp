@@ -63,7 +63,12 @@ Task<Json> set_whisper(Voice& voice, PluginCall call) {
         if (people.size() > most_whisper_people) break;  // too many, however many more there are
     }
     Json target;
-    if (!people.empty()) target = {{"clientIds", people}, {"channelIds", Json::array()}};
+    if (!people.empty()) {
+        target = {{"clientIds", people}, {"channelIds", Json::array()}};
+        // Plugins know the people of the tab in front. Another server may hear the user, and has others under
+        // their numbers.
+        if (voice.tabs.active) target["connectionId"] = *voice.tabs.active;
+    }
     co_return co_await choose_whisper(voice, std::move(call), std::move(target));
 }
 

@@ -69,7 +69,7 @@ TEST_F(PluginVoiceTest, AWhisperUnderWayOutlivesWhoeverHasChosenIt) {
     add_client(*tab, 5, "ann");
     Json people{5, "6", 5, 0, -1, 7.5, 9};
     EXPECT_EQ(call("setWhisperTargets", {{"clientIds", people}}), "null");
-    const Json both{{"channelIds", Json::array()}, {"clientIds", {5, 9}}};
+    const Json both{{"channelIds", Json::array()}, {"clientIds", {5, 9}}, {"connectionId", "tab"}};
     EXPECT_EQ(ask("get-state")["whisperTarget"], both);
     ask("set-whisper-held", true);
     EXPECT_EQ(call("clearWhisper"), "null");
@@ -83,6 +83,17 @@ TEST_F(PluginVoiceTest, AWhisperUnderWayOutlivesWhoeverHasChosenIt) {
     EXPECT_EQ(ask("get-state")["whisperTarget"], nullptr);
     call("setWhisperTargets", {{"clientIds", {5}}});
     EXPECT_EQ(ask("get-state")["whisperTarget"], nullptr);
+}
+
+TEST_F(PluginVoiceTest, ItsNumbersAreThoseOfTheServerInFront) {
+    add_client(*open_tab("heard"), 5, "eve");
+    ask("set-muted", false);
+    add_client(*open_tab("seen"), 5, "bob");
+    registry.active = "seen";
+    EXPECT_EQ(registry.transmit, "heard");
+    call("setWhisperTargets", {{"clientIds", {5}}});
+    ask("set-whisper-held", true);
+    EXPECT_EQ(ask("get-state")["whisperReaches"]["clientIds"], Json::array());
 }
 
 TEST_F(PluginVoiceTest, OfManyWhispersAtOnceTheLastOneHolds) {
