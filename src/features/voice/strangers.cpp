@@ -1,5 +1,7 @@
 #include "features/voice/strangers.h"
 
+#include "base/clean_text.h"
+#include "session/records.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -37,7 +39,9 @@ std::optional<VoicePacket> Strangers::let_through(Tab& tab, VoicePacket packet,
             auto rows =
                 co_await send_request(tab, "clientinfo", {{"clid", std::to_string(clid)}}, {}, seconds(2));
             // Who is not told of can't have been silenced by the user either: he is heard.
-            stranger->properties = rows && !rows->empty() ? std::move(rows->front()) : PropertyMap();
+            PropertyMap properties = rows && !rows->empty() ? std::move(rows->front()) : PropertyMap();
+            for (auto& [key, value] : properties) value = limited_text(clean_property(key, value));
+            stranger->properties = std::move(properties);
             for (auto& each : std::exchange(stranger->waiting, {})) play(std::move(each));
             co_return Result<>();
         });

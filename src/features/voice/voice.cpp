@@ -1,13 +1,27 @@
 #include "features/voice/voice.h"
 
+#include "base/text.h"
 #include "features/features.h"
 #include "features/program.h"
 #include "features/voice/strangers.h"
 #include "features/windows/windows.h"
+#include "session/look_alikes.h"
 #include "session/mute.h"
 #include "session/voice_routing.h"
 
 namespace kq {
+namespace {
+
+// Nobody sees him in the tree, so he might be taken for somebody there.
+Json stranger_json(const std::string& connection_id, const PropertyMap& stranger) {
+    constexpr std::size_t longest_name = 100;
+    auto unique_id = prop_text(stranger, "client_unique_identifier");
+    auto name = first_characters(prop_text(stranger, "client_nickname"), longest_name);
+    return {
+        {"connectionId", connection_id}, {"nickname", marked_name(name, unique_id)}, {"uniqueId", unique_id}};
+}
+
+}  // namespace
 
 Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& keyboard)
     : tabs(tabs_),
@@ -115,9 +129,7 @@ Json Voice::state() const {
         }
         for (auto clid : tab->session.whispering)
             if (auto stranger = tab->session.clients.find(clid) ? nullptr : person(*tab, clid))
-                strangers.push_back({{"connectionId", id},
-                                     {"nickname", prop_text(*stranger, "client_nickname")},
-                                     {"uniqueId", prop_text(*stranger, "client_unique_identifier")}});
+                strangers.push_back(stranger_json(id, *stranger));
     }
     state["whisperLists"] = std::move(lists);
     state["strangers"] = std::move(strangers);

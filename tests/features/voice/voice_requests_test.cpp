@@ -143,7 +143,8 @@ TEST_F(VoiceRequests, WhoWasMutedIsNotHeardWhenHeWhispersFromOutOfView) {
     };
     EXPECT_EQ(loudness_of(5), 0);
     EXPECT_GT(loudness_of(6), 0.02f);
-    EXPECT_EQ(shown, (std::set<std::string>{"Nr. 5", "Nr. 6"}));
+    EXPECT_EQ(shown, (std::set<std::string>{"Nr. 5 · loud", "Nr. 6 · nice"}))
+        << "he might be taken for somebody in the tree";
 }
 
 TEST_F(VoiceRequests, ARecordingIsAnsweredAsAFile) {
