@@ -20,7 +20,8 @@ constexpr std::size_t most_talkers = 128;      // at once; a server can make up 
 constexpr std::size_t fade = 120;              // 2.5 ms, so that a word ends without a click
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both sides
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
-constexpr int chunks_until_forgotten = 500;  // 5 s
+constexpr int chunks_until_forgotten = 500;        // 5 s
+constexpr seconds longest_without_loudspeaker{5};  // it may have to begin; later a sound would be a surprise
 
 float soft_clip(float sample) {
     if (!std::isfinite(sample)) return 0;
@@ -72,6 +73,7 @@ void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<flo
 bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float gain) {
     std::ranges::fill(left, 0.0f);
     std::ranges::fill(right, 0.0f);
+    untaken_since.reset();
     bool sounds_follow = !sounds.empty();
     for (auto& [id, connection] : connections)
         for (auto& [client_id, client] : connection.clients) {
@@ -115,6 +117,13 @@ std::vector<TalkUpdate> Mixer::find_silent(Time now) {
                 client.talker.reset();
         }
     forget_unused();
+    if (sounds.empty()) untaken_since.reset();
+    if (!sounds.empty() && now - untaken_since.value_or(now) >= longest_without_loudspeaker) {
+        sounds.clear();
+        speaking = 0;
+    } else if (!sounds.empty() && !untaken_since) {
+        untaken_since = now;
+    }
     return updates;
 }
 

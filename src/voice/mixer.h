@@ -111,7 +111,8 @@ class Mixer {
     std::map<std::string, Connection> connections;
     std::map<std::uint64_t, Video> videos;
     std::deque<Sound> sounds;
-    std::size_t speaking = 0;  // samples until the last word is said
+    std::size_t speaking = 0;           // samples until the last word is said
+    std::optional<Time> untaken_since;  // sounds wait, and there is no loudspeaker
 };
 
 }  // namespace kq

@@ -373,6 +373,12 @@ TEST(Mixer, NeverSaysTwoWordsAtOnce) {
     auto words = heard();
     EXPECT_THAT(std::vector(words.end() - 4, words.end()), ElementsAre(30, 0, 40, 0));
     EXPECT_THAT(words, Not(Contains(20)));
+
+    // Hours later somebody plugs in his headset.
+    say(0.1f, 1, SoundTurn::next);
+    for (int i = 0; i < 10; ++i) listener.mixer.find_silent(listener.now += 1s);
+    say(0.2f, 1, SoundTurn::next);
+    EXPECT_THAT(heard(), ElementsAre(20, 0));
 }
 
 TEST(Mixer, HearsAHundredAtOnceButNotAsManyAsAServerCanMakeUp) {
