@@ -123,7 +123,8 @@ void give_microphone_back(const Tab& taker) {
         if (session.microphone_taken_by != taker.session.id) continue;
         // A third tab may have taken it from that one in turn.
         session.microphone_taken_by = taker.session.microphone_taken_by;
-        if (taker.session.input_muted) continue;
+        auto& taker_away = taker.session.mute_before_away;
+        if (taker_away ? taker_away->input : taker.session.input_muted) continue;
         if (auto& saved = session.mute_before_away) saved->input = false;  // for when he comes back
         if (session.away || session.output_muted) continue;
         session.input_muted = false;

@@ -183,6 +183,15 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
+    // Also when he was away from both.
+    press('a');
+    auto first = std::exchange(tab, connect("tab-2", true));
+    press('a');
+    close_tab(registry, "tab-2");
+    tab = first;
+    press('b');
+    EXPECT_EQ(flags(*tab), '-');
+
     // Another one may have taken it from the second tab in turn.
     tab->session.input_muted = false;
     connect("tab-2", true);
