@@ -91,7 +91,8 @@ struct Session {
     std::optional<MuteFlags> mute_before_away;
     bool away = false;
     bool connected_once = false;
-    bool opened_with_key = false;  // a privilege key came with the wish to connect
+    bool was_there_before = false;  // by an earlier login in this tab: pages still have what was written
+    bool opened_with_key = false;   // a privilege key came with the wish to connect
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;

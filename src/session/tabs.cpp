@@ -58,7 +58,7 @@ Json connections_snapshot(const TabRegistry& registry) {
                                {"label", session.label},
                                {"address", session.address},
                                {"state", state_text(session.state)},
-                               {"wasThere", session.connected_once},
+                               {"wasThere", session.connected_once || session.was_there_before},
                                {"away", session.away},
                                {"awayMessage", session.away_message}});
     }

@@ -107,6 +107,19 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     EXPECT_EQ(connect("one"), fail("Verbindung fehlgeschlagen", "given-up"));
 }
 
+TEST_F(ConnectRequest, ATabStaysOneOfAServerWhereTheUserWasThoughTheNextLoginFails) {
+    auto was_there = [&] { return connections_snapshot(registry)["connections"][0]["wasThere"]; };
+    EXPECT_EQ(connect("one"), "connected");
+    servers["one:9987"]->world.password = hash_password("secret");
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        EXPECT_EQ(connect("one"), wrong_password);
+        EXPECT_EQ(was_there(), true) << "its conversations are still there";
+    }
+    servers["two:9987"]->world.password = hash_password("secret");
+    EXPECT_EQ(connect("two"), wrong_password);
+    EXPECT_EQ(was_there(), false);
+}
+
 TEST_F(ConnectRequest, WhatConnectsByItselfWaitsForTheNetwork) {
     bool has_network = false;
     connections.resolve = [&, resolve = connections.resolve](std::string address) -> Task<std::string> {
