@@ -66,7 +66,6 @@ void PageWatch::begin() {
 
 void PageWatch::set_state(State next, bool by_others) {
     if (std::exchange(state, next) == next) return;
-    has_shown |= next == State::there;
     if (next == State::there) report.there();
     if (next == State::gone) report.gone(by_others);
 }
@@ -80,7 +79,7 @@ void PageWatch::look() {
     if (silence > 0s)
         silence -= std::clamp(duration_cast<std::chrono::milliseconds>(waited), 0ms, pause_before_look / 2);
     const auto work = work_so_far() - work_before;
-    if (silence >= (has_shown ? patience : patience_at_start))
+    if (silence >= (state == State::loading ? patience_at_start : patience))
         return set_state(State::gone, work > patience_with_others / 2);
     const auto pause = pause_before_look = state == State::loading ? 200ms : pause_between_looks;
     timer.start(pause);
@@ -105,10 +104,13 @@ void PageWatch::look() {
 // Scripts run on while the browser paints what takes it minutes. Time counts only while this thread is free.
 void PageWatch::follow_painting(bool is_awaited) {
     const auto work = work_so_far() - std::exchange(work_at_look, work_so_far());
+    const auto now = std::chrono::steady_clock::now();
+    const auto pause =
+        std::min<std::chrono::nanoseconds>(now - std::exchange(answered_at, now), pause_between_looks);
     if (!is_awaited) unpainted = {};
-    if (!is_awaited || state != State::there || work > pause_between_looks / 2) return;
-    unpainted += pause_between_looks;
-    if (unpainted == patience_with_painting) report.stuck();
+    if (!is_awaited || state != State::there || work > pause / 2) return;
+    const auto before = std::exchange(unpainted, unpainted + pause);
+    if (before < patience_with_painting && unpainted >= patience_with_painting) report.stuck();
 }
 
 void PageWatch::expect_answer() {

@@ -43,9 +43,9 @@ class PageWatch : public QObject {
     std::chrono::nanoseconds work_before{};  // of this thread, until then
     std::chrono::milliseconds pause_before_look{};
     std::chrono::nanoseconds queued_at_look{};  // the page, until the last one
-    std::chrono::milliseconds unpainted{};      // so long the user has waited for a picture
-    std::chrono::nanoseconds work_at_look{};    // of this thread, until the last one
-    bool has_shown = false;                     // something, at least once
+    std::chrono::nanoseconds unpainted{};       // so long the user has waited for a picture
+    std::chrono::steady_clock::time_point answered_at{};
+    std::chrono::nanoseconds work_at_look{};  // of this thread, until the last one
     bool reacts = true;
     bool loads_at_end = false;  // of its process
     QUrl coming;                // that is to take the place of the page

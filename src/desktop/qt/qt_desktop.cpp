@@ -382,7 +382,8 @@ class QtDesktop : public Desktop {
         for (auto& [label, window] : windows)
             if (!is_ours(window->world())) before[label] = window->work();
         QTimer::singleShot(500, qApp, [this, before = std::move(before)] {
-            std::pair<std::chrono::nanoseconds, Window*> busiest;
+            // Others wait for the browser, too, and have done nothing.
+            std::pair<std::chrono::nanoseconds, Window*> busiest{milliseconds(100), nullptr};
             for (auto& [label, work] : before)
                 if (Window* window = find(label))
                     busiest = std::max(busiest, std::pair(window->work() - work, window));

@@ -36,6 +36,23 @@ bool has_embedding_panel() {
     return is_owned;
 }
 
+// While the screen is locked, some desktops take away what was added to the panel.
+void find_lock(std::function<void(bool is_locked)> answer) {
+    auto bus = QDBusConnection::systemBus();
+    if (!bus.isConnected()) return answer(false);
+    auto message =
+        QDBusMessage::createMethodCall("org.freedesktop.login1", "/org/freedesktop/login1/session/auto",
+                                       "org.freedesktop.DBus.Properties", "Get");
+    message << "org.freedesktop.login1.Session" << "LockedHint";
+    message.setAutoStartService(false);
+    auto* call = new QDBusPendingCallWatcher(bus.asyncCall(message, 2000));
+    QObject::connect(call, &QDBusPendingCallWatcher::finished, [answer, call] {
+        QDBusPendingReply<QDBusVariant> reply = *call;
+        call->deleteLater();
+        answer(reply.isValid() && reply.value().variant().toBool());
+    });
+}
+
 }  // namespace
 
 // Qt looks for the newer protocol once and remembers the answer: it must not look before the panel is there.
@@ -53,7 +70,9 @@ void TrayIcon::find_panel(std::function<void(std::optional<Protocol>)> answer) {
     QObject::connect(call, &QDBusPendingCallWatcher::finished, [answer, use_older, call] {
         QDBusPendingReply<QDBusVariant> reply = *call;
         call->deleteLater();
-        if (reply.isValid() && reply.value().variant().toBool())
+        const bool is_slow = reply.isError() && reply.error().type() == QDBusError::NoReply;
+        if (is_slow ? spoken == Protocol::status_notifier
+                    : reply.isValid() && reply.value().variant().toBool())
             answer(Protocol::status_notifier);
         else
             use_older();
@@ -66,6 +85,11 @@ void TrayIcon::show(Tray wanted, std::function<void(bool)> answer) {
         if (still_wanted.expired()) return answer(false);
         if (panel == Protocol::status_notifier && spoken == Protocol::embedding && has_embedding_panel())
             panel = spoken;
+        if (!panel && parts)
+            return find_lock([this, answer, still_wanted](bool is_locked) {
+                if (!is_locked && !still_wanted.expired()) parts.reset();
+                answer(is_locked);
+            });
         if (!panel || (spoken && panel != spoken)) {
             parts.reset();
             return answer(false);

@@ -324,6 +324,8 @@ void Window::change(const WindowChange& change) {
     }
     const bool was_minimized = isMinimized(), was_visible = isVisible();
     if (change.minimized == true) is_put_away = wanted.minimizable;
+    is_called |= change.focus || change.minimized == false;
+    if (change.minimized == true || change.visible == false) is_called = false;
     auto set_state = [this](Qt::WindowState state, std::optional<bool> on) {
         if (on) setWindowState(windowState().setFlag(state, *on));
     };
@@ -362,7 +364,10 @@ void Window::change(const WindowChange& change) {
         }
         activateWindow();
         // GNOME leaves a minimised window where it is, and only points to it; asked once more it obeys.
-        if (was_minimized) QTimer::singleShot(200, this, &QWidget::activateWindow);
+        if (was_minimized)
+            QTimer::singleShot(200, this, [this] {
+                if (is_called) activateWindow();
+            });
     }
     if (is_put_away && (change.focus || change.minimized == false))
         QTimer::singleShot(patience, this, &Window::come_back);
@@ -527,7 +532,7 @@ bool Window::focusNextPrevChild(bool next) {
 // On Wayland no program can undo what its user has minimised, and not every desktop does it when asked for
 // the focus. A window that shows anew is there.
 void Window::come_back() {
-    if (!is_put_away || !is_on_wayland()) return;
+    if (!is_put_away || !is_called || !is_on_wayland()) return;
     is_put_away = false;
     hide();
     show();
@@ -535,8 +540,10 @@ void Window::come_back() {
 
 // Tiling desktops don't minimise windows. The page has been hidden by then, and the user would look at an
 // empty window: on Wayland even Qt thinks that it was minimised and has come back.
-void Window::stay_in_sight() {
+void Window::stay_in_sight(int more_looks) {
     if (!isActiveWindow()) return;
+    // On a busy machine the news that it has lost the focus may only wait for its turn.
+    if (more_looks > 0) return QTimer::singleShot(200, this, [=, this] { stay_in_sight(more_looks - 1); });
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
     if (!page()->isVisible()) page()->setVisible(true);
 }
@@ -577,7 +584,7 @@ bool Window::event(QEvent* event) {
             [[fallthrough]];
         case QEvent::WindowStateChange:
             // A second later what was minimised has lost the focus.
-            QTimer::singleShot(1000, this, &Window::stay_in_sight);
+            QTimer::singleShot(1000, this, [this] { stay_in_sight(2); });
             break;
         case QEvent::WindowDeactivate:
             tell(WindowEvent::Kind::lost_focus);
