@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
-import { shows } from './reading.mjs';
+import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('every tab finds its way back into its channel', async (t) => {
@@ -126,4 +126,29 @@ test('a wrong port is said, and a message that a dead line swallowed can be sent
   await connectTo(server.address);
   await until('the end of the window', () => form.isClosed());
   assert.equal(await state(), 'connected,connected');
+});
+
+test('what is entered for a favourite goes neither with a click nor with a link', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  for (const [label, password] of [['Club', 'secret'], ['Harbour']])
+    await ipc(main, 'bookmarks:save', { label, address: `${label}.example`, password });
+  await ipc(main, 'app:open-dialog-window', { view: 'favorites' });
+  const page = await program.page('dialog-favorites');
+  await shows(page, '.side-item[aria-current=true]', 'Club');
+  const values = () => page.$$eval('.editor-fields input', (fields) => fields.map(({ value }) => value));
+  await page.$eval('.editor-fields label:nth-child(2) input', (field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text', 'tkqserver://club.example?channel=Chess');
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  });
+  await until('the channel', async () => (await values()).includes('Chess'));
+  assert.ok((await values()).includes('secret'));
+
+  for (const [answer, next] of [['Keep writing', 'Club'], ['Discard', 'Harbour']]) {
+    await page.locator('.side-item:not([aria-current=true])').click();
+    await press(page, answer);
+    await shows(page, '.side-item[aria-current=true]', next);
+    assert.equal((await values()).includes('Chess'), next === 'Club');
+  }
 });

@@ -1,6 +1,7 @@
 // Somebody who runs a server sets who may do what, in the window that is there for it.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -129,6 +130,10 @@ test('the permission editor', async (t) => {
       await until(`both ${wanted ? 'in' : 'out'}`, () => haveIt(wanted));
       await until('the tick', () => assignment.$eval(box, ({ checked }, expected) => checked === expected, wanted));
     }
+    // The second click does not wait for the news of the first.
+    await assignment.$eval(box, (each) => [1, 2].forEach(() => each.click()));
+    await sleep(1000);
+    assert.ok(await haveIt(false));
   });
 
   await t.test('a group is made like another one, filled, renamed and deleted', async () => {

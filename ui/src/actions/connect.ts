@@ -22,12 +22,9 @@ async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> 
   );
 }
 
-// Tells whether there was one.
-export async function closeFailed(address: string): Promise<boolean> {
+export async function closeFailed(address: string): Promise<void> {
   const failed = await failedAt(address);
-  if (!failed || failed.wasThere) return false;
-  await request('connection:disconnect', { connectionId: failed.id });
-  return true;
+  if (failed && !failed.wasThere) await request('connection:disconnect', { connectionId: failed.id });
 }
 
 // The server would know him by the active one instead.
@@ -39,20 +36,35 @@ async function expectIdentity(wanted?: string): Promise<void> {
 }
 
 // Without a new tab, the server in front goes.
-async function mayTakePlace({ address }: ConnectPayload): Promise<boolean> {
-  const { activeConnectionId, connections: list } = await request('connection:list');
-  const before = list.find(({ id }) => id === activeConnectionId);
-  return !before || isSameServer(before.address, address) || mayLeave(before);
+export async function inFront(): Promise<ConnectionSummary | undefined> {
+  const { activeConnectionId, connections } = await request('connection:list');
+  return connections.find(({ id }) => id === activeConnectionId);
+}
+
+// Another one may stand in its tab by now.
+export async function isStillThere({ id, address }: ConnectionSummary): Promise<boolean> {
+  const { connections } = await request('connection:list');
+  return connections.some((each) => each.id === id && each.address === address);
+}
+
+// The user is asked about the one in front, and may look at others before he answers.
+async function takePlace(payload: ConnectPayload): Promise<ConnectPayload> {
+  const before = await inFront();
+  if (!before || isSameServer(before.address, payload.address)) return payload;
+  if (!(await mayLeave(before))) throw Object.assign(new Error(), { kind: 'given-up' });
+  if (!(await isStillThere(before))) return { ...payload, newTab: true };
+  await request('connection:set-active', { connectionId: before.id });
+  return payload;
 }
 
 // One try. An earlier one at the same address may have left its tab: this one takes its place.
 export async function attempt(payload: ConnectPayload): Promise<void> {
   await expectIdentity(payload.identityId);
   const failed = await failedAt(payload.address);
-  if (!failed && !payload.newTab && !payload.reconnect && !(await mayTakePlace(payload)))
-    throw Object.assign(new Error(), { kind: 'given-up' });
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
-  await request('connection:connect', failed ? { ...payload, newTab: false } : payload);
+  const takesPlace = !failed && !payload.newTab && !payload.reconnect;
+  const wish = takesPlace ? await takePlace(payload) : payload;
+  await request('connection:connect', failed ? { ...payload, newTab: false } : wish);
   // Only now: the next time nobody wants the address that was mistyped.
   rememberAddress(payload);
   // The server is to be seen there, and not behind the window that led to it.

@@ -3,6 +3,7 @@ import { quietly, request } from '../backend/backend';
 import type { ConnectLink } from '../backend/app';
 import type { ConnectPayload } from '../backend/connection';
 import { openDialog } from '../stores/dialogs';
+import { isSameServer } from '../stores/serverAddress';
 import { honestHost } from '../stores/hosts';
 import { t } from '../texts';
 
@@ -11,9 +12,20 @@ import { t } from '../texts';
 export const readLink = async (text: string): Promise<ConnectLink | null> =>
   text.includes('://') ? request('app:read-connect-link', { text }) : null;
 
-// For a field: what is pasted is there already when the link is taken apart.
-export const onPastedLink = (take: (link: ConnectLink) => void) => (event: ClipboardEvent) =>
-  quietly(readLink(event.clipboardData.getData('text')).then((link) => link && take(link)));
+// For a field: what is pasted is there already when the link is taken apart. `before` is the address that stood there.
+export const onPastedLink =
+  (take: (link: ConnectLink, before: string) => void) => (event: ClipboardEvent<HTMLInputElement>) => {
+    const before = event.currentTarget.value;
+    quietly(readLink(event.clipboardData.getData('text')).then((link) => link && take(link, before)));
+  };
+
+// What a link says. Of the server that was meant before, what it does not name stays as it was entered, such as the
+// password.
+export function partsOf(link: ConnectLink, before: string): ConnectPayload {
+  const all = payloadOf(link);
+  if (!isSameServer(link.address, before)) return all;
+  return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined)) as never;
+}
 
 // Control characters and those that turn the writing could make one value look like several.
 const oneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();

@@ -1,5 +1,7 @@
 import { useEffect } from 'react';
 import { holdWindow } from '../backend/closing';
+import { openDialog } from '../stores/dialogs';
+import { t } from '../texts';
 
 const unsaved = new Set<object>();
 
@@ -18,3 +20,13 @@ export function useUnsaved(isUnsaved: boolean): void {
 }
 
 export const hasUnsaved = (): boolean => unsaved.size > 0;
+
+// For whatever takes the place of a form in the same window.
+export function leaveForm(showNext: () => void): void {
+  if (!hasUnsaved()) return showNext();
+  openDialog({
+    title: t('unsaved.title'),
+    text: t('unsaved.text'),
+    buttons: [{ label: t('unsaved.keep') }, { label: t('unsaved.discard'), kind: 'danger', run: showNext }],
+  });
+}

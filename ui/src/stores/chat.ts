@@ -60,6 +60,7 @@ export class Chat {
   readonly state = new Store<ChatState>({ conversations: {}, privates: [], left: [], active: rootId });
   // What has been written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
+  readonly pictures = new Map<string, number>(); // that wait to be sent, by conversation
   readonly draftsRead = new Store(false); // those that a page before this one has left
   // Until the field to write in has the keys: its server may not be in front yet.
   readonly wantsToWrite = new Store(false);
@@ -278,7 +279,9 @@ export class Chat {
   // had begun there.
   hasDraft(): boolean {
     const { privates } = this.state.get();
-    return [...this.drafts].some(([id, text]) => text.trim() && (!isPrivate(id) || privates.includes(id)));
+    const begun = [...this.drafts].flatMap(([id, text]) => (text.trim() ? [id] : []));
+    const waiting = [...this.pictures].flatMap(([id, count]) => (count > 0 ? [id] : []));
+    return [...begun, ...waiting].some((id) => !isPrivate(id) || privates.includes(id));
   }
 
   private conversation(id: string): Conversation {

@@ -2,7 +2,7 @@ import './connect.css';
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type FormEvent, type InputHTMLAttributes, useEffect, useRef, useState } from 'react';
 import { disconnect } from '../../actions/connect';
-import { onPastedLink, payloadOf, readLink } from '../../actions/connectLink';
+import { onPastedLink, partsOf, readLink } from '../../actions/connectLink';
 import type { ConnectLink } from '../../backend/app';
 import { errorKind, errorText, errorWords, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
@@ -34,6 +34,13 @@ const mistakes: Record<string, Field> = {
   'refusal.serverPassword': 'password',
   'refusal.nicknameTaken': 'nickname',
 };
+
+// What was entered for one server is not for another.
+const withoutServer = ({ identityId, newTab, nickname }: ConnectPayload) => ({
+  identityId,
+  newTab,
+  nickname,
+});
 
 const noStatus = new Store<ServerStatus | null>(null);
 
@@ -84,13 +91,12 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   }, [tab]);
   useEffect(() => onResize?.(), [showMore, failure, account === null]);
   // All that comes with a link is seen before it counts.
-  function take(link: ConnectLink): void {
-    const { nickname, ...rest } = payloadOf(link);
-    setValues(({ identityId, newTab, nickname: before }) => ({
-      identityId,
-      newTab,
-      nickname: nickname ?? before,
+  function take(link: ConnectLink, before = ''): void {
+    const { nickname, ...rest } = partsOf(link, before);
+    setValues((entered) => ({
+      ...(isSameServer(link.address, before) ? entered : withoutServer(entered)),
       ...rest,
+      nickname: nickname ?? entered.nickname,
     }));
     if (nickname) hasSaidName.current = false;
     if (rest.defaultChannel || rest.channelPassword || rest.privilegeKey) setShowMore(true);
@@ -104,9 +110,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   }, [failure, filledFrom]);
 
   function chooseAddress(address: string): void {
-    const { identityId, newTab, nickname } = values;
-    // What was entered for another server is not for this one.
-    if (!isSameServer(address, values.address)) setValues({ address, identityId, newTab, nickname });
+    if (!isSameServer(address, values.address)) setValues({ ...withoutServer(values), address });
     form.current!.querySelector<HTMLElement>('[type=submit]')!.focus(); // so that Enter connects
   }
 

@@ -54,6 +54,8 @@ const everybody = 0;
 function Permissions({ server, playlistId }: { server: Server; playlistId: number }) {
   const [people, setPeople] = useState<{ id: number; name: string }[]>([]);
   const [person, setPerson] = useState(everybody);
+  const shown = useRef(person);
+  shown.current = person;
   const [values, setValues] = useState<Record<string, number>>();
   const [failure, setFailure] = useState('');
   const asked = useRef(0);
@@ -104,7 +106,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
     try {
       await request('bot:playlist-set-permission', { ...of(person), permission, value: value ?? null });
     } finally {
-      await read(person);
+      if (shown.current === person) await read(person); // another may be chosen by now
     }
   };
   const add = async (somebody: Person) => {

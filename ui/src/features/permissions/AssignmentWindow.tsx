@@ -58,6 +58,7 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   const [search, setSearch] = useState('');
   // What was asked for counts until the server's news says the same.
   const [wanted, setWanted] = useState<ReadonlyMap<number, Share>>(new Map());
+  const last = useRef(Promise.resolve()); // one change after the other
   const drop = (id: number) => setWanted((now) => new Map([...now].filter(([each]) => each !== id)));
   const [person] = people;
   const title =
@@ -69,9 +70,12 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
 
   const set = async (group: Group, isMember: boolean) => {
     if (!isMember && people.some(({ meta }) => meta.isSelf) && !(await mayLeave(group))) return;
+    const before = wanted.get(group.id);
     setWanted((now) => new Map(now).set(group.id, isMember ? 'all' : 'none'));
+    const change = last.current.then(() => setMembers(server, people, group, isMember, before));
+    last.current = change.catch(() => {});
     try {
-      await setMembers(server, people, group, isMember);
+      await change;
     } catch (error) {
       drop(group.id);
       throw error;

@@ -32,15 +32,20 @@ async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): 
   return clientDatabaseId;
 }
 
-// Those who are as they should be already are left alone: the server would refuse it.
+// Those who are as they should be already are left alone: the server would refuse it. `before` is what was asked for
+// last, of which there may be no news yet, nor ever of people out of sight.
 export const setMembers = (
   server: Server,
   people: ClientNode[],
   group: Group,
   isMember: boolean,
+  before: Share = 'some',
 ): Promise<void> =>
   oneByOne(
-    people.filter(({ meta }) => meta.serverGroups.includes(String(group.id)) !== isMember),
+    people.filter(({ meta }) => {
+      const isNow = before === 'some' ? meta.serverGroups.includes(String(group.id)) : before === 'all';
+      return isNow !== isMember;
+    }),
     nameOf,
     async (person) =>
       request(isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client', {

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { attempt, closeFailed } from '../../actions/connect';
+import { attempt, closeFailed, inFront, isStillThere } from '../../actions/connect';
 import { send, tellWindow } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { ConnectForm } from '../../components/connect/ConnectForm';
@@ -14,10 +14,12 @@ export default function ConnectWindow() {
 
   // He goes on here: the tab that has come to nothing would show the same form once more.
   async function connect(payload: ConnectPayload): Promise<void> {
+    const before = payload.newTab ? undefined : await inFront();
     try {
       await attempt(hasTakenPlace.current ? { ...payload, newTab: true } : payload);
     } catch (error) {
-      if ((await closeFailed(payload.address)) && !payload.newTab) hasTakenPlace.current = true;
+      if (before && !(await isStillThere(before))) hasTakenPlace.current = true;
+      await closeFailed(payload.address);
       throw error;
     }
     tellWindow('plugin:window|close');

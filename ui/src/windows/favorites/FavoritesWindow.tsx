@@ -2,18 +2,17 @@ import '../../components/sideList.css';
 import { Download, Plug, Plus, Star, Upload } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { connectFavorite } from '../../actions/connect';
-import { onPastedLink, payloadOf, readLink } from '../../actions/connectLink';
+import { onPastedLink, partsOf, readLink } from '../../actions/connectLink';
 import type { ConnectLink } from '../../backend/app';
 import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ForumAccountField, useForumAccount } from '../../components/connect/ForumAccountField';
 import { IdentityField } from '../../components/connect/IdentityField';
 import { EmptyState } from '../../components/EmptyState';
-import { useUnsaved } from '../../components/unsaved';
+import { leaveForm, useUnsaved } from '../../components/unsaved';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
-import { isSameServer } from '../../stores/serverAddress';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t, type TextKey } from '../../texts';
@@ -25,6 +24,10 @@ export default function FavoritesWindow() {
   useEffect(refreshBookmarks, []);
   const bookmark = isNew ? undefined : (list.find(({ id }) => id === chosen) ?? list[0]);
 
+  function show(id: string | null): void {
+    setNew(false);
+    setChosen(id);
+  }
   async function importFile(): Promise<void> {
     const imported = await request('bookmarks:import-file');
     if (imported) bookmarks.set(imported);
@@ -39,9 +42,7 @@ export default function FavoritesWindow() {
   async function save(changed: Bookmark): Promise<void> {
     const now = await request('bookmarks:save', changed);
     bookmarks.set(now);
-    setNew(false);
-    // A new one has got its id only now.
-    setChosen(changed.id || (now.at(-1)?.id ?? null));
+    show(changed.id || (now.at(-1)?.id ?? null)); // a new one has got its id only now
   }
 
   return (
@@ -53,10 +54,7 @@ export default function FavoritesWindow() {
               <button
                 className="side-item"
                 aria-current={id === bookmark?.id}
-                onClick={() => {
-                  setNew(false);
-                  setChosen(id);
-                }}
+                onClick={() => id !== bookmark?.id && leaveForm(() => show(id))}
                 onDoubleClick={() => run(connectFavorite(list.find((each) => each.id === id)!))}
               >
                 <Star size={15} aria-hidden />
@@ -70,7 +68,7 @@ export default function FavoritesWindow() {
         </ul>
         {list.length === 0 && <EmptyState Icon={Star}>{t('favorites.empty')}</EmptyState>}
         <div className="side-buttons">
-          <button className="kq-btn" onClick={() => setNew(true)}>
+          <button className="kq-btn" onClick={() => isNew || leaveForm(() => setNew(true))}>
             <Plus size={15} />
             {t('favorites.add')}
           </button>
@@ -139,12 +137,9 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
       ],
     });
   }
-  function take(link: ConnectLink): void {
-    const { privilegeKey, nickname, ...rest } = payloadOf(link);
-    // Of the same server he keeps what the link does not name, such as the password.
-    const named = Object.fromEntries(Object.entries(rest).filter(([, value]) => value !== undefined));
-    const taken = isSameServer(link.address, bookmark.address) ? named : rest;
-    setNow((before) => ({ ...before, ...taken, nickname: nickname ?? before.nickname }));
+  function take(link: ConnectLink, before = ''): void {
+    const { privilegeKey, nickname, ...rest } = partsOf(link, before);
+    setNow((entered) => ({ ...entered, ...rest, nickname: nickname ?? entered.nickname }));
     if (privilegeKey) showNotice(t('favorites.withoutKey'), true);
   }
   async function submit(event: FormEvent): Promise<void> {

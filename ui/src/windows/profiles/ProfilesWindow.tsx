@@ -4,7 +4,7 @@ import { Check, ClipboardPaste, Copy, Download, KeyRound, Plus } from 'lucide-re
 import { useState } from 'react';
 import { request } from '../../backend/backend';
 import type { Identity } from '../../backend/identity';
-import { useUnsaved } from '../../components/unsaved';
+import { leaveForm, useUnsaved } from '../../components/unsaved';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
@@ -58,7 +58,11 @@ export default function ProfilesWindow() {
         <ul>
           {identities.map(({ id, name }) => (
             <li key={id}>
-              <button className="side-item" aria-current={id === identity?.id} onClick={() => setChosen(id)}>
+              <button
+                className="side-item"
+                aria-current={id === identity?.id}
+                onClick={() => id !== identity?.id && leaveForm(() => setChosen(id))}
+              >
                 <KeyRound size={15} aria-hidden />
                 <span dir="auto">{name}</span>
                 {id === activeId && <Check size={15} role="img" aria-label={t('profiles.active')} />}

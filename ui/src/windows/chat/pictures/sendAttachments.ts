@@ -1,4 +1,4 @@
-import { sendMessage } from '../../../actions/messages';
+import { sendMessage, tellLosses } from '../../../actions/messages';
 import { errorText, request } from '../../../backend/backend';
 import { onServer, type Server } from '../../../stores/servers';
 import { Store } from '../../../stores/store';
@@ -19,9 +19,15 @@ const kept = new WeakMap<Server, Map<string, Store<Attachments>>>();
 export function attachmentsOf(server: Server, conversation: string): Store<Attachments> {
   const mine = kept.get(server) ?? new Map<string, Store<Attachments>>();
   kept.set(server, mine);
-  const found = mine.get(conversation) ?? new Store({ files: [], isBusy: false, failure: '', unsaid: '' });
-  mine.set(conversation, found);
-  return found;
+  const found = mine.get(conversation);
+  if (found) return found;
+  const attachments = new Store<Attachments>({ files: [], isBusy: false, failure: '', unsaid: '' });
+  mine.set(conversation, attachments);
+  attachments.subscribe(() => {
+    server.chat.pictures.set(conversation, attachments.get().files.length);
+    tellLosses(server);
+  });
+  return attachments;
 }
 
 // One message for each picture, then what is written, since it belongs to them. What fails stays.
