@@ -50,7 +50,8 @@ boost::asio::awaitable<std::optional<ServerNicknames::Entry>> ServerNicknames::f
     if (!entries.contains(nickname)) {
         if (auto refreshed = co_await refresh(!entries.empty()); !refreshed)
             log_info("[server-nicknames] " + refreshed.error().text);
-    } else if (!fetched_at || unix_milliseconds() - fetched_at >= fresh_for_ms) {
+    } else if (auto age = unix_milliseconds() - fetched_at;
+               age < 0 || age >= fresh_for_ms) {  // or a clock was wrong
         refresh_later(false);
     }
     auto entry = entries.find(nickname);
