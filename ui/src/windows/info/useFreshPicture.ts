@@ -11,18 +11,23 @@ export function useFreshPicture(address: string | null, interval: number): strin
     if (!address) return;
     let round = 0;
     let isWanted = true;
+    let isDue = false;
     const load = () => {
-      if (document.hidden && round > 0) return;
+      isDue = document.hidden && round > 0;
+      if (isDue) return;
       const next = new Image();
       next.onload = () => isWanted && setShown(next.src);
       next.src = round++ ? `${address}&round=${round}` : address;
     };
+    const lookAgain = () => isDue && load();
+    document.addEventListener('visibilitychange', lookAgain);
     load();
     const timer =
       interval > 0 ? setInterval(load, Math.min(Math.max(interval, shortest), longest) * 1000) : undefined;
     return () => {
       isWanted = false;
       clearInterval(timer);
+      document.removeEventListener('visibilitychange', lookAgain);
     };
   }, [address, interval]);
   return shown;

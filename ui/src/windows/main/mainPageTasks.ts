@@ -75,16 +75,19 @@ export function startMainPageTasks(): void {
 
 // Messages that a server wants to have confirmed. A reconnect does not ask again, and whoever thinks of ever new ones
 // does not keep the user from the window.
-const mostHostMessages = 3;
+const mostHostMessages = 3; // in a day
+const day = 86_400_000; // ms
 
 function watchHostMessages(): void {
-  const told = new Map<string, Set<string>>(); // by address
+  const told = new Map<string, Map<string, number>>(); // by address: when
   onEvent('connection:on-server-info-changed', ({ serverInfo }) => {
     const { hostMessage, hostMessageMode, name, address } = serverInfo;
-    const before = told.get(address) ?? new Set();
     if (!hostMessage?.trim() || hostMessageMode < 2) return;
-    if (before.has(hostMessage) || before.size >= mostHostMessages) return;
-    told.set(address, before.add(hostMessage));
+    const before = [...(told.get(address) ?? [])].filter(
+      ([text, at]) => text === hostMessage || Date.now() - at < day,
+    );
+    if (before.some(([text]) => text === hostMessage) || before.length >= mostHostMessages) return;
+    told.set(address, new Map([...before, [hostMessage, Date.now()]]));
     openDialog({
       title: t('greeting.from', { server: name }),
       isUnasked: true,
