@@ -298,6 +298,8 @@ struct Door {
         EXPECT_EQ(::bind(socket, reinterpret_cast<sockaddr*>(&place), length), 0);
         EXPECT_EQ(::listen(socket, 5), 0);
         ::getsockname(socket, reinterpret_cast<sockaddr*>(&place), &length);
+        int little = 1 << 16;  // else its system takes whole files for a server that is no longer there
+        ::setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
         port = ::ntohs(place.sin_port);
     }
     ~Door() { ::close(socket); }
