@@ -184,10 +184,10 @@ Task<Json> list_channel_files(TabRegistry& tabs, SharedAnswers<Json>& lists, Ipc
                       .path = payload_channel_path(request.payload)};
     auto key = json_text({"files", tab->session.id, folder.channel, folder.path, folder.password});
     co_return co_await lists.get(tabs.runtime, key, [&]() -> Task<Json> {
-        auto rows = CO_TRY(co_await list_files(tab, folder));
+        auto list = CO_TRY(co_await list_files(tab, folder));
         Json entries = Json::array();
         std::set<std::string> names;
-        for (auto& row : rows)
+        for (auto& row : list.rows)
             if (auto entry = file_list_entry_to_json(row, folder.path);
                 entry.is_object() && names.insert(entry["name"]).second)
                 entries.push_back(std::move(entry));

@@ -288,7 +288,7 @@ Task<> judge_download(Runtime& runtime, const TransferTicket& ticket, Result<> m
     co_return moved;
 }
 
-Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience) {
+Task<FileList> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience) {
     Runtime& runtime = tab->registry.runtime;
     auto listing = std::make_shared<Listing>(*tab, folder.channel, normalize_channel_dir(folder.path));
     tab->of_login<ServerFiles>().listings.push_back(listing);
@@ -296,14 +296,16 @@ Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile f
                                         {{"cid", std::to_string(folder.channel)},
                                          {"path", listing->path},
                                          {"cpw", hash_password(folder.password)}});
+    bool is_whole = true;
     if (answer) {
         auto end = runtime.now() + patience;
         if (!listing->ended) co_await listing->end.wait(end);
+        is_whole = listing->ended;
     } else if (!says_empty(answer.error())) {
         co_return std::unexpected(answer.error());
     }
     if (listing->lost) co_return fail("failure.closed");
-    co_return std::move(listing->rows);
+    co_return FileList{std::move(listing->rows), is_whole};
 }
 
 Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file) {

@@ -29,6 +29,7 @@ struct Travellers {
     // What lay in a folder a moment ago: a hundred small files do not ask for it a hundred times.
     std::string folder;
     std::set<std::string> names;
+    bool is_whole = true;
     Time seen;
 };
 
@@ -110,13 +111,17 @@ Task<bool> is_taken(std::shared_ptr<Tab> tab, const RemoteFile& file) {
     auto& seen = tab->of<Travellers>();
     auto folder = std::to_string(file.channel) + path.dir;
     if (seen.folder != folder || tab->registry.runtime.now() - seen.seen >= seconds(1)) {
-        auto rows = CO_TRY(co_await list_files(tab, {file.channel, file.password, path.dir}));
+        auto list = CO_TRY(co_await list_files(tab, {file.channel, file.password, path.dir}));
         seen.names.clear();
-        for (auto& row : rows) seen.names.insert(ascii_lower(prop_text(row, "name")));
+        seen.is_whole = list.is_whole;
+        for (auto& row : list.rows) seen.names.insert(ascii_lower(prop_text(row, "name")));
         seen.folder = folder;
         seen.seen = tab->registry.runtime.now();
     }
-    co_return seen.names.contains(ascii_lower(path.name));
+    if (seen.names.contains(ascii_lower(path.name))) co_return true;
+    if (seen.is_whole) co_return false;
+    auto there = co_await ask_for_download(tab, file);
+    co_return there || refusal_kind(there.error()) != refusal::file_missing;
 }
 
 Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,

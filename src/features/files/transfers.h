@@ -56,8 +56,11 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path source, T
 
 // What lies in a folder, as the server tells it: "name", "size", "datetime", "type". Nothing for an empty
 // one.
-Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile folder,
-                                          seconds patience = seconds(12));
+struct FileList {
+    std::vector<PropertyMap> rows;
+    bool is_whole = true;  // false = the server has not told of all within the time
+};
+Task<FileList> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience = seconds(12));
 // Also a folder.
 Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file);
 

@@ -108,11 +108,11 @@ Task<Json> resolve(Icons& icons, IpcRequest& request) {
 Task<Json> list(Icons& icons, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(icons.registry, request));
     co_return co_await icons.lists.get(icons.registry.runtime, tab->session.id, [&]() -> Task<Json> {
-        auto rows = co_await list_files(tab, {.path = "/icons"}, seconds(8));
+        auto found = co_await list_files(tab, {.path = "/icons"}, seconds(8));
         // Who may not look has nothing to choose from.
-        if (!rows && refusal_kind(rows.error()) != refusal::not_allowed)
-            co_return std::unexpected(rows.error());
-        co_return Json{{"icons", icon_list(rows.value_or(std::vector<PropertyMap>()))},
+        if (!found && refusal_kind(found.error()) != refusal::not_allowed)
+            co_return std::unexpected(found.error());
+        co_return Json{{"icons", icon_list(found.value_or(FileList()).rows)},
                        {"serverUniqueId", tab->session.server_uid}};
     });
 }

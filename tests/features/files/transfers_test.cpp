@@ -178,10 +178,10 @@ TEST_F(Transfers, SmallFilesTravelAsBytesAndTheOwnAvatarIsFiledUnderItsOwner) {
     EXPECT_EQ(wait_for(download_bytes(tab, {.path = "/icon_7"}, 9)).error().server_code, 2051);
     EXPECT_TRUE(wait_for(upload_bytes(tab, {.path = "/icon_7"}, "icon")));
     auto icons = wait_for(list_files(tab, {.path = "/icons/"}));
-    ASSERT_EQ(icons->size(), 1u);
-    EXPECT_EQ(prop_text(icons->front(), "name"), "icon_7");
+    ASSERT_EQ(icons->rows.size(), 1u);
+    EXPECT_EQ(prop_text(icons->rows.front(), "name"), "icon_7");
     EXPECT_TRUE(wait_for(delete_file(tab, {.path = "/icon_7"})));
-    EXPECT_TRUE(wait_for(list_files(tab, {.path = "/icons"}))->empty());
+    EXPECT_TRUE(wait_for(list_files(tab, {.path = "/icons"}))->rows.empty());
 }
 
 TEST_F(Transfers, ADownloadKeepsTheLinkAndTheRightsOfTheFileThatItReplaces) {
@@ -546,6 +546,17 @@ TEST_F(Tickets, ListingsAreGatheredFromWhatTheServerSaysOfEachFolder) {
     runtime.run_for(seconds(12));  // the other never ends
     EXPECT_EQ(lists[0], "z file 0 -, ");
     EXPECT_EQ(lists[2], lists[0]);
+}
+
+TEST_F(Tickets, AListThatNeverEndsDoesNotSayThatAPlaceIsFree) {
+    server = [](auto& request) -> CommandReply {
+        if (request.command == "ftgetfilelist") return Rows{};
+        return Rows{{{"ftkey", "k"}, {"port", "1"}, {"size", "5"}}};
+    };
+    auto answer = ask("connection:upload-channel-file",
+                      {{"channelId", 7}, {"name", "b"}, {"data", std::vector<int>(5, 1)}, {"isNew", true}});
+    ASSERT_FALSE(answer);
+    EXPECT_EQ(answer.error().kind, failure::file_exists);
 }
 
 }  // namespace
