@@ -129,10 +129,13 @@ std::string local_answer_bytes(int status, const std::map<std::string, std::stri
         if (!is_header_name(name) || known == "connection" || known == "content-length" ||
             known == "transfer-encoding")
             continue;
-        bytes.append(name).append(": ");
-        for (char letter : value)
-            if (letter != '\r' && letter != '\n') bytes += letter;
-        bytes.append(line_end);
+        // Cookies stand in lines of their own, all else in one.
+        for (auto part : known == "set-cookie" ? split(value, '\n') : std::vector<std::string_view>{value}) {
+            bytes.append(name).append(": ");
+            for (char letter : part)
+                if (letter != '\r' && letter != '\n') bytes += letter;
+            bytes.append(line_end);
+        }
     }
     bytes += "content-length: " + std::to_string(body.size()) + "\r\nconnection: close\r\n\r\n";
     return bytes.append(body);

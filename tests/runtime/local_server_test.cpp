@@ -70,9 +70,11 @@ TEST(LocalAnswer, KeepsItsFormWhateverTheHeadersSay) {
                                  {{"a", "1\r\nb: 2"},
                                   {"bad\r\nname", "x"},
                                   {"Content-Length", "7"},
+                                  {"set-cookie", "c=1; HttpOnly\nd=2"},
                                   {"transfer-encoding", "chunked"}},
                                  "body"),
-              "HTTP/1.1 999 Status\r\na: 1b: 2\r\ncontent-length: 4\r\nconnection: close\r\n\r\nbody");
+              "HTTP/1.1 999 Status\r\na: 1b: 2\r\nset-cookie: c=1; HttpOnly\r\nset-cookie: d=2\r\n"
+              "content-length: 4\r\nconnection: close\r\n\r\nbody");
 }
 
 struct LocalServerTest : RealTimeTest {

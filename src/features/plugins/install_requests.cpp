@@ -63,9 +63,10 @@ struct Installer {
     std::shared_ptr<Questions> questions = std::make_shared<Questions>();
 };
 
+// Changes nothing yet, and the user's files may lie on a share that has fallen silent: the other plugins do
+// not wait.
 Task<std::shared_ptr<StagedPlugin>> stage(const PluginList& list, fs::path source) {
     auto& runtime = list.program.runtime;
-    auto turn = co_await list.plugins.changes.take(runtime);
     co_return ends_in_pool(runtime,
                            CO_TRY(co_await runtime.on_thread([folder = list.plugins.folder(), source] {
                                return StagedPlugin::from(folder, source);

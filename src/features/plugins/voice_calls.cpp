@@ -17,7 +17,6 @@ namespace {
 struct PluginSounds {
     Turns reading{1};
     Scope wanted;  // what the others hear: all since the last "stop"
-    Scope sent;    // the last of them
 };
 
 struct PluginWhisper {
@@ -123,7 +122,7 @@ Task<Json> send_sound(Voice& voice, PluginCall call) {
             file, clamp_finite(number_at(arguments, "volume").value_or(1), 0.0, 1.0),
             flag_at(arguments, "hearLocal", true), flag_at(arguments, "muteMic"), stop);
     });
-    (sent ? std::exchange(sounds.sent, sound) : sound).end();
+    (sent ? std::exchange(voice.sent_sound, sound) : sound).end();
     CO_TRY(sent);
     co_return Json{{"ok", true}};
 }

@@ -33,10 +33,11 @@ std::string plain_text(const Json& value) {
     return value.is_string() ? value.get<std::string>() : json_text(value);
 }
 
-std::string header_text(const Json& value) {
+std::string header_text(const std::string& name, const Json& value) {
     if (!value.is_array()) return plain_text(value);
+    const char* between = name == "set-cookie" ? "\n" : ", ";
     std::string list;
-    for (auto& item : value) list.append(list.empty() ? "" : ", ").append(plain_text(item));
+    for (auto& item : value) list.append(list.empty() ? "" : between).append(plain_text(item));
     return list;
 }
 
@@ -45,7 +46,10 @@ LocalAnswer answer_from_page(const Json& reply) {
     if (auto status = integer_at(reply, "status"); status && *status >= 100 && *status <= 999)
         answer.status = int(*status);
     if (auto headers = member(reply, "headers"); headers && headers->is_object())
-        for (auto& [name, value] : headers->items()) answer.headers[ascii_lower(name)] = header_text(value);
+        for (auto& [given, value] : headers->items()) {
+            auto name = ascii_lower(given);
+            answer.headers[name] = header_text(name, value);
+        }
     answer.body = from_strict_base64(text_at(reply, "body")).value_or("");
     return answer;
 }

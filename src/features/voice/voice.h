@@ -50,6 +50,7 @@ class Voice {
     TalkKeys keys;
     SoundKeys sound_keys{tabs};
     Recording recording;
+    Scope sent_sound;  // the last that a plugin has played to the others: they hear one at a time
 
   private:
     void play(const std::string& connection_id, VoicePacket packet);

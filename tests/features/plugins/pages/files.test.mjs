@@ -127,6 +127,7 @@ test('what is too large is an error with a code', async () => {
 
 test('streams carry a file whole', async () => {
   const heard = [];
+  for await (const part of fs.createReadStream('a.txt', { encoding: 'utf8', start: 1, end: 3 })) assert.equal(part, 'all');
   const reading = fs.createReadStream('a.txt', 'utf8');
   for (const name of ['open', 'data', 'end', 'close']) reading.on(name, (data) => heard.push(data ?? name));
   fs.createReadStream('missing')

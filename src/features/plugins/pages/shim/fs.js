@@ -223,6 +223,7 @@ class ReadStream extends EventEmitter {
     Object.assign(this, {
       path: pathOf(path),
       encoding: encodingOf(options),
+      part: { start: options?.start ?? 0, end: options?.end ?? Infinity }, // `end` is the last byte
       readable: true,
       hasFlowed: false,
     });
@@ -233,12 +234,16 @@ class ReadStream extends EventEmitter {
     if (name === 'data') setTimeout(() => this.flow());
     return this;
   }
+  read(encoding) {
+    const bytes = readFileSync(this.path).subarray(this.part.start, this.part.end + 1);
+    return encoding ? bytes.toString(encoding) : bytes;
+  }
   flow() {
     if (this.hasFlowed || this.listenerCount('data') === 0) return;
     this.hasFlowed = true;
     let data;
     try {
-      data = readFileSync(this.path, this.encoding);
+      data = this.read(this.encoding);
     } catch (error) {
       return void this.emit('error', error);
     }
@@ -252,7 +257,7 @@ class ReadStream extends EventEmitter {
     this.hasFlowed = true;
     let bytes;
     try {
-      bytes = readFileSync(this.path);
+      bytes = this.read();
     } catch (error) {
       this.emit('error', error);
       destination.destroy?.();
@@ -270,7 +275,7 @@ class ReadStream extends EventEmitter {
   }
   async *[Symbol.asyncIterator]() {
     this.hasFlowed = true;
-    yield readFileSync(this.path, this.encoding);
+    yield this.read(this.encoding);
   }
 }
 
