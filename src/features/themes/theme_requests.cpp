@@ -112,8 +112,10 @@ void add_themes(Program& program) {
     auto http = no_nearer_than(program.runtime, program.http, program.services.catalog);
     auto door = std::make_shared<ThemeDoor>(program.runtime, program.desktop, program.events, std::move(http),
                                             program.data);
-    windows.follow([door](const WindowEvent& event) {
-        if (is_to_blame(*door, event)) door->runtime.spawn(give_way(*door));
+    windows.follow([door, &windows](const WindowEvent& event) {
+        // Pages of others wear no theme.
+        if (windows.has_own_page(event.window) && is_to_blame(*door, event))
+            door->runtime.spawn(give_way(*door));
     });
     remove_unfinished_packs(door->themes.folder());
     router.add("theme:list", [door](IpcRequest&) -> Task<Json> {

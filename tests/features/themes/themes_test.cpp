@@ -88,13 +88,14 @@ TEST_F(ThemesTest, AFullDiskHoldsNobodyInATheme) {
 TEST_F(ThemesTest, OneThatStopsWindowsGivesWayAndTheUserIsTold) {
     install("heavy", {{"theme.css", "*{filter:blur(40px)}"}});
     // A window dies at these times after the theme was chosen. Gives the look that is left.
-    auto look_after = [&](std::vector<seconds> deaths, const char* whose_fault = "") {
+    auto look_after = [&](std::vector<seconds> deaths, const char* whose_fault = "",
+                          const char* window = "main") {
         runtime.spawn([&]() -> Task<> {
             (void)co_await router.dispatch("theme:set-active", "heavy", "main");
             auto start = runtime.now();
             for (auto time : deaths) {
                 co_await runtime.sleep_until(start + time);
-                handle_window_event(windows, {WindowEvent::Kind::page_died, "settings", whose_fault});
+                handle_window_event(windows, {WindowEvent::Kind::page_died, window, whose_fault});
             }
             co_return Result<>();
         });
@@ -108,7 +109,8 @@ TEST_F(ThemesTest, OneThatStopsWindowsGivesWayAndTheUserIsTold) {
     EXPECT_EQ(look_after({seconds(40), seconds(1000)}), "heavy") << "windows also die of other things";
     EXPECT_EQ(look_after({seconds(40), seconds(80)}), "");
     EXPECT_EQ(look_after({seconds(10), seconds(20)}, WindowEvent::by_others), "heavy");
-    handle_window_event(windows, {WindowEvent::Kind::page_stuck, "settings", ""});
+    EXPECT_EQ(look_after({seconds(10), seconds(20)}, "", "plugin-host-1"), "heavy") << "it wears none";
+    handle_window_event(windows, {WindowEvent::Kind::page_stuck, "main", ""});
     runtime.run_for(seconds(1));
     EXPECT_EQ(text_at(*ask("theme:get-active"), "id"), "");
 }
