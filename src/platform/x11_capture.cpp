@@ -41,12 +41,7 @@ class WindowPicture {
             auto tree = owned(xcb_query_tree_reply(connection, xcb_query_tree(connection, parent), nullptr));
             parent = tree ? tree->parent : XCB_NONE;
         }
-        // Some programs draw a shadow around themselves, within their window.
-        auto atom = atom_named(connection, "_GTK_FRAME_EXTENTS");
-        auto reply = property(client, atom, 4);
-        if (auto widths = items<std::uint32_t>(reply.get()); widths.size() == 4)
-            std::ranges::copy(widths, shadow);
-
+        read_shadow();
         xcb_grab_server(connection);
         bool is_kept = name_pixmap();
         auto hidden = is_kept ? XCB_NONE : hidden_parts();
@@ -83,7 +78,11 @@ class WindowPicture {
     }
 
     // After it was resized or shown again, the window has another picture.
-    void renew() { is_current = false; }
+    void renew() {
+        read_shadow();
+        is_current = false;
+    }
+    bool is_shadow(xcb_atom_t name) const { return name == frame_extents; }
 
     std::optional<Pixels> read() {
         if (!is_current && !name_pixmap()) return {};
@@ -95,6 +94,15 @@ class WindowPicture {
                                                                  std::uint32_t length) const {
         auto asked = xcb_get_property(connection, false, window, name, XCB_ATOM_ANY, 0, length);
         return owned(xcb_get_property_reply(connection, asked, nullptr));
+    }
+
+    // Some programs draw a shadow around themselves, within their window, but none while they fill the
+    // screen.
+    void read_shadow() {
+        std::ranges::fill(shadow, 0u);
+        auto reply = property(client, frame_extents, 4);
+        if (auto widths = items<std::uint32_t>(reply.get()); widths.size() == 4)
+            std::ranges::copy(widths, shadow);
     }
 
     bool is_hidden(xcb_window_t window) const {
@@ -180,6 +188,7 @@ class WindowPicture {
 
     X11Pictures& screen;
     xcb_connection_t* const connection = screen.connection();
+    const xcb_atom_t frame_extents = atom_named(connection, "_GTK_FRAME_EXTENTS");
     const xcb_window_t client;
     xcb_window_t frame;
     std::uint32_t shadow[4] = {};  // left, right, top, bottom
@@ -234,6 +243,7 @@ class X11Capture : public Capture {
 
     void select_source_events() {
         std::uint32_t structure = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+        if (window) structure |= XCB_EVENT_MASK_PROPERTY_CHANGE;
         for (auto each : window ? std::vector{window->top(), client} : std::vector{screen->root()})
             xcb_change_window_attributes(connection, each, XCB_CW_EVENT_MASK, &structure);
         damage = xcb_generate_id(connection);
@@ -333,6 +343,9 @@ class X11Capture : public Capture {
             return;
         else if (kind == XCB_DESTROY_NOTIFY)
             is_closed |= reinterpret_cast<xcb_destroy_notify_event_t&>(event).window == client;
+        else if (kind == XCB_PROPERTY_NOTIFY)
+            has_changed |= window->is_shadow(reinterpret_cast<xcb_property_notify_event_t&>(event).atom) &&
+                           look_at_window();
         else if (kind == XCB_REPARENT_NOTIFY)
             has_changed |= take_new_frame();
         else if (kind == XCB_UNMAP_NOTIFY || kind == XCB_MAP_NOTIFY || kind == XCB_CONFIGURE_NOTIFY)

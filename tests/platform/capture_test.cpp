@@ -155,6 +155,31 @@ TEST_F(CaptureTest, FollowsAWindowUntilItCloses) {
     EXPECT_FALSE(system->open({CaptureTarget::window, window}));
 }
 
+TEST_F(CaptureTest, LeavesOutTheShadowForAsLongAsThereIsOne) {
+    auto window = painter.open(100, 100, 200, 150, red);
+    auto draw_shadow = [&](std::uint32_t width) {
+        std::uint32_t widths[] = {width, width, width, width};
+        constexpr std::string_view name = "_GTK_FRAME_EXTENTS";
+        auto atom = std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)>(
+            xcb_intern_atom_reply(painter.connection,
+                                  xcb_intern_atom(painter.connection, false, name.size(), name.data()),
+                                  nullptr),
+            std::free);
+        xcb_change_property(painter.connection, XCB_PROP_MODE_REPLACE, window, atom->atom, XCB_ATOM_CARDINAL,
+                            32, 4, widths);
+        painter.finish();
+    };
+    draw_shadow(10);
+    watch({CaptureTarget::window, window});
+    EXPECT_EQ(capture->width(), 180);
+    auto has_width = [&](int width) {
+        return wait_for([&] { return !pictures.empty() && pictures.back().width == width; });
+    };
+    EXPECT_TRUE(has_width(180));
+    draw_shadow(0);
+    EXPECT_TRUE(has_width(200));
+}
+
 TEST_F(CaptureTest, WaitsForAWindowThatIsMinimised) {
     auto window = painter.open(100, 100, 200, 150, red);
     xcb_unmap_window(painter.connection, window);

@@ -15,7 +15,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Source } from './channels';
 import { Picture } from './Picture';
-import { shareCamera, shareScreen } from './shares';
+import { cameraSize, shareCamera, shareScreen } from './shares';
 import { together } from './together';
 import { askForVideo } from './WatchTogether';
 
@@ -179,9 +179,8 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
   const look = (deviceId: string) =>
     work(async () => {
       const { mediaDevices } = navigator;
-      const size = { width: { ideal: 1280 }, height: { ideal: 720 } };
       const stream = await mediaDevices
-        .getUserMedia({ video: { ...size, deviceId } })
+        .getUserMedia({ video: { ...cameraSize, deviceId } })
         .catch(({ name }: DOMException) => {
           throw new Error(t(name === 'NotFoundError' ? 'media.cameraMissing' : 'media.cameraTaken'));
         });

@@ -88,6 +88,8 @@ export async function shareScreen(
   await show(share, cancelled);
 }
 
+export const cameraSize = { width: { ideal: 1280 }, height: { ideal: 720 } }; // else the browser takes a quarter
+
 export async function shareCamera(
   server: Server,
   picture: MediaStream,
@@ -95,6 +97,7 @@ export async function shareCamera(
 ): Promise<void> {
   const [track] = picture.getVideoTracks();
   if (!track) return;
+  if (track.readyState === 'ended') throw new Error(t('media.cameraMissing'));
   const share: Share = {
     server,
     video: 'camera',
@@ -123,7 +126,7 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
     const isThere = sources.some((each) => each.id === id && each.label === label);
     return isThere ? shareScreen(server, origin.screen, undefined, origin.isSilent) : ask(server);
   }
-  const video = { deviceId: { exact: origin.camera } };
+  const video = { ...cameraSize, deviceId: { exact: origin.camera } };
   const picture = await navigator.mediaDevices.getUserMedia({ video }).catch(() => null);
   return picture ? shareCamera(server, picture) : ask(server);
 }
@@ -271,11 +274,14 @@ export function startShares(askWhatToShow: typeof ask): void {
     const share = ofCapture(id);
     if (!share || reason === 'disconnected') return;
     const why = t(captureEnds[reason] ?? 'media.ended.failed');
-    const isGone =
-      reason === 'source-closed' && 'screen' in share.origin && share.origin.screen.kind === 'window';
-    if (!isGone) return stopFor(share, why);
+    const { origin } = share;
+    if (reason !== 'source-closed' || !('screen' in origin)) return stopFor(share, why);
     stop(share);
-    showNotice(t('media.ended', { name: share.name, reason: why }), true);
+    if (origin.screen.kind === 'window')
+      showNotice(t('media.ended', { name: share.name, reason: why }), true);
+    // Another screen has its place in the list by now: he is asked.
+    else
+      tellEnd(share.server, { ...share, origin: { ...origin, screen: { ...origin.screen, id: '' } } }, why);
   });
   onEvent('media:on-native-capture-hidden', ({ id, hidden: isHidden }) => {
     const share = ofCapture(id);
