@@ -125,6 +125,7 @@ void give_microphone_back(const Tab& taker) {
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
+        if (taker_away && !session.away) continue;                         // nobody has heard him until now
         if (auto& saved = session.mute_before_away) saved->input = false;  // for when he comes back
         if (session.away || session.output_muted) continue;
         session.input_muted = false;
