@@ -15,7 +15,7 @@ constexpr std::uint64_t largest_import = 4 << 20;  // the main window has them a
 // What the user answers while he connects is asked anew each time: a file of somebody else's must not say
 // that he accepts another key of the server.
 void without_answers(Json& bookmark) {
-    for (auto key : {"serverKey", "privilegeKey", "reconnect"}) bookmark.erase(key);
+    for (auto key : {"serverKey", "privilegeKey", "reconnect", "newTab", "keepsTrying"}) bookmark.erase(key);
 }
 
 // With the members that every bookmark has; null when it cannot be one. Files of others call the label
@@ -104,8 +104,8 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
     for (const Json& bookmark : listed(*document))
         if (Json whole = complete(bookmark); !whole.is_null()) {
             // The file may be somebody else's: only the user says where the program goes, and is heard,
-            // unasked.
-            whole.erase("autoConnect");
+            // unasked, and who learns of his account.
+            for (auto key : {"autoConnect", "useForumIdentity"}) whole.erase(key);
             bookmarks.push_back(std::move(whole));
         }
     if (bookmarks.empty()) return fail("failure.favoritesNone");
