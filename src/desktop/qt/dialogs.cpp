@@ -98,11 +98,17 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     QSettings known(QSettings::UserScope, "QtProject");
     std::map<QString, QVariant> others;
     for (const char* folders : {"FileDialog/lastVisited", "FileDialog/shortcuts"}) {
-        if (known.contains(folders)) others[folders] = known.value(folders);
+        others[folders] = known.value(folders);
         known.remove(folders);
     }
+    auto put_back = [others] {
+        QSettings now(QSettings::UserScope, "QtProject");
+        for (auto& [folders, value] : others)
+            value.isValid() ? now.setValue(folders, value) : now.remove(folders);
+    };
     QFileDialog* dialog = make();
-    for (auto& [folders, value] : others) known.setValue(folders, value);
+    put_back();
+    QObject::connect(dialog, &QObject::destroyed, put_back);  // it leaves its own there
     return dialog;
 }
 

@@ -61,7 +61,8 @@ struct CatalogImages::Record {
     bool is_fresh() const {
         auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
         bool is_complete = !bytes.empty() || !about.contains("ext");  // without: it cannot be shown
-        return is_complete && fetched > 0 && unix_milliseconds() - fetched < a_week;
+        auto age = unix_milliseconds() - fetched;                     // below zero after a wrong clock
+        return is_complete && fetched > 0 && age >= 0 && age < a_week;
     }
     Result<PageFile> file() const {
         if (bytes.empty()) return fail("Not found");
