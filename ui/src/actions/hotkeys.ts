@@ -121,6 +121,11 @@ export function commandKeys(event: KeyboardEvent): (string | null)[] {
   return isWritten || takes(target, pressed ?? '') ? [] : [pressed, keyBinding(event, letterOf(event))];
 }
 
+const hasKeys = (): boolean => {
+  const { hotkeys, pushToTalkKey, whisperHolds } = settings.get();
+  return Boolean(pushToTalkKey) || [...hotkeys, ...whisperHolds].some(({ binding }) => binding);
+};
+
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
 // Mouse buttons are the backend's business here, too, unless it sees none (on Wayland).
 export function startHotkeys(isMainWindow: boolean): void {
@@ -140,8 +145,8 @@ export function startHotkeys(isMainWindow: boolean): void {
   const lookAtFocus = () => {
     const at = document.activeElement;
     const isInFrame = at instanceof HTMLIFrameElement;
-    // Where nobody else hears the keys, the frame has them only for as long as he uses it by them.
-    if (isInFrame && voice.get()?.keysEverywhere === false && at.matches(':hover')) at.blur();
+    // Where nobody else hears the user's keys, a click on the frame must not take them away.
+    if (isInFrame && voice.get()?.keysEverywhere === false && hasKeys() && at.matches(':hover')) at.blur();
     const { hotkeys } = settings.get();
     const written = hotkeys.filter(({ binding }) => at && takes(at, binding)).map(({ action }) => action);
     const now = `${isInFrame} ${written}`;
@@ -178,6 +183,7 @@ export function passOnKeys(child: Window): void {
   };
   for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
     child.addEventListener(type, passOn);
+  child.addEventListener('pagehide', () => window.dispatchEvent(new Event('blur'))); // no key is let go there any more
 }
 
 // One key does one thing: it is taken from whatever had it, or whoever begins to talk would mute himself. Only the talk

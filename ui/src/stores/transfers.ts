@@ -50,7 +50,8 @@ export class Transfers {
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);
     if (before) this.remove((each) => each === before);
-    if (status === 'taken') return this.remove((each) => each === known);
+    const isStopped = typeof progress.words === 'object' && progress.words.key === 'failure.stopped'; // by the user
+    if (status === 'taken' || isStopped) return this.remove((each) => each === known);
     this.put({
       key: `${id}`,
       direction,

@@ -7,7 +7,7 @@ import { openDialog } from '../../stores/dialogs';
 import { formatDate, t } from '../../texts';
 import { useMay } from '../../stores/rights';
 import type { ToolProps } from './tool';
-import { type LogLine, readLogLine } from './serverLog';
+import { type LogLine, readLogLines } from './serverLog';
 import { useList } from './useList';
 
 const pageSize = 500;
@@ -37,7 +37,7 @@ export function ServerLog({ server }: ToolProps) {
         isFull &&= found.lines.length >= pageSize;
       }
       setMore(isFull);
-      return lines.map(readLogLine).sort((a, b) => b.at - a.at);
+      return readLogLines(lines).sort((a, b) => b.at - a.at);
     },
     `${pages} ${instance}`,
   );

@@ -1,12 +1,22 @@
 export interface LogLine {
-  id: number;
+  id: string;
   at: number; // milliseconds since 1970; 0 = unknown
   level: string;
   text: string;
 }
 
 // "[2026-03-14 15:09:26.535][INFO] what happened — who did it"; the time is UTC.
-export function readLogLine(line: string, id: number): LogLine {
+function readLogLine(line: string, id: string): LogLine {
   const [, time = '', level = '', text = line] = /^\[([^\]]*)\]\[([A-Z]+)\] ?(.*)$/s.exec(line) ?? [];
   return { id, at: Date.parse(`${time.replace(' ', 'T')}Z`) || 0, level, text };
+}
+
+// Each keeps its id when others come before it.
+export function readLogLines(lines: string[]): LogLine[] {
+  const alike = new Map<string, number>();
+  return lines.map((line) => {
+    const before = alike.get(line) ?? 0;
+    alike.set(line, before + 1);
+    return readLogLine(line, `${before} ${line}`);
+  });
 }

@@ -3,6 +3,7 @@ import { errorKind, errorText, quietly, request } from '../../backend/backend';
 import { showFailure } from '../../stores/dialogs';
 import { Store } from '../../stores/store';
 import type { PermissionValue, Subject } from '../../backend/permissions';
+import { t } from '../../texts';
 
 // One permission of a holder. Without `value` only the power is set that it takes to change it.
 export interface Entry {
@@ -194,7 +195,7 @@ export class Values {
   // Whoever takes over the values of another group keeps its own place among the groups.
   async copyFrom(source: Subject, copy: () => Promise<unknown>): Promise<void> {
     const held = this.held.get();
-    if (!held?.entries) return;
+    if (!held?.entries) throw new Error(held?.failure || t('form.loading'));
     if (!(await this.mayChange(differences(held, await this.listOf(source))))) return;
     await copy();
     const changes = differences(held, await this.listOf(held.subject));

@@ -1,11 +1,9 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { folded, searchFor } from '../../components/search';
-import type { Chat, Conversation, Line } from '../../stores/chat';
+import type { Chat, Conversation } from '../../stores/chat';
 import { t } from '../../texts';
-
-const textOf = (line: Line): string =>
-  line.kind === 'message' ? `${line.message.author} ${line.message.text}` : line.entry.text;
+import { spoken } from './spoken';
 
 // Lays a mark behind each place where a line has one of the words; the function takes them away.
 function markWords(line: HTMLElement, words: string[]): () => void {
@@ -50,12 +48,17 @@ export function Find({
   text: string;
   conversation?: Conversation;
 }) {
-  const [at, setAt] = useState(0);
+  const [shown, setShown] = useState<number | null>(null); // others write meanwhile, so it is known by its key
   const isFound = searchFor(text);
   const found = text.trim()
-    ? (conversation?.lines ?? []).filter((line) => isFound(folded(textOf(line)))).reverse()
+    ? (conversation?.lines ?? []).filter((line) => isFound(folded(spoken(line)))).reverse()
     : [];
-  const line = found[Math.min(at, found.length - 1)]?.key;
+  const at = Math.max(
+    0,
+    found.findIndex(({ key }) => key === shown),
+  );
+  const line = found[at]?.key;
+  useEffect(() => setShown(line ?? null), [line]);
 
   useEffect(() => {
     const element = document.getElementById(`line-${line}`);
@@ -73,7 +76,7 @@ export function Find({
     };
   }, [line, text]);
 
-  const go = (step: number) => found.length > 0 && setAt((at + step + found.length) % found.length);
+  const go = (step: number) => setShown(found[(at + step + found.length) % found.length]?.key ?? null);
   function onKeyDown(event: KeyboardEvent): void {
     const step = { Enter: event.shiftKey ? -1 : 1, ArrowUp: 1, ArrowDown: -1 }[event.key];
     if (step) go(step);
@@ -96,7 +99,7 @@ export function Find({
         placeholder={t('find.label')}
         onChange={(event) => {
           chat.search.set(event.target.value);
-          setAt(0);
+          setShown(null);
         }}
       />
       <span role="status">

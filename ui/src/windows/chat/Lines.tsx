@@ -52,8 +52,11 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
   // Whoever writes wants to see it.
   useLayoutEffect(() => {
     if (last?.kind === 'message' && last.message.own) setAtEnd(true);
-    if (unsent.length > 0) setAtEnd(true);
-  }, [last, unsent]);
+  }, [last]);
+  const newest = unsent.at(-1)?.key;
+  useLayoutEffect(() => {
+    if (newest) setAtEnd(true);
+  }, [newest]);
   useLayoutEffect(() => {
     const box = scroller.current!;
     if (atEnd) box.scrollTop = box.scrollHeight;

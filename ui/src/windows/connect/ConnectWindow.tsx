@@ -18,8 +18,8 @@ export default function ConnectWindow() {
     try {
       await attempt(hasTakenPlace.current ? { ...payload, newTab: true } : payload);
     } catch (error) {
-      if (before && !(await isStillThere(before))) hasTakenPlace.current = true;
       await closeFailed(payload.address);
+      if (before && !(await isStillThere(before))) hasTakenPlace.current = true;
       throw error;
     }
     tellWindow('plugin:window|close');

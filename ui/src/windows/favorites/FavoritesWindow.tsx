@@ -138,7 +138,7 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
     });
   }
   function take(link: ConnectLink, before = ''): void {
-    const { privilegeKey, nickname, ...rest } = partsOf(link, before);
+    const { privilegeKey, nickname, ...rest } = partsOf(link, before || bookmark.address);
     setNow((entered) => ({ ...entered, ...rest, nickname: nickname ?? entered.nickname }));
     if (privilegeKey) showNotice(t('favorites.withoutKey'), true);
   }

@@ -5,7 +5,7 @@ import { goToChannel, tellPlace, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, disconnect, followFavorite, reconnect } from '../../actions/connect';
-import { askAboutLink, payloadOf, short } from '../../actions/connectLink';
+import { askAboutLink, payloadOf } from '../../actions/connectLink';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
@@ -111,8 +111,7 @@ function askConnectLink(link: ConnectLink): void {
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
   const found = server && link.defaultChannel ? channelsAt(server.tree, link.defaultChannel) : [];
-  if (server && link.defaultChannel && found.length !== 1)
-    return goToChannel(server, short(link.defaultChannel)); // says why not
+  if (server && link.defaultChannel && found.length !== 1) return goToChannel(server, link.defaultChannel); // says why not
   const channel = server && found[0];
   const isThere = channel && channel.id === server.tree.self.get()?.parentId;
   if (isThere && server === connections.get().active) return tellPlace(server);

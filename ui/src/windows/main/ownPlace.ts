@@ -1,3 +1,4 @@
+import { short } from '../../actions/connectLink';
 import { joinChannel } from '../../actions/people';
 import { errorText, onEvent } from '../../backend/backend';
 import { parseMarkup, plainText } from '../../components/markup/markup';
@@ -80,7 +81,7 @@ function followPlace(server: Server): void {
 export function goToChannel(server: Server, way: string): void {
   const [channel, other] = channelsAt(server.tree, way);
   const failure = other ? 'channel.several' : 'refusal.channelUnknown';
-  if (!channel || other) return tell(server, [`${way}: ${t(failure)}`, nowIn(server)], true, true);
+  if (!channel || other) return tell(server, [`${short(way)}: ${t(failure)}`, nowIn(server)], true, true);
   if (channel.id === server.tree.self.get()?.parentId) return;
   joinChannel(server, channel.id, (error) =>
     tell(server, [`${channel.name}: ${errorText(error)}`, nowIn(server)], true, true),

@@ -75,11 +75,11 @@ export default function ProfilesWindow() {
           {t('profiles.new')}
         </button>
         <div className="side-buttons">
-          <button className="kq-btn" onClick={() => run(importFile())}>
+          <button className="kq-btn" onClick={() => leaveForm(() => run(importFile()))}>
             <Download size={15} />
             {t('profiles.import')}
           </button>
-          <button className="kq-btn" onClick={askKey}>
+          <button className="kq-btn" onClick={() => leaveForm(askKey)}>
             <ClipboardPaste size={15} />
             {t('profiles.importText')}
           </button>
@@ -111,7 +111,7 @@ interface DetailsProps {
 function Details({ identity, isActive, isLast, refresh }: DetailsProps) {
   const { id, uniqueId, securityLevel } = identity;
   const [name, setName] = useState(identity.name);
-  useUnsaved(name !== identity.name);
+  useUnsaved(name !== identity.name && name.trim() !== identity.name);
 
   async function askDelete(): Promise<void> {
     const favorites = (await request('bookmarks:list')).filter(({ identityId }) => identityId === id);

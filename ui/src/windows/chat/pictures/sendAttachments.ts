@@ -37,8 +37,9 @@ export async function sendAttachments(server: Server, conversation: string, text
   const name = server.tree.get(conversation)?.name ?? '';
   let failure = '';
   attachments.change({ isBusy: true, failure });
+  const { files } = attachments.get(); // others may be added meanwhile
   try {
-    for (const file of attachments.get().files) {
+    for (const file of files) {
       const data = new Uint8Array(await file.arrayBuffer());
       const stored = await withPassword({ ...channel, name }, async (password) =>
         request('chat:upload-image', { ...channel, ...onServer(server), password, data }),
@@ -50,7 +51,7 @@ export async function sendAttachments(server: Server, conversation: string, text
   } catch (error) {
     failure = errorText(error);
   }
-  const haveGone = attachments.get().files.length === 0;
+  const haveGone = !files.some((file) => attachments.get().files.includes(file));
   attachments.change({ isBusy: false, failure, unsaid: haveGone ? '' : text });
   if (haveGone && text.trim()) void sendMessage(server, conversation, text);
 }
