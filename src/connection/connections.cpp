@@ -23,6 +23,7 @@ namespace kq {
 namespace {
 
 constexpr seconds request_limit(12);  // for each answer of the login
+constexpr seconds list_limit(60);     // thousands of people on a slow line; a dead one ends by itself
 constexpr seconds first_delay(1);     // before the first new attempt; doubles until one leads to a login
 constexpr seconds longest_delay(30);  // exponential backoff
 constexpr int most_drops = 60;        // logins that end at once
@@ -68,7 +69,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     boost::asio::awaitable<void> remember_server_id();
     void warn_of_strangers(const Error& reason);
     Task<> log_in();
-    Task<std::vector<PropertyMap>> answer(ReplyReceiver<CommandReply> receiver, std::string_view command);
+    Task<std::vector<PropertyMap>> answer(ReplyReceiver<CommandReply> receiver, std::string_view command,
+                                          seconds limit = request_limit);
     Task<> read_server();
     void greet();
     void tell_place(bool is_back);
@@ -320,8 +322,8 @@ void Connection::ask_for_own_name() {
 }
 
 Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> receiver,
-                                                  std::string_view command) {
-    auto reply = co_await receiver.wait(runtime.now() + request_limit);
+                                                  std::string_view command, seconds limit) {
+    auto reply = co_await receiver.wait(runtime.now() + limit);
     if (!reply) {
         if (wire->end()) co_return std::unexpected(*wire->end());
         co_return std::unexpected(timeout_error(command));
@@ -356,7 +358,8 @@ Task<> Connection::log_in() {
                      {"client_default_token", ""},  // servers say nothing of one that they refuse
                      {"client_forum_data", forum_identity.data}};
     wire->forum_proof = forum_identity.proof;
-    auto reply = co_await answer(wire->begin_request("clientinit", std::move(login)), "clientinit");
+    auto reply =
+        co_await answer(wire->begin_request("clientinit", std::move(login)), "clientinit", list_limit);
     if (!reply) {
         auto kind = reply.error().kind;
         if (kind == refusal::channel || kind == refusal::channel_password) forget_place();
@@ -386,12 +389,12 @@ Task<> Connection::read_server() {
         session.channel_groups.assign(*rows);
 
     // Each list counts from the moment of its arrival: the news that follow it build on it.
-    auto channel_rows = CO_TRY(co_await answer(channels, "channellist"));
+    auto channel_rows = CO_TRY(co_await answer(channels, "channellist", list_limit));
     if (channel_rows.empty())
         for (const auto& channel : session.staged_channels) channel_rows.push_back(channel.properties);
     session.staged_channels.clear();
     session.channels.assign(channel_rows);  // published with the people, or pages would get the tree twice
-    auto client_rows = CO_TRY(co_await answer(clients, "clientlist"));
+    auto client_rows = CO_TRY(co_await answer(clients, "clientlist", list_limit));
     apply_client_list(*tab, client_rows);
     log_info("roster: own clid " + std::to_string(session.own_clid) + ", " +
              std::to_string(channel_rows.size()) + " channels, " + std::to_string(client_rows.size()) +
@@ -406,6 +409,8 @@ void Connection::greet() {
     set_tab_state(*tab, TabState::connected);
     name_at_login = own_name();
     find_namesake();
+    if (!namesake && name_at_login != options.nickname)  // he has gone meanwhile
+        send_command(*tab, "clientupdate", {{"client_nickname", options.nickname}});
     tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),
                                           hash_password(options.default_channel_password));
     log_event(

@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "runtime/endpoint.h"
+#include "runtime/line_state.h"
 #include "runtime/reply.h"
 
 namespace kq {
@@ -22,6 +23,14 @@ bool is_ipv4(std::string_view text) {
 bool is_ipv6(std::string_view text) {
     in6_addr address;
     return ::inet_pton(AF_INET6, std::string(text).c_str(), &address) == 1;
+}
+
+// Some networks have only one kind of addresses.
+Result<std::vector<std::string>> look_up_reachable(const std::string& host) {
+    auto numbers = TRY(look_up_host(host));
+    auto leads_nowhere = [](const std::string& number) { return way_to(number).empty(); };
+    if (!std::ranges::all_of(numbers, leads_nowhere)) std::erase_if(numbers, leads_nowhere);
+    return numbers;
 }
 
 bool is_port(std::string_view text) {
@@ -110,7 +119,7 @@ AddressResolver::AddressResolver(Runtime& runtime,
                       auto servers = co_await runtime.on_pool(system_name_servers);
                       co_return co_await look_up_srv(runtime, std::move(*servers), std::move(name));
                   },
-                  .host = look_up_host}) {}
+                  .host = look_up_reachable}) {}
 
 Task<std::string> AddressResolver::resolve(std::string entered) {
     entered = trim(entered);

@@ -19,20 +19,19 @@ std::int64_t seconds_slept() {
     return (nanoseconds(CLOCK_BOOTTIME) - awake) / 1'000'000'000;
 }
 
-// The address of ours from which a packet to a far one would leave. Nothing is sent.
-std::string way_to(const char* far) {
+}  // namespace
+
+std::string way_to(const std::string& far) {
     using boost::asio::ip::udp;
     boost::asio::io_context context;
-    udp::endpoint end(boost::asio::ip::make_address(far), 9);
-    udp::socket socket(context);
     boost::system::error_code error;
-    socket.open(end.protocol(), error);
+    udp::endpoint end(boost::asio::ip::make_address(far, error), 9);
+    udp::socket socket(context);
+    if (!error) socket.open(end.protocol(), error);
     if (!error) socket.connect(end, error);
     auto own = error ? udp::endpoint() : socket.local_endpoint(error);
-    return error ? "none" : own.address().to_string();
+    return error ? "" : own.address().to_string();
 }
-
-}  // namespace
 
 std::string line_state() {
     return std::to_string(seconds_slept()) + " " + way_to("192.0.2.1") + " " + way_to("2001:db8::1");

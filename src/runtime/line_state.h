@@ -8,4 +8,8 @@ namespace kq {
 // after connections at once. Asking costs microseconds.
 std::string line_state();
 
+// The address of ours from which a packet to a far one would leave; "" where no way leads there. Nothing is
+// sent.
+std::string way_to(const std::string& far);
+
 }  // namespace kq
