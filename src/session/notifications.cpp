@@ -204,7 +204,10 @@ void client_moved(Tab& tab, const Command& entry) {
     if (session.is_connected() && from >= 1 && from != target && is_logged(session, clid))
         log_client_moved(tab, clid, from, target, entry.params);
     session.clients.set(clid, "cid", std::to_string(target));
-    if (clid == session.own_clid) session.own_cid = target;
+    if (clid == session.own_clid) {
+        session.own_cid = target;
+        mark_unseen(session, target, false);  // whoever is there sees it; the server says when that ends
+    }
     publish_session_state(tab);
 }
 

@@ -32,7 +32,6 @@ Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
     auto until = tab->registry.runtime.now() + 2s;
     auto figures = begin_request(*tab, "getconnectioninfo", params);
     auto rows = co_await send_request(tab, "clientinfo", params, {}, 5s);
-    auto told = figures ? co_await figures->wait(until) : std::nullopt;
 
     Session& session = tab->session;
     auto learn = [&](const std::string& key, const std::string& value) {
@@ -44,6 +43,8 @@ Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
                 if (key != "cid" && key != "clid" && key != "ctid" && key != "client_flag_talking" &&
                     (key != "client_badges" || clid != session.own_clid))
                     learn(key, value);
+    // Only now: what the server tells of him meanwhile is newer.
+    auto told = figures ? co_await figures->wait(until) : std::nullopt;
     if (told && *told)
         for (const auto& row : **told)
             if (auto ping = number_of(row, "connection_ping", -1); ping >= 0)
