@@ -43,6 +43,10 @@ Result<Json> change_autostart(const fs::path& data_dir, const Json& payload) {
     return autostart_state(data_dir);
 }
 
+bool has(const std::vector<std::string>& arguments, std::string_view wanted) {
+    return std::ranges::find(arguments, wanted) != arguments.end();
+}
+
 // At login the desktop's panel may be later than the program.
 boost::asio::awaitable<bool> find_tray(Windows& windows) {
     const Time end = windows.runtime.now() + seconds(10);
@@ -111,14 +115,14 @@ void add_lifetime(Program& program) {
 Task<> open_windows(Program& program, std::vector<std::string> arguments) {
     Windows& windows = program.windows;
     for (auto& follower : program.on_start) follower(arguments);
-    CO_TRY(co_await restore_windows(windows));
-    bool at_login = std::ranges::find(arguments, "--autostart") != arguments.end();
-    bool has_link = std::ranges::any_of(arguments, is_connect_link);
-    if (at_login && !has_link) {
-        auto hidden =
-            co_await windows.runtime.on_pool([dir = windows.data_dir] { return starts_hidden(dir); });
-        if (hidden.value_or(false) && co_await find_tray(windows)) co_return Result<>();
-    }
+    const bool by_entry = has(arguments, "--autostart"), by_session = has(arguments, "-session");
+    bool hidden = false;
+    if ((by_entry || by_session) && !std::ranges::any_of(arguments, is_connect_link))
+        hidden = *co_await windows.runtime.on_pool([by_entry, dir = windows.data_dir] {
+            return starts_hidden(dir) && (by_entry || starts_at_login());
+        });
+    CO_TRY(co_await restore_windows(windows, hidden));
+    if (hidden && co_await find_tray(windows)) co_return Result<>();
     bring_to_front(windows, "main");
     co_return Result<>();
 }
@@ -138,7 +142,8 @@ bool start_again(Program& program, const std::vector<std::string>& arguments) {
     for (auto& argument : arguments)
         if (argument.starts_with(activation))
             program.desktop.use_activation(argument.substr(activation.size()));
-    program.runtime.spawn(focus_main_window(program.windows));
+    // Some desktops start at login what ran at the last logout, and then what the user has chosen.
+    if (!has(arguments, "--autostart")) program.runtime.spawn(focus_main_window(program.windows));
     return true;
 }
 

@@ -327,7 +327,7 @@ TEST_F(WindowsTest, OneThatIsMadeToWaitDoesNotComeToTheFrontWhenItIsThereAlready
 }
 
 TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterTheProgramsEnd) {
-    run(restore_windows(windows));
+    run(restore_windows(windows, false));
     EXPECT_FALSE(desktop.windows.contains("channel-tree"));
     EXPECT_EQ(
         (*ask("app:patch-view-preferences", {{"channelTreePoppedOut", true}, {"compact", 1}}))["compact"], 1);
@@ -338,7 +338,7 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
 
     destroy("channel-tree");  // the program ends: nobody asked the window to close
     EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], true);
-    run(restore_windows(windows));
+    run(restore_windows(windows, false));
     EXPECT_EQ(ask("app:get-channel-tree-popout-state"), (Json{{"open", true}}));
 
     tell(Kind::close_requested, "channel-tree");
