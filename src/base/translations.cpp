@@ -170,7 +170,13 @@ std::string system_locale() {
     if (locale.empty()) locale = value("LANG");
     auto preferred = value("LANGUAGE");
     bool is_plain = locale == "C" || locale == "POSIX" || locale.starts_with("C.");
-    if (!preferred.empty() && !is_plain) locale = preferred.substr(0, preferred.find(':'));
+    if (!preferred.empty() && !is_plain) {
+        auto wanted = split(preferred, ':');
+        auto known = std::ranges::find_if(wanted, [](std::string_view each) {
+            return is_supported(ascii_lower(each.substr(0, each.find_first_of("-_.@"))));
+        });
+        locale = known == wanted.end() ? wanted.front() : *known;
+    }
     return locale.empty() ? "de-DE" : locale;
 }
 

@@ -89,6 +89,7 @@ TEST(Translations, TheSystemsLanguageIsThatOfItsOtherPrograms) {
                                     {{"", "", "nl_NL", "en_US"}, "nl_NL"},
                                     {{"", "tr_TR", "nl_NL", "en_US"}, "tr_TR"},
                                     {{"pl:en", "tr_TR", "", ""}, "pl"},
+                                    {{"sv:en_GB:en", "sv_SE.UTF-8", "", ""}, "en_GB"},
                                     {{"pl", "C.UTF-8", "", "en_US"}, "C.UTF-8"},
                                     {{"", "", "", ""}, "de-DE"}}) {
         for (std::size_t i = 0; i < values.size(); ++i) ::setenv(variables[i], values[i], 1);
