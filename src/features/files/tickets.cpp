@@ -300,7 +300,7 @@ Task<FileList> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds p
     if (answer) {
         auto end = runtime.now() + patience;
         if (!listing->ended) co_await listing->end.wait(end);
-        is_whole = listing->ended;
+        is_whole = listing->ended && listing->bytes <= most_listed_bytes;
     } else if (!says_empty(answer.error())) {
         co_return std::unexpected(answer.error());
     }
