@@ -583,8 +583,8 @@ bool Window::event(QEvent* event) {
                 });
             [[fallthrough]];
         case QEvent::WindowStateChange:
-            // A second later what was minimised has lost the focus.
-            QTimer::singleShot(1000, this, [this] { stay_in_sight(2); });
+            // Three seconds later what was minimised has lost the focus.
+            QTimer::singleShot(1000, this, [this] { stay_in_sight(10); });
             break;
         case QEvent::WindowDeactivate:
             tell(WindowEvent::Kind::lost_focus);
