@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { downTo, openMenu, overhearMenus } from './menu.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
@@ -30,6 +31,7 @@ async function jump(page, name) {
   await shows(page, '.jump [aria-selected=true]', name);
   press('Return');
   await focused(page, row(name));
+  await sleep(100); // the same key would count as still held
 }
 
 test('an evening without a mouse', async (t) => {
@@ -101,7 +103,12 @@ test('an evening without a mouse', async (t) => {
     press('ctrl+f');
     await focused(page, '.chat-find input');
     type('look');
+    await until('the last letter', () => page.$eval('.chat-find input', ({ value }) => value === 'look'));
     await shows(page, '.chat-find', '1 of 2');
+    // Whoever reads stays where he is.
+    const echo = await page.$eval(row('Echo'), ({ id }) => id.replace('row-u-', 'pm-'));
+    await ipc(page, 'chat:send-message', { channelId: echo, text: 'look again' });
+    await shows(page, '.chat-find', '3 of 4');
     press('Escape');
     await focused(page, 'textarea');
   });

@@ -212,7 +212,7 @@ test('a message to a window out of sight is told once for each person, until he 
   // A click leads to who is meant, not to who wrote last. What was read is told no longer.
   panel.stdin.write('click 1\n');
   assert.deepEqual([await hears(), await hears()].sort(), ['done', 'no longer 1']);
-  await until('the window', () => shell(main, 'window|is_visible'));
+  await until('the window in front', () => main.evaluate(() => !document.hidden && document.hasFocus()));
   await shows(main, '.chat-lines', 'two');
   await hide();
   await ana('four');

@@ -15,7 +15,7 @@ import { startOnePress } from './components/onePress';
 import { startReadingOut } from './components/readOut';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
-import { hasUnsaved } from './components/unsaved';
+import { hasUnsaved, whenSaved } from './components/unsaved';
 import { BrokenWindow } from './components/WindowFrame';
 import {
   answers,
@@ -123,8 +123,11 @@ function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   });
 }
 
+let wantedLanguage = '';
+
 async function showLanguage(code: string): Promise<void> {
-  if (code === currentLanguage()) return;
+  wantedLanguage = code;
+  if (!code || code === currentLanguage() || hasUnsaved()) return;
   await loadLanguage(code);
   render();
 }
@@ -183,6 +186,7 @@ async function start(): Promise<void> {
   theme.subscribe(showColorScheme);
   await loadLanguage(await language);
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
+  whenSaved(() => void showLanguage(wantedLanguage));
   document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
   startPlainQuestions();
   startOnePress();

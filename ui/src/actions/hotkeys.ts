@@ -183,7 +183,10 @@ export function passOnKeys(child: Window): void {
   };
   for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
     child.addEventListener(type, passOn);
-  child.addEventListener('pagehide', () => window.dispatchEvent(new Event('blur'))); // no key is let go there any more
+  // No key is let go there any more. Those that are held in another window stay.
+  child.addEventListener('pagehide', () => {
+    if (child.document.hasFocus()) window.dispatchEvent(new Event('blur'));
+  });
 }
 
 // One key does one thing: it is taken from whatever had it, or whoever begins to talk would mute himself. Only the talk

@@ -4,6 +4,10 @@ import { openDialog } from '../stores/dialogs';
 import { t } from '../texts';
 
 const unsaved = new Set<object>();
+let nothingIsLeft = () => {};
+
+// For whatever would take away what is being written.
+export const whenSaved = (act: () => void): void => void (nothingIsLeft = act);
 
 // While `isUnsaved` holds, nobody closes the window without being asked.
 export function useUnsaved(isUnsaved: boolean): void {
@@ -15,6 +19,7 @@ export function useUnsaved(isUnsaved: boolean): void {
     return () => {
       unsaved.delete(mark);
       release();
+      setTimeout(() => hasUnsaved() || nothingIsLeft());
     };
   }, [isUnsaved]);
 }

@@ -107,11 +107,12 @@ export function serverAt(id: string, address: string): Server | undefined {
   return server?.address === address ? server : undefined;
 }
 
+// On a busy machine a window that was just hidden may still seem to have the keys.
+export const isWatched = (): boolean => document.hasFocus() && !document.hidden;
+
 // The reader looks at this server's conversation right now.
 export const isRead = (server: Server, conversation: string): boolean =>
-  document.hasFocus() &&
-  connections.get().active === server &&
-  server.chat.state.get().active === conversation;
+  isWatched() && connections.get().active === server && server.chat.state.get().active === conversation;
 
 function applySnapshot({ activeConnectionId, connections: list, microphone }: ConnectionsSnapshot): void {
   // A tab may have been given to another server, which knows nothing of the talks on the one before.
@@ -134,7 +135,7 @@ function applySnapshot({ activeConnectionId, connections: list, microphone }: Co
   const now = voice.get();
   if (now) voice.set({ ...now, microphoneConnectionId: undefined, ...microphone });
   connections.set({ list, active });
-  if (document.hasFocus()) active?.chat.markSeen();
+  if (isWatched()) active?.chat.markSeen();
 }
 
 // What was there before the page: events only tell what changes.

@@ -44,12 +44,26 @@ const withoutServer = ({ identityId, newTab, nickname }: ConnectPayload) => ({
 
 const noStatus = new Store<ServerStatus | null>(null);
 
+// In another language the page begins afresh, and with it this form: he goes on with what he has entered, as long as it
+// stands there.
+let entered: { place: string; values: ConnectPayload } | null = null;
+let forms = 0;
+
 export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
-  const [values, setValues] = useState<ConnectPayload>({
-    address: settings.get().lastAddresses[0] ?? '',
-    nickname: settings.get().nickname,
-    newTab: true,
-  });
+  const place = tab?.id ?? '';
+  const [values, setValues] = useState<ConnectPayload>(() =>
+    entered?.place === place
+      ? entered.values
+      : { address: settings.get().lastAddresses[0] ?? '', nickname: settings.get().nickname, newTab: true },
+  );
+  useEffect(() => void (entered = { place, values }), [place, values]);
+  useEffect(() => {
+    forms++;
+    return () => {
+      forms--;
+      setTimeout(() => forms === 0 && (entered = null));
+    };
+  }, []);
   const { lastAddresses, accountShownAt } = useStore(settings);
   const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(false);

@@ -10,7 +10,7 @@ import type { Quality, Track } from './session';
 import { hasSession, sessionOf } from './sessions';
 
 // Where a picture comes from.
-type Origin = { screen: Source; isSilent?: boolean } | { camera: string }; // or the browser's name for a camera
+type Origin = { screen: Source; isSilent?: boolean; isGone?: boolean } | { camera: string }; // or the browser's name for a camera
 
 // Something of the user's that goes out at this moment.
 export interface Share {
@@ -123,7 +123,9 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
   if ('screen' in origin) {
     const { id, label } = origin.screen;
     const sources = await request('media:list-sources', { thumbnails: false });
-    const isThere = sources.some((each) => each.id === id && each.label === label);
+    // Of several screens another one has its place in the list by now.
+    const mayBeOther = origin.isGone && sources.length > 1;
+    const isThere = !mayBeOther && sources.some((each) => each.id === id && each.label === label);
     return isThere ? shareScreen(server, origin.screen, undefined, origin.isSilent) : ask(server);
   }
   const video = { ...cameraSize, deviceId: { exact: origin.camera } };
@@ -279,9 +281,7 @@ export function startShares(askWhatToShow: typeof ask): void {
     stop(share);
     if (origin.screen.kind === 'window')
       showNotice(t('media.ended', { name: share.name, reason: why }), true);
-    // Another screen has its place in the list by now: he is asked.
-    else
-      tellEnd(share.server, { ...share, origin: { ...origin, screen: { ...origin.screen, id: '' } } }, why);
+    else tellEnd(share.server, { ...share, origin: { ...origin, isGone: true } }, why);
   });
   onEvent('media:on-native-capture-hidden', ({ id, hidden: isHidden }) => {
     const share = ofCapture(id);

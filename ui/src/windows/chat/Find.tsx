@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useReducer, useRef } from 'react';
 import { folded, searchFor } from '../../components/search';
 import type { Chat, Conversation } from '../../stores/chat';
 import { t } from '../../texts';
@@ -48,17 +48,18 @@ export function Find({
   text: string;
   conversation?: Conversation;
 }) {
-  const [shown, setShown] = useState<number | null>(null); // others write meanwhile, so it is known by its key
+  const shown = useRef<number | null>(null); // others write meanwhile, so it is known by its key
+  const [, draw] = useReducer((n: number) => n + 1, 0);
   const isFound = searchFor(text);
   const found = text.trim()
     ? (conversation?.lines ?? []).filter((line) => isFound(folded(spoken(line)))).reverse()
     : [];
   const at = Math.max(
     0,
-    found.findIndex(({ key }) => key === shown),
+    found.findIndex(({ key }) => key === shown.current),
   );
   const line = found[at]?.key;
-  useEffect(() => setShown(line ?? null), [line]);
+  shown.current = line ?? null;
 
   useEffect(() => {
     const element = document.getElementById(`line-${line}`);
@@ -76,7 +77,10 @@ export function Find({
     };
   }, [line, text]);
 
-  const go = (step: number) => setShown(found[(at + step + found.length) % found.length]?.key ?? null);
+  function go(step: number): void {
+    shown.current = found[(at + step + found.length) % found.length]?.key ?? null;
+    draw();
+  }
   function onKeyDown(event: KeyboardEvent): void {
     const step = { Enter: event.shiftKey ? -1 : 1, ArrowUp: 1, ArrowDown: -1 }[event.key];
     if (step) go(step);
@@ -98,8 +102,8 @@ export function Find({
         aria-label={t('find.label')}
         placeholder={t('find.label')}
         onChange={(event) => {
+          shown.current = null;
           chat.search.set(event.target.value);
-          setShown(null);
         }}
       />
       <span role="status">

@@ -9,7 +9,7 @@ import type { Bookmark } from '../../backend/bookmarks';
 import { ForumAccountField, useForumAccount } from '../../components/connect/ForumAccountField';
 import { IdentityField } from '../../components/connect/IdentityField';
 import { EmptyState } from '../../components/EmptyState';
-import { leaveForm, useUnsaved } from '../../components/unsaved';
+import { hasUnsaved, leaveForm, useUnsaved } from '../../components/unsaved';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
@@ -28,11 +28,15 @@ export default function FavoritesWindow() {
     setNew(false);
     setChosen(id);
   }
+  // The form for the first one would be the next one's.
+  const stay = () => void (list.length === 0 && hasUnsaved() && setNew(true));
   async function importFile(): Promise<void> {
+    stay();
     const imported = await request('bookmarks:import-file');
     if (imported) bookmarks.set(imported);
   }
   async function importOld(): Promise<void> {
+    stay();
     // First those with whom he goes there: favorites take over their new ids.
     await request('identity:import-legacy').catch(() => {});
     const { imported, skipped } = await request('bookmarks:import-legacy');
@@ -146,7 +150,11 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
     event.preventDefault();
     const link = await readLink(now.address);
     if (link) take(link);
-    else run(save(now));
+    else {
+      const trimmed = { ...now, label: now.label.trim(), address: now.address.trim() };
+      setNow(trimmed);
+      run(save(trimmed));
+    }
   }
 
   return (

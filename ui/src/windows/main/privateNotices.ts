@@ -3,7 +3,7 @@ import { onEvent, quietly, request, send } from '../../backend/backend';
 import { strangers } from '../../stores/chat';
 import { announce, run } from '../../stores/dialogs';
 import { paced } from '../../stores/paced';
-import { activateServer, isRead, serverById } from '../../stores/servers';
+import { activateServer, isRead, isWatched, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 import { spokenMessage } from '../chat/spoken';
 
@@ -26,7 +26,7 @@ export function tellMessages(): void {
     const server = serverById(connectionId);
     if (server && isRead(server, channelId)) return announce(spokenMessage(message));
     if (targetMode !== 1) return;
-    if (document.hasFocus()) return announce(t('chat.hasWritten', { name: author }));
+    if (isWatched()) return announce(t('chat.hasWritten', { name: author }));
     const conversation = `${connectionId} ${channelId}`;
     const ofServer = [...told.keys()].filter((each) => each.startsWith(`${connectionId} `));
     if (!server || told.has(conversation) || ofServer.length >= strangers) return send('app:flash-frame');

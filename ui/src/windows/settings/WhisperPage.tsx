@@ -4,7 +4,8 @@ import { bindingLabel, changeWhispers } from '../../actions/hotkeys';
 import type { WhisperHold } from '../../backend/voice';
 import { folded, searchFor } from '../../components/search';
 import { Setting } from '../../components/Setting';
-import { useUnsaved } from '../../components/unsaved';
+import { leaveForm, useUnsaved } from '../../components/unsaved';
+import { useEscape } from '../../components/useEscape';
 import { connections, type Server, type ServerStatus } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
@@ -95,6 +96,7 @@ interface EditorProps {
 function Editor({ hold, server, save, cancel }: EditorProps) {
   const [now, setNow] = useState(hold);
   useUnsaved(now !== hold);
+  useEscape(() => leaveForm(cancel));
   const { targetUids, targetChannelIds } = now;
   const count = targetUids.length + targetChannelIds.length + Number(now.toChosen ?? false);
   // A channel's number means another one on each server: those chosen elsewhere stay until one is chosen here.
@@ -211,6 +213,11 @@ function Targets({ server, uids, names, channels, toggleUid, toggleChannel }: Ta
         placeholder={t('whisper.search')}
         aria-label={t('whisper.search')}
         onChange={(event) => setSearch(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape' || !search) return;
+          event.preventDefault();
+          setSearch('');
+        }}
       />
       <div className="whisper-targets" tabIndex={-1}>
         {people.slice(0, 100).map(([uid, name]) => (
