@@ -540,10 +540,11 @@ void Window::come_back() {
 
 // Tiling desktops don't minimise windows. The page has been hidden by then, and the user would look at an
 // empty window: on Wayland even Qt thinks that it was minimised and has come back.
-void Window::stay_in_sight(int more_looks) {
-    if (!isActiveWindow()) return;
+void Window::stay_in_sight(int look, int more_looks) {
+    if (look != newest_look || !isActiveWindow()) return;
     // On a busy machine the news that it has lost the focus may only wait for its turn.
-    if (more_looks > 0) return QTimer::singleShot(200, this, [=, this] { stay_in_sight(more_looks - 1); });
+    if (more_looks > 0)
+        return QTimer::singleShot(200, this, [=, this] { stay_in_sight(look, more_looks - 1); });
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
     if (!page()->isVisible()) page()->setVisible(true);
 }
@@ -584,7 +585,7 @@ bool Window::event(QEvent* event) {
             [[fallthrough]];
         case QEvent::WindowStateChange:
             // Three seconds later what was minimised has lost the focus.
-            QTimer::singleShot(1000, this, [this] { stay_in_sight(10); });
+            QTimer::singleShot(1000, this, [this, look = ++newest_look] { stay_in_sight(look, 10); });
             break;
         case QEvent::WindowDeactivate:
             tell(WindowEvent::Kind::lost_focus);

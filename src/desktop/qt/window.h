@@ -73,7 +73,7 @@ class Window : public QWebEngineView {
     void end_rehearsal();
     void place(const WindowChange& change);
     void colour_page();
-    void stay_in_sight(int more_looks);
+    void stay_in_sight(int look, int more_looks);
     void take_last_picture();
     void come_back();
     void find_owner();
@@ -94,6 +94,7 @@ class Window : public QWebEngineView {
     bool opens_when_drawn = false;
     bool is_put_away = false;  // the desktop may leave it there when asked for it
     bool is_called = false;    // to the front, and not sent away since
+    int newest_look = 0;       // see `stay_in_sight`
     bool keep_on_close = false;
     bool page_closes = false, user_closes = false;  // who has ended it; neither = the program
     Closing closing{this};
