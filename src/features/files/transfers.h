@@ -58,7 +58,7 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path source, T
 // one.
 struct FileList {
     std::vector<PropertyMap> rows;
-    bool is_whole = true;  // false = the server has not told of all within the time
+    bool is_whole = true;  // false = there may be more: the server was too slow, or the list too long
 };
 Task<FileList> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience = seconds(12));
 // Also a folder.
