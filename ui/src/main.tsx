@@ -15,7 +15,7 @@ import { startOnePress } from './components/onePress';
 import { startReadingOut } from './components/readOut';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
-import { hasUnsaved, whenSaved } from './components/unsaved';
+import { hasUnsaved, mayBeginAfresh, whenSaved } from './components/unsaved';
 import { BrokenWindow } from './components/WindowFrame';
 import {
   answers,
@@ -127,7 +127,7 @@ let wantedLanguage = '';
 
 async function showLanguage(code: string): Promise<void> {
   wantedLanguage = code;
-  if (!code || code === currentLanguage() || hasUnsaved()) return;
+  if (!code || code === currentLanguage() || !mayBeginAfresh()) return;
   await loadLanguage(code);
   render();
 }

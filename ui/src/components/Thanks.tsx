@@ -1,8 +1,10 @@
 import { tellWindow } from '../backend/backend';
 import { t } from '../texts';
+import { useLasting } from './unsaved';
 
 // In place of a form whose work is done, where nothing else shows that.
 export function Thanks({ children }: { children: string }) {
+  useLasting();
   return (
     <div className="small-form">
       <p role="status">{children}</p>

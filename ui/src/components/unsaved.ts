@@ -19,12 +19,26 @@ export function useUnsaved(isUnsaved: boolean): void {
     return () => {
       unsaved.delete(mark);
       release();
-      setTimeout(() => hasUnsaved() || nothingIsLeft());
+      setTimeout(() => mayBeginAfresh() && nothingIsLeft());
     };
   }, [isUnsaved]);
 }
 
 export const hasUnsaved = (): boolean => unsaved.size > 0;
+
+// What is said only once: in another language the form would be back, and empty.
+const lasting = new Set<object>();
+export const mayBeginAfresh = (): boolean => unsaved.size + lasting.size === 0;
+export function useLasting(): void {
+  useEffect(() => {
+    const mark = {};
+    lasting.add(mark);
+    return () => {
+      lasting.delete(mark);
+      setTimeout(() => mayBeginAfresh() && nothingIsLeft());
+    };
+  }, []);
+}
 
 // For whatever takes the place of a form in the same window.
 export function leaveForm(showNext: () => void): void {

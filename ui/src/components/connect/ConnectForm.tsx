@@ -89,15 +89,19 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   useEffect(() => {
     quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
   }, []);
+  const kept = useRef(entered?.place === place ? tab : null); // what he has entered for it stands there already
   useEffect(() => {
     if (!tab) return;
+    const isKept = kept.current === tab;
+    kept.current = null;
     const login = request('connection:get-login', { connectionId: tab.id });
     quietly(
       login.then((entered) => {
         // A privilege key is nowhere but in the form.
-        setValues((before) =>
-          before.address === entered?.address ? { ...before, ...entered } : { ...entered! },
-        );
+        if (!isKept)
+          setValues((before) =>
+            before.address === entered?.address ? { ...before, ...entered } : { ...entered! },
+          );
         setHadPassword(Boolean(entered?.password));
         setFilledFrom(tab);
       }),
