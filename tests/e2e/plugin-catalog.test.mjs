@@ -4,6 +4,7 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press } from './reading.mjs';
 import { startServices, zipOf } from './services.mjs';
@@ -35,6 +36,7 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
   const settings = await program.page('settings');
   const pressKey = async (name) => {
     await (await settings.waitForSelector(`::-p-aria([name="${name}"][role="button"])`)).focus();
+    await sleep(100); // the same key would count as still held
     await settings.keyboard.press('Enter');
   };
 

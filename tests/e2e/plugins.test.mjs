@@ -445,8 +445,10 @@ test('a key in any window moves and renames the user and opens windows, which go
 test('a key for a window that has long been hidden ends no plugin', async (t) => {
   const program = await startProgram(t, { home: homeWith({ calm: { script: 'export const activate = () => {};' } }) });
   const main = await program.page('main');
-  await main.waitForSelector('.app-shell'); // which tells of the keys that it knows
+  await main.waitForSelector('.app-shell');
   await ipc(main, 'plugins:enable', 'calm');
+  // Also for the page, which may yet tell of the keys that it knows.
+  await ipc(main, 'app:patch-view-preferences', { hotkeys: [{ action: 'microphone-toggle', binding: 'f7' }] });
   await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'f7' }] });
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
