@@ -117,12 +117,13 @@ std::vector<TalkUpdate> Mixer::find_silent(Time now) {
                 client.talker.reset();
         }
     forget_unused();
-    if (sounds.empty()) untaken_since.reset();
-    if (!sounds.empty() && now - untaken_since.value_or(now) >= longest_without_loudspeaker) {
+    if (sounds.empty()) {
+        untaken_since.reset();
+    } else if (!untaken_since) {
+        untaken_since = now;
+    } else if (now - *untaken_since >= longest_without_loudspeaker) {
         sounds.clear();
         speaking = 0;
-    } else if (!sounds.empty() && !untaken_since) {
-        untaken_since = now;
     }
     return updates;
 }

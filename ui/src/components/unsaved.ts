@@ -9,36 +9,30 @@ let nothingIsLeft = () => {};
 // For whatever would take away what is being written.
 export const whenSaved = (act: () => void): void => void (nothingIsLeft = act);
 
+const lasting = new Set<object>();
+export const hasUnsaved = (): boolean => unsaved.size > 0;
+export const mayBeginAfresh = (): boolean => unsaved.size + lasting.size === 0;
+
+function useMark(marks: Set<object>, isOn: boolean): void {
+  useEffect(() => {
+    if (!isOn) return;
+    const mark = {};
+    marks.add(mark);
+    return () => {
+      marks.delete(mark);
+      setTimeout(() => mayBeginAfresh() && nothingIsLeft());
+    };
+  }, [marks, isOn]);
+}
+
 // While `isUnsaved` holds, nobody closes the window without being asked.
 export function useUnsaved(isUnsaved: boolean): void {
-  useEffect(() => {
-    if (!isUnsaved) return;
-    const mark = {};
-    unsaved.add(mark);
-    const release = holdWindow();
-    return () => {
-      unsaved.delete(mark);
-      release();
-      setTimeout(() => mayBeginAfresh() && nothingIsLeft());
-    };
-  }, [isUnsaved]);
+  useMark(unsaved, isUnsaved);
+  useEffect(() => (isUnsaved ? holdWindow() : undefined), [isUnsaved]);
 }
 
-export const hasUnsaved = (): boolean => unsaved.size > 0;
-
-// What is said only once: in another language the form would be back, and empty.
-const lasting = new Set<object>();
-export const mayBeginAfresh = (): boolean => unsaved.size + lasting.size === 0;
-export function useLasting(): void {
-  useEffect(() => {
-    const mark = {};
-    lasting.add(mark);
-    return () => {
-      lasting.delete(mark);
-      setTimeout(() => mayBeginAfresh() && nothingIsLeft());
-    };
-  }, []);
-}
+// For what is said only once: in another language the form would be back, and empty.
+export const useLasting = (): void => useMark(lasting, true);
 
 // For whatever takes the place of a form in the same window.
 export function leaveForm(showNext: () => void): void {

@@ -46,22 +46,22 @@ const noStatus = new Store<ServerStatus | null>(null);
 
 // In another language the page begins afresh, and with it this form: he goes on with what he has entered, as long as it
 // stands there.
-let entered: { place: string; values: ConnectPayload } | null = null;
+let left: { place: string; values: ConnectPayload } | null = null;
 let forms = 0;
 
 export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const place = tab?.id ?? '';
   const [values, setValues] = useState<ConnectPayload>(() =>
-    entered?.place === place
-      ? entered.values
+    left?.place === place
+      ? left.values
       : { address: settings.get().lastAddresses[0] ?? '', nickname: settings.get().nickname, newTab: true },
   );
-  useEffect(() => void (entered = { place, values }), [place, values]);
+  useEffect(() => void (left = { place, values }), [place, values]);
   useEffect(() => {
     forms++;
     return () => {
       forms--;
-      setTimeout(() => forms === 0 && (entered = null));
+      setTimeout(() => forms === 0 && (left = null));
     };
   }, []);
   const { lastAddresses, accountShownAt } = useStore(settings);
@@ -89,7 +89,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   useEffect(() => {
     quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
   }, []);
-  const kept = useRef(entered?.place === place ? tab : null); // what he has entered for it stands there already
+  const kept = useRef(left?.place === place ? tab : null); // what he has entered for it stands there already
   useEffect(() => {
     if (!tab) return;
     const isKept = kept.current === tab;
