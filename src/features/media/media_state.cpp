@@ -72,7 +72,6 @@ void forget_ended_streams(Tab& tab) {
     std::set<std::string> ours;
     for (auto& [key, broadcast] : media.broadcasts)
         if (key.first == tab.session.own_clid) ours.insert(std::to_string(broadcast));
-    if (ours.empty()) media.own_streams.clear();
     std::erase_if(media.viewers, [&](auto& stream) { return !ours.contains(stream.first); });
     publish_viewers(tab);
 }

@@ -93,6 +93,16 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
     EXPECT_TRUE(tab->session.screen_live.empty());
 }
 
+TEST_F(MediaTest, AStreamThatBeginsAsAListEndsHasItsViewers) {
+    hear_at_once("notifybroadcastvideo sclid=0 bt=0 bid=0");
+    program.runtime.run_for(milliseconds(199));
+    hear_at_once("notifyrtcstreamassignment sclid=1 streamid=5");
+    program.runtime.run_for(milliseconds(2));
+    hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
+    hear("notifystreamjoined streamid=5 clid=2 clname=Bob");
+    EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["screen"], 1);
+}
+
 TEST_F(MediaTest, LongListsAreNotToldAnewForEachEntry) {
     hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
     hear("notifyrtcstreamassignment sclid=1 streamid=5");
