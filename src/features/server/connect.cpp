@@ -115,16 +115,18 @@ class RememberedRequests {
     std::uint64_t count = 0;
 };
 
-// The outcome of the first attempt. The tab goes on whatever is answered here.
+// The outcome of the first attempt. The tab goes on whatever is answered here. Whom the server has let in
+// gets more time: the lists of thousands of people take long on a slow line.
 Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
     Signal change(tabs.runtime);
     Scope here;
     tabs.changes.follow(here, [&] { change.notify(); });
     const auto& session = tab->session;
+    auto begin = tabs.runtime.now();
+    auto end = [&] { return begin + seconds(session.own_clid ? 90 : 25); };
     bool in_time = true;
-    for (auto end = tabs.runtime.now() + seconds(25);
-         in_time && session.is_live() && !session.is_connected() && !tab->is_closed();)
-        in_time = co_await change.wait(end);
+    while (in_time && session.is_live() && !session.is_connected() && !tab->is_closed())
+        in_time = co_await change.wait(end()) || tabs.runtime.now() < end();
     here.end();
     if (session.is_connected()) co_return "connected";
     if (tab->is_closed()) co_return fail("failure.connect", given_up);

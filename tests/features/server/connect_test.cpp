@@ -107,6 +107,20 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     EXPECT_EQ(connect("one"), fail("Verbindung fehlgeschlagen", "given-up"));
 }
 
+TEST_F(ConnectRequest, WhoHasBeenLetInWaitsForTheListsOfASlowLine) {
+    look_up_time = 23s;
+    servers["one:9987"]->weather.delay = 50ms;
+    runtime.spawn([&]() -> Task<> {
+        while (!registry.active_tab() || !registry.active_tab()->session.own_clid)
+            co_await runtime.sleep_for(1ms);
+        servers["one:9987"]->silent = true;
+        co_await runtime.sleep_for(5s);
+        servers["one:9987"]->silent = false;
+        co_return Result<>();
+    });
+    EXPECT_EQ(connect("one"), "connected");
+}
+
 TEST_F(ConnectRequest, ATabStaysOneOfAServerWhereTheUserWasThoughTheNextLoginFails) {
     auto was_there = [&] { return connections_snapshot(registry)["connections"][0]["wasThere"]; };
     EXPECT_EQ(connect("one"), "connected");
