@@ -14,7 +14,7 @@ const channelsType = 'application/x-kq-channels';
 // People and files are dragged into channels, and channels to another place.
 export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows>) {
   const { tree } = server;
-  const { rows, indexOf, choose, selectedWith } = shown;
+  const { rows, indexOf, choose, selectedWith, list } = shown;
   const [dropTarget, setDropTarget] = useState<string | null>(null);
   const [landing, setLanding] = useState<Landing | null>(null);
   const movingChannels = useRef<string[]>([]);
@@ -67,6 +67,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
   }
 
   function onDragOver(event: DragEvent): void {
+    list.onPointerMove(); // the browser tells of no other movement meanwhile
     const { types } = event.dataTransfer;
     // Channels are moved within their own tree only.
     if (types.includes(channelsType) && movingChannels.current.length > 0) return onChannelsOver(event);
