@@ -75,6 +75,24 @@ test('a channel that was left keeps its tab until its messages are read', () => 
   expect(chat.state.get().left).toEqual([]);
 });
 
+test('a channel that was left keeps its tab while something of the user has not arrived there', () => {
+  const chat = new Chat();
+  chat.enterChannel('ch-1');
+  const lost = chat.addUnsent('ch-1', 'lost');
+  chat.settleUnsent('ch-1', lost, 'closed');
+  chat.enterChannel('ch-2');
+  const late = chat.addUnsent('ch-2', 'late');
+  chat.enterChannel('ch-3');
+  expect(chat.state.get().left).toEqual(['ch-1']);
+  chat.settleUnsent('ch-2', late, 'closed');
+  for (const id of ['ch-1', 'ch-2', 'ch-3']) chat.open(id);
+  expect(chat.state.get().left).toEqual(['ch-1', 'ch-2']);
+  chat.open('ch-1');
+  chat.settleUnsent('ch-1', lost);
+  chat.open('ch-3');
+  expect(chat.state.get().left).toEqual(['ch-2']);
+});
+
 test('messages of channels elsewhere open nothing without end', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');

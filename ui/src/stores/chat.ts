@@ -31,7 +31,7 @@ export interface Conversation {
 export interface ChatState {
   conversations: Record<string, Conversation>;
   privates: string[]; // open private conversations, in the order of their opening
-  left: string[]; // channels in which the user is no longer, with messages that he has not read
+  left: string[]; // channels in which the user is no longer, with what he has not read or what has not arrived
   active: string;
 }
 
@@ -121,6 +121,9 @@ export class Chat {
         each.key !== key ? each : failure ? { ...each, failure, isDoubtful } : [],
       ),
     });
+    const { left } = this.state.get();
+    const hasTab = isPrivate(id) || [this.channel ?? id, rootId, ...left].includes(id);
+    if (failure && !hasTab) this.state.change({ left: [...left, id] });
   }
 
   addLog(entry: EventLogEntry): void {
@@ -213,7 +216,7 @@ export class Chat {
     conversations[id] = { ...known, partner: partner || known.partner, unread: 0 };
     this.state.set({ ...state, conversations, privates, active: id });
     const [read] = state.left.filter((each) => each === state.active && each !== id);
-    if (read) this.forgetLeft(read);
+    if (read && !hasFailed(conversations[read]!.unsent)) this.forgetLeft(read);
   }
 
   // Its messages have been read.
@@ -232,17 +235,19 @@ export class Chat {
   }
 
   // The user has come into a channel. Its conversation takes the place of the one in the channel before, which can
-  // be written in no longer; whoever reads something else is left in peace. What he has not read there keeps its tab.
+  // be written in no longer; whoever reads something else is left in peace. What he has not read there keeps its tab,
+  // and so does what has not arrived.
   enterChannel(id: string, isChosen = true): void {
     const before = this.channel;
     if (id === before) return;
     this.channel = id;
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
-    const hasUnread = before !== null && this.conversation(before).unread > 0;
+    const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
+    const keepsTab = before !== null && waits(this.conversation(before));
     if (this.state.get().active === (before ?? rootId)) this.open(id);
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
-    this.state.change({ left: hasUnread ? [...left, before] : left });
-    if (before && !hasUnread) this.putAside(before);
+    this.state.change({ left: keepsTab ? [...left, before] : left });
+    if (before && !keepsTab) this.putAside(before);
   }
 
   // The one beside it comes in its place.
@@ -356,6 +361,7 @@ const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>
   line.message.timestamp === timestamp &&
   line.message.author === author &&
   line.message.text === text;
+const hasFailed = (unsent: Unsent[]): boolean => unsent.some(({ failure }) => failure);
 const idOf = (line: Line): string => (line.kind === 'message' ? line.message.id : '');
 const textOf = (line: Line): string => (line.kind === 'message' ? line.message : line.entry).text;
 const lengthOf = (line: Line): number =>
