@@ -1,15 +1,29 @@
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../dev/playedBackend';
 
-test('of one who writes without a pause no more than a moment is lost with the page', async () => {
-  const backend = playBackend();
-  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
-  vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });
-  vi.stubGlobal('BroadcastChannel', class {});
-  const { keepDraft } = await import('./messages');
-  const { serverById, startServers } = await import('../stores/servers');
-  startServers();
-  await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded).toBe(true));
+const backend = playBackend();
+vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });
+vi.stubGlobal('BroadcastChannel', class {});
+const { keepDraft, sendMessage } = await import('./messages');
+const { serverById, startServers } = await import('../stores/servers');
+const { notices } = await import('../stores/dialogs');
+startServers();
+await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded).toBe(true));
+
+test('whoever has gone on to another conversation hears that his message did not arrive', async () => {
+  const server = serverById('c1')!;
+  backend.answers['chat:send-message'] = () => Promise.reject(new Error('full'));
+  server.chat.open('ch-1');
+  await sendMessage(server, 'ch-1', 'hello');
+  expect(notices.get()).toEqual([]);
+  const sent = sendMessage(server, 'ch-1', 'hello again');
+  server.chat.open('server-root');
+  await sent;
+  expect(notices.get()).toMatchObject([{ text: expect.stringContaining('chat.unsent') }]);
+});
+
+test('of one who writes without a pause no more than a moment is lost with the page', () => {
   const kept = () =>
     backend.calls.flatMap(({ channel, payload }) =>
       channel === 'chat:keep-draft' ? [(payload as { text: string }).text] : [],

@@ -1,7 +1,7 @@
 import { errorText, isOutcomeUnknown, request, send } from '../backend/backend';
 import { isPrivate } from '../stores/chat';
-import { openDialog } from '../stores/dialogs';
-import { onServer, type Server } from '../stores/servers';
+import { openDialog, showNotice } from '../stores/dialogs';
+import { connections, onServer, type Server } from '../stores/servers';
 import type { ChatMessage } from '../backend/chat';
 import { t } from '../texts';
 
@@ -53,7 +53,17 @@ export async function sendMessage(server: Server, conversation: string, text: st
     failure = errorText(error);
     isDoubtful = isOutcomeUnknown(error);
   }
-  server.chat.settleUnsent(conversation, key, failure, isDoubtful);
+  const isNews = server.chat.settleUnsent(conversation, key, failure, isDoubtful);
+  if (failure && isNews) tellUnsent(server, conversation, failure, isDoubtful);
+}
+
+// The conversation says so, too, but the user may have gone on to another one.
+export function tellUnsent(server: Server, conversation: string, reason: string, isDoubtful = false): void {
+  const { active, conversations } = server.chat.state.get();
+  if (connections.get().active === server && active === conversation) return;
+  const name = server.tree.get(conversation)?.name || conversations[conversation]?.partner;
+  const text = t(isDoubtful ? 'chat.perhapsUnsent' : 'chat.unsent', { reason });
+  showNotice(name ? `${name}: ${text}` : text, true, undefined, true);
 }
 
 export function closeConversation(server: Server, conversation: string): void {

@@ -111,10 +111,10 @@ export class Chat {
     return key;
   }
 
-  // Without a failure it has arrived, or is given up.
-  settleUnsent(id: string, key: number, failure = '', isDoubtful = false): void {
+  // Without a failure it has arrived, or is given up. False: that was known already.
+  settleUnsent(id: string, key: number, failure = '', isDoubtful = false): boolean {
     const known = this.conversation(id);
-    if (!known.unsent.some((each) => each.key === key)) return;
+    if (!known.unsent.some((each) => each.key === key)) return false;
     this.put({
       ...known,
       unsent: known.unsent.flatMap((each) =>
@@ -124,6 +124,7 @@ export class Chat {
     const { left } = this.state.get();
     const hasTab = isPrivate(id) || [this.channel ?? id, rootId, ...left].includes(id);
     if (failure && !hasTab) this.state.change({ left: [...left, id] });
+    return true;
   }
 
   addLog(entry: EventLogEntry): void {

@@ -1,4 +1,4 @@
-import { sendMessage, tellLosses } from '../../../actions/messages';
+import { sendMessage, tellLosses, tellUnsent } from '../../../actions/messages';
 import { errorText, request } from '../../../backend/backend';
 import { onServer, type Server } from '../../../stores/servers';
 import { Store } from '../../../stores/store';
@@ -53,5 +53,6 @@ export async function sendAttachments(server: Server, conversation: string, text
   }
   const haveGone = !files.some((file) => attachments.get().files.includes(file));
   attachments.change({ isBusy: false, failure, unsaid: haveGone ? '' : text });
+  if (failure) tellUnsent(server, conversation, failure);
   if (haveGone && text.trim()) void sendMessage(server, conversation, text);
 }
