@@ -187,6 +187,10 @@ test('what was begun counts after a move into another channel, not in a conversa
   expect(chat.hasDraft()).toBe(true);
   chat.close(pm);
   expect(chat.hasDraft()).toBe(false);
+  const lost = chat.addUnsent('ch-2', 'lost');
+  expect(chat.hasDraft()).toBe(false);
+  chat.settleUnsent('ch-2', lost, 'closed');
+  expect(chat.hasDraft()).toBe(true);
 });
 
 test('what was written stands there until it has arrived, or is sent again', () => {

@@ -287,7 +287,16 @@ export class Chat {
     const { privates } = this.state.get();
     const begun = [...this.drafts].flatMap(([id, text]) => (text.trim() ? [id] : []));
     const waiting = [...this.pictures].flatMap(([id, count]) => (count > 0 ? [id] : []));
-    return [...begun, ...waiting].some((id) => !isPrivate(id) || privates.includes(id));
+    return (
+      this.hasUndelivered() || [...begun, ...waiting].some((id) => !isPrivate(id) || privates.includes(id))
+    );
+  }
+
+  hasUndelivered(): boolean {
+    const { conversations, privates } = this.state.get();
+    return Object.values(conversations).some(
+      ({ id, unsent }) => hasFailed(unsent) && (!isPrivate(id) || privates.includes(id)),
+    );
   }
 
   private conversation(id: string): Conversation {

@@ -21,7 +21,8 @@ export function closeByCross(): void {
   tellWindow('plugin:window|close');
 }
 
-// Private messages are nowhere but here: the program does not end without a word while some are unread.
+// Private messages are nowhere but here: the program does not end without a word while some are unread, or while one
+// of the user's own has not arrived.
 export function HoldUnread() {
   const { list } = useStore(connections);
   return list.map(({ id }) => <HoldUnreadOn key={id} server={serverById(id)!} />);
@@ -29,10 +30,11 @@ export function HoldUnread() {
 
 function HoldUnreadOn({ server }: { server: Server }) {
   const unread = useStore(server.chat.state, () => server.chat.unread(isPrivate));
-  const hasUnread = unread > 0;
-  useEffect(() => (hasUnread ? holdWindow() : undefined), [hasUnread]);
+  const hasUndelivered = useStore(server.chat.state, () => server.chat.hasUndelivered());
+  const holds = unread > 0 || hasUndelivered;
+  useEffect(() => (holds ? holdWindow() : undefined), [holds]);
   const state = useStore(server.status, (status) => status.state); // a new connection knows nothing of it
-  useEffect(() => tellLosses(server), [server, unread, state]);
+  useEffect(() => tellLosses(server), [server, unread, hasUndelivered, state]);
   return null;
 }
 
