@@ -93,6 +93,22 @@ test('a channel that was left keeps its tab while something of the user has not 
   expect(chat.state.get().left).toEqual(['ch-2']);
 });
 
+test('whoever is moved from channel to channel gets no endless row of tabs, and loses nothing of his own', () => {
+  const chat = new Chat();
+  chat.enterChannel('ch-1');
+  chat.settleUnsent('ch-1', chat.addUnsent('ch-1', 'lost'), 'closed');
+  chat.enterChannel('ch-2');
+  chat.drafts.set('ch-2', 'half a sen');
+  chat.open('server-root');
+  for (let i = 3; i < 100; i++) {
+    say(chat, 'boo', `ch-${i - 1}`);
+    chat.enterChannel(`ch-${i}`);
+  }
+  const { left } = chat.state.get();
+  expect([left.length, left[0], left.at(-1)]).toEqual([11, 'ch-1', 'ch-98']);
+  expect(chat.drafts.get('ch-2')).toBe('half a sen');
+});
+
 test('messages of channels elsewhere open nothing without end', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');

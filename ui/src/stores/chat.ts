@@ -40,6 +40,7 @@ const keptLines = 500;
 const keptLetters = 125_000;
 export const strangers = 20; // open private conversations in which the user has not looked yet
 const typingLasts = 8_000; // milliseconds without news
+const keptLeft = 10; // tabs of channels that were left, beside the open one and those where something has not arrived
 const keptAside = 10; // conversations without a tab: channels that were left, private ones that were closed
 const empty = (id: string): Conversation => ({
   id,
@@ -123,7 +124,7 @@ export class Chat {
     });
     const { left } = this.state.get();
     const hasTab = isPrivate(id) || [this.channel ?? id, rootId, ...left].includes(id);
-    if (failure && !hasTab) this.state.change({ left: [...left, id] });
+    if (failure && !hasTab) this.keepLeft([...left, id]);
     return true;
   }
 
@@ -247,8 +248,17 @@ export class Chat {
     const keepsTab = before !== null && waits(this.conversation(before));
     if (this.state.get().active === (before ?? rootId)) this.open(id);
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
-    this.state.change({ left: keepsTab ? [...left, before] : left });
+    this.keepLeft(keepsTab ? [...left, before] : left);
     if (before && !keepsTab) this.putAside(before);
+  }
+
+  // Whoever may move the user could write to him in one channel after the other, and leave him a tab for each.
+  private keepLeft(left: string[]): void {
+    const { active, conversations } = this.state.get();
+    const mayGo = left.filter((id) => id !== active && !hasFailed(conversations[id]?.unsent ?? []));
+    const old = mayGo.slice(0, -keptLeft);
+    this.state.change({ left: left.filter((id) => !old.includes(id)) });
+    old.forEach((id) => this.putAside(id));
   }
 
   // The one beside it comes in its place.
@@ -303,15 +313,20 @@ export class Chat {
     return this.state.get().conversations[id] ?? empty(id);
   }
 
-  // Whoever comes back soon finds what was written; the conversations that were left longest ago are forgotten.
+  // Whoever comes back soon finds what was written; the conversations that were left longest ago are forgotten, unless
+  // the user has written something in a channel that is not sent yet.
   private putAside(id: string): void {
     const { privates, left, conversations: before } = this.state.get();
     const conversations = { ...before, [id]: { ...this.conversation(id), unread: 0, firstUnread: null } };
     const hasTab = (each: string) => [this.channel, ...left, ...privates].includes(each);
+    const isUnsent = (each: string) =>
+      !isPrivate(each) && (this.drafts.has(each) || (conversations[each]?.unsent.length ?? 0) > 0);
     this.aside = [...this.aside.filter((each) => each !== id && !hasTab(each)), id];
-    for (const old of this.aside.splice(0, this.aside.length - keptAside)) {
-      delete conversations[old];
-      this.drafts.delete(old);
+    const old = this.aside.slice(0, -keptAside).filter((each) => !isUnsent(each));
+    this.aside = this.aside.filter((each) => !old.includes(each));
+    for (const each of old) {
+      delete conversations[each];
+      this.drafts.delete(each);
     }
     this.state.change({ conversations });
   }
