@@ -104,6 +104,15 @@ test('each login asks for the history once, and so does a channel that the user 
   expect(asked().slice(5)).toEqual(['ch-4', 'ch-2']);
 });
 
+test('a tab that comes to the front is no new login', async () => {
+  const { onLogin } = await start();
+  const logins: string[] = [];
+  onLogin((id) => logins.push(id));
+  for (const state of ['connecting', 'connected', 'connected', 'reconnecting', 'connected'] as const)
+    backend.emit('connection:on-state-changed', { connectionId: 'c1', state });
+  expect(logins).toEqual(['c1', 'c1']);
+});
+
 test('who was looked at is forgotten with the line: his number is that of somebody else then', async () => {
   const { treeView } = (await start()).serverById('c1')!;
   const lookedAt = (current: string) => {

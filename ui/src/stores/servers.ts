@@ -229,6 +229,17 @@ function listen(): void {
   window.addEventListener('focus', () => connections.get().active?.chat.markSeen());
 }
 
+// Each login. A tab that only comes to the front tells its state, too.
+export function onLogin(act: (connectionId: string) => void): () => void {
+  const connected = new Set<string>();
+  return onEvent('connection:on-state-changed', ({ connectionId, state }) => {
+    if (state !== 'connected') return void connected.delete(connectionId);
+    if (connected.has(connectionId)) return;
+    connected.add(connectionId);
+    act(connectionId);
+  });
+}
+
 // Two may have one name: then the address tells them apart.
 export const tabName = (of: ConnectionSummary, list = connections.get().list): string =>
   list.every(({ id, label }) => id === of.id || label !== of.label)

@@ -1,7 +1,7 @@
 import '../../backend/files';
 import { errorKind, errorText, onEvent, request } from '../../backend/backend';
 import { openDialog, run, showFailure } from '../../stores/dialogs';
-import { onServer, type Server } from '../../stores/servers';
+import { onLogin, onServer, type Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { namesText, plainName, t } from '../../texts';
 import { oneByOne } from '../oneByOne';
@@ -64,9 +64,7 @@ export class FileBrowser {
         const isHere = connectionId === this.connectionId && path === inFolder(this.state.get().folder, name);
         if (isHere && direction === 'upload' && status === 'finished') readSoon();
       }),
-      onEvent('connection:on-state-changed', ({ connectionId, state }) => {
-        if (connectionId === this.connectionId && state === 'connected') readSoon();
-      }),
+      onLogin((connectionId) => connectionId === this.connectionId && readSoon()),
       () => clearTimeout(timer),
     ];
     return () => ends.forEach((end) => end());

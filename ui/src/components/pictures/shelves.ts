@@ -1,6 +1,7 @@
 import '../../backend/icons';
 import { onEvent, request } from '../../backend/backend';
 import type { Resolved } from '../../backend/icons';
+import { onLogin } from '../../stores/servers';
 import { PictureShelf } from './pictureShelf';
 
 const icons = new PictureShelf(6);
@@ -41,7 +42,5 @@ export function listenForChanges(): void {
   isListening = true;
   onEvent('icons:on-changed', ({ iconId }) => icons.renew((key) => key.startsWith(`${iconId} `)));
   // Without a connection nobody could be asked.
-  onEvent('connection:on-state-changed', ({ state }) => {
-    if (state === 'connected') [icons, avatars].forEach((shelf) => shelf.renew((_, url) => !url));
-  });
+  onLogin(() => [icons, avatars].forEach((shelf) => shelf.renew((_, url) => !url)));
 }

@@ -2,7 +2,7 @@ import { Tag } from 'lucide-react';
 import { onEvent, outcomeText, quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { showNotice } from '../../stores/dialogs';
-import { onServer, type Server, serverById } from '../../stores/servers';
+import { onLogin, onServer, type Server, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 import type { MenuEntries } from '../../stores/menuLines';
@@ -110,9 +110,9 @@ export const admin: Feature = {
     administration,
   },
   start() {
-    onEvent('connection:on-state-changed', ({ connectionId, state }) => {
+    onLogin((connectionId) => {
       const server = serverById(connectionId);
-      if (server && state === 'connected') quietly(tellUnread(server));
+      if (server) quietly(tellUnread(server));
     });
     onEvent('connection:on-privilege-key-requested', ({ connectionId, serverName }) => {
       const server = serverById(connectionId);
