@@ -61,6 +61,7 @@ export function findRecording(): void {
 }
 
 export async function startRecording(): Promise<void> {
+  if (ending) return;
   const start = async () => show(await request('voice:start-recording'));
   if ((await request('voice:is-recording')).waiting) return askWhereTo();
   if (settings.get().recordingExplained) return start();
@@ -83,13 +84,19 @@ export async function startRecording(): Promise<void> {
 
 export const stopRecording = (): Promise<void> => finish(false);
 
-async function finish(isFull: boolean): Promise<void> {
-  const state = await request('voice:finish-recording');
-  show(state);
-  if (!state.waiting) return void showNotice(t('recording.empty'));
-  if (isFull) return askWhereTo(t('recording.full'));
-  await store();
-}
+// Until the user has said where the take goes. A second click on "stop" means the same one.
+let ending: Promise<void> | null = null;
+const end = (work: () => Promise<void>): Promise<void> =>
+  (ending ??= work().finally(() => void (ending = null)));
+
+const finish = (isFull: boolean): Promise<void> =>
+  end(async () => {
+    const state = await request('voice:finish-recording');
+    show(state);
+    if (!state.waiting) return void showNotice(t('recording.empty'));
+    if (isFull) return askWhereTo(t('recording.full'));
+    await store();
+  });
 
 async function store(): Promise<void> {
   // "2026-12-28-15-04" by the clock on the wall: Swedes write it so.
@@ -119,7 +126,7 @@ function askWhereTo(reason = ''): void {
         kind: 'danger',
         run: () => request('voice:stop-recording', { discard: true }),
       },
-      { label: t('recording.save'), kind: 'primary', run: () => void store() },
+      { label: t('recording.save'), kind: 'primary', run: () => void end(store) },
     ],
   });
 }
