@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { voiceState } from '../../dev/world';
 import { settings } from '../stores/settings';
+import { voice } from '../stores/voice';
 import {
   changeWhispers,
   chooseHotkey,
@@ -8,6 +10,7 @@ import {
   isUsedToWrite,
   keyBinding,
   letterOf,
+  passOnKeys,
   startHotkeys,
 } from './hotkeys';
 
@@ -97,6 +100,24 @@ test('a key that gets another use loses the one that it had', async () => {
   expect(uses()).toEqual(['', '', 'sound-toggle']);
   changeWhispers([{ ...whisper, binding: 'f9' }], 'f9');
   expect(uses()).toEqual(['', 'f9']);
+});
+
+test('a key of a picture in its own window has the time of ours', () => {
+  const kindOf = () =>
+    class KeyboardEvent {
+      constructor(readonly type: string) {}
+    };
+  const [Ours, Theirs] = [kindOf(), kindOf()];
+  const heard: unknown[] = [];
+  vi.stubGlobal('window', { KeyboardEvent: Ours });
+  vi.stubGlobal('document', { body: { dispatchEvent: (event: unknown) => heard.push(event) } });
+  vi.spyOn(voice, 'get').mockReturnValue({ ...voiceState, keysEverywhere: false });
+  const child = {
+    addEventListener: (type: string, pass: (event: object) => void) =>
+      type === 'keydown' && pass(new Theirs(type)),
+  };
+  passOnKeys(child as never);
+  expect(heard).toEqual([expect.any(Ours)]);
 });
 
 test('a busy page says of each key when it was pressed, and repeats nothing that is done', async () => {

@@ -178,7 +178,8 @@ export function startHotkeys(isMainWindow: boolean): void {
 export function passOnKeys(child: Window): void {
   const passOn = (event: Event) => {
     if (voice.get()?.keysEverywhere !== false) return;
-    const Kind = event.constructor as typeof Event;
+    // Of our own kind: the other window counts the time of its events from when it opened.
+    const Kind = (window as unknown as Record<string, typeof Event>)[event.constructor.name]!;
     (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
   };
   for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
