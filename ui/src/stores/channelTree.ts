@@ -162,7 +162,9 @@ export const isClient = (node: FlatNode): node is ClientNode => node.type === 'u
 
 function sameChildren(before: FlatNode | undefined, now: FlatNode): boolean {
   if (!before) return false;
-  if (!('children' in before) || !('children' in now)) return before.type === now.type;
+  // A number may be that of somebody else by now.
+  if (isClient(before) && isClient(now)) return before.type === now.type && before.meta.uid === now.meta.uid;
+  if (!('children' in before) || !('children' in now)) return false;
   return (
     before.children.length === now.children.length && before.children.every((id, i) => id === now.children[i])
   );

@@ -1,10 +1,16 @@
 import { useMemo } from 'react';
-import { rootId, useNode } from '../../stores/channelTree';
+import { type ChannelTree, rootId, useNode } from '../../stores/channelTree';
 import type { ClientNode } from '../../backend/tree';
 import { type Conversation, isPrivate, logId, privateId } from '../../stores/chat';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
+
+interface Partners {
+  shape: number; // of the tree from which `ids` were read
+  ids: Map<string, string>; // node of each person who is there, by the conversation with him
+}
+const partners = new WeakMap<ChannelTree, Partners>();
 
 // The other one in a private conversation is called as in the tree, where he can be told from whoever looks like him.
 export function conversationName(server: Server, id: string, conversation?: Conversation): string {
@@ -24,6 +30,12 @@ export function useConversationName(server: Server, id: string, conversation?: C
 
 // The other one in a private conversation, while he is there. Ids are compared as they stand: what a server calls
 // one need not be decodable.
-export function partnerOf(server: Server, conversation: string): ClientNode | undefined {
-  return server.tree.clients().find(({ meta }) => privateId(meta.uid, meta.clid) === conversation);
+function partnerOf({ tree }: Server, conversation: string): ClientNode | undefined {
+  const shape = tree.shape.get();
+  let known = partners.get(tree);
+  if (known?.shape !== shape) {
+    const ids = new Map(tree.clients().map(({ id, meta }) => [privateId(meta.uid, meta.clid), id]));
+    partners.set(tree, (known = { shape, ids }));
+  }
+  return tree.client(known.ids.get(conversation) ?? '');
 }
