@@ -46,4 +46,6 @@ test('who is written to by hundreds gets no hundreds of notices', async () => {
   );
   write('c1', 'Ana');
   await vi.waitFor(() => expect(shown.at(-1)?.title).toBe('Ana'));
+  await backend.door.ipc('connection:disconnect', { connectionId: 'c1' });
+  await vi.waitFor(() => expect(shown.at(-1)?.isOpen).toBe(false));
 });

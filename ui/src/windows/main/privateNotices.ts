@@ -3,7 +3,7 @@ import { onEvent, quietly, request, send } from '../../backend/backend';
 import { strangers } from '../../stores/chat';
 import { announce, run } from '../../stores/dialogs';
 import { paced } from '../../stores/paced';
-import { activateServer, isRead, isWatched, serverById } from '../../stores/servers';
+import { activateServer, connections, isRead, isWatched, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 import { spokenMessage } from '../chat/spoken';
 
@@ -37,8 +37,10 @@ export function tellMessages(): void {
       wasUnread ||= !isSeen();
       if (wasUnread && isSeen()) end();
     });
+    const forgetTab = connections.subscribe(() => serverById(connectionId) !== server && end());
     const end = () => {
       forget();
+      forgetTab();
       told.delete(conversation);
       notice?.close();
     };
