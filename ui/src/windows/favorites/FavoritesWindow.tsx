@@ -72,7 +72,11 @@ export default function FavoritesWindow() {
         </ul>
         {list.length === 0 && <EmptyState Icon={Star}>{t('favorites.empty')}</EmptyState>}
         <div className="side-buttons">
-          <button className="kq-btn" onClick={() => isNew || leaveForm(() => setNew(true))}>
+          {/* Where there is none yet, the new one is being written already. */}
+          <button
+            className="kq-btn"
+            onClick={() => isNew || (bookmark ? leaveForm(() => setNew(true)) : setNew(true))}
+          >
             <Plus size={15} />
             {t('favorites.add')}
           </button>
