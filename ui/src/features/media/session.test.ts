@@ -124,4 +124,13 @@ test('a server does not have the user knock at thousands of doors', async () => 
   listeners.get('media:on-rtc-description')!({ connectionId: '1', mode: 'offer', sdp: sdp(candidates) });
   await vi.advanceTimersByTimeAsync(1);
   expect(described).toHaveBeenCalledWith({ type: 'offer', sdp: sdp(candidates.slice(0, 100)) });
+
+  // Nor does one that it names again and again pile up until there is a connection.
+  tried.mockClear();
+  Object.assign(connection, { remoteDescription: null });
+  for (let i = 0; i < 5000; i++) name({ connectionId: '1', candidate: candidates[0] });
+  Object.assign(connection, { remoteDescription: {} });
+  listeners.get('media:on-rtc-description')!({ connectionId: '1', mode: 'offer', sdp: '' });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(tried).toHaveBeenCalledTimes(100);
 });

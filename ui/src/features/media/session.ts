@@ -216,8 +216,9 @@ export class Session {
   }
 
   private add(candidate: RTCIceCandidateInit): void {
-    if (!this.connection.remoteDescription) this.early.push(candidate);
-    else quietly(this.connection.addIceCandidate(candidate));
+    if (!this.connection.remoteDescription) {
+      if (this.early.length < mostCandidates) this.early.push(candidate); // one may be told again and again
+    } else quietly(this.connection.addIceCandidate(candidate));
   }
 
   private addEarly(): void {
