@@ -1,9 +1,9 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { tellWindow } from '../backend/backend';
 import { t } from '../texts';
 import { Failure } from './Failure';
 import { Thanks } from './Thanks';
 import { useUnsaved } from './unsaved';
+import { useClose } from './useClose';
 import { useWork } from './useWork';
 import { WindowFrame } from './WindowFrame';
 
@@ -39,7 +39,7 @@ export function FormWindow({
   const [isSeries, setSeries] = useState(false);
   const goesOn = useRef(false);
   useUnsaved(!isDone && ((isChanged ?? isTouched) || isWrong));
-  const close = () => tellWindow('plugin:window|close');
+  const close = useClose();
   if (isDone && thanks)
     return (
       <WindowFrame title={title} onlyClose>

@@ -1,10 +1,10 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { oneByOne } from '../../actions/oneByOne';
 import { openAdmin, type Person } from './open';
-import { tellWindow } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { Thanks } from '../../components/Thanks';
 import { useUnsaved } from '../../components/unsaved';
+import { useClose } from '../../components/useClose';
 import { useWork } from '../../components/useWork';
 import type { Server } from '../../stores/servers';
 import { namesText, t } from '../../texts';
@@ -36,7 +36,7 @@ export function PeopleForm(props: PeopleFormProps) {
     ),
   );
   useUnsaved(isTouched && !isDone);
-  const close = () => tellWindow('plugin:window|close');
+  const close = useClose();
   if (isDone && thanks) return <Thanks>{thanks}</Thanks>;
   if (people.length === 0) {
     return (

@@ -4,12 +4,12 @@ import { type DragEvent, type KeyboardEvent, useEffect, useMemo, useState } from
 import { followDrops } from '../../actions/files/droppedPaths';
 import { FileBrowser } from '../../actions/files/fileBrowser';
 import { inFolder, isPlayable } from '../../actions/files/listing';
-import { tellWindow } from '../../backend/backend';
 import type { FileEntry } from '../../backend/files';
 import { DataTable } from '../../components/DataTable';
 import { fits, labelOf } from '../../components/tableActions';
 import { useOnServer, useServer } from '../../components/ServerWindow';
 import { sorted } from '../../components/tableRows';
+import { useClose } from '../../components/useClose';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
@@ -38,6 +38,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   const [isAdding, setAdding] = useState(false);
   const [chosen, setChosen] = useState<FileEntry[]>([]);
   const [isTarget, setTarget] = useState(false);
+  const close = useClose();
   useEffect(followTransfers, []);
   useEffect(followDrops, []);
   useEffect(browser.follow, []);
@@ -55,7 +56,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
     if (isAdding || !server || !bot) return;
     setAdding(true);
     const adding = addSongs(server, bot, { channelId, path: folder }, songs).finally(() => setAdding(false));
-    run(adding.then(() => tellWindow('plugin:window|close')));
+    run(adding.then(close));
   }
   function onKeyDown(event: KeyboardEvent): void {
     if ((event.target as Element).closest('input, .modal-overlay')) return;
