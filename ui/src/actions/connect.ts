@@ -122,6 +122,7 @@ async function askForMore(payload: ConnectPayload, error: unknown, isUnasked = f
     title: t('serverPassword.title', { name: payload.label || payload.address }),
     text: payload.password ? errorText(error) : undefined,
     input: { label: t('connect.password'), type: 'password', required: true },
+    isUnasked,
     buttons: [
       { label: t('common.cancel') },
       {

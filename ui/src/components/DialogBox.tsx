@@ -43,7 +43,11 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
   const form = useRef<HTMLFormElement>(null);
   useEffect(onShown, []);
   const proposal = useRef<HTMLInputElement>(null);
-  useEffect(() => proposal.current?.select(), [error]); // what is typed next takes the place of what was refused
+  // What is typed next takes the place of what was refused. Where nobody has asked, it was meant for another field.
+  const takesKeys = !isUnasked || error !== '';
+  useEffect(() => {
+    if (takesKeys) proposal.current?.select();
+  }, [error]);
 
   // What Enter does in a question: never what cannot be undone.
   const harmless =
@@ -114,8 +118,8 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
                   type={input.type ?? 'text'}
                   value={value}
                   maxLength={input.maxLength}
-                  autoFocus
-                  data-first={key}
+                  autoFocus={takesKeys}
+                  data-first={takesKeys ? key : undefined}
                   onChange={(event) => setValue(event.target.value)}
                 />
               </label>

@@ -41,8 +41,10 @@ export async function sendAttachments(server: Server, conversation: string, text
   try {
     for (const file of files) {
       const data = new Uint8Array(await file.arrayBuffer());
-      const stored = await withPassword({ ...channel, name }, async (password) =>
-        request('chat:upload-image', { ...channel, ...onServer(server), password, data }),
+      const stored = await withPassword(
+        { ...channel, name },
+        async (password) => request('chat:upload-image', { ...channel, ...onServer(server), password, data }),
+        true,
       );
       if (!stored) break;
       attachments.change({ files: attachments.get().files.filter((each) => each !== file) });
