@@ -13,6 +13,7 @@
 #include "runtime/next_second.h"
 #include "runtime/udp.h"
 #include "session/event_log.h"
+#include "session/mute.h"
 #include "session/publication.h"
 #include "session/refusals.h"
 #include "session/server_properties.h"
@@ -159,6 +160,7 @@ Task<> Connection::run() {
             break;
         }
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
+        if (!session.connected_once) lend_microphone_back(*tab);
         set_tab_state(*tab, TabState::reconnecting);
         sync_voice_routing(connections.registry);
         log_event(*tab,

@@ -35,7 +35,9 @@ void mute_all_tabs(TabRegistry& registry) {
         Session& session = tab->session;
         session.microphone_taken_by.clear();
         // What happens on the active tab is published at the end of the change.
-        if (shut_microphone(session) && registry.active != session.id) publish_tab_state(*tab);
+        if (!shut_microphone(session)) continue;
+        registry.closed_microphone = {session.id, registry.active};
+        if (registry.active != session.id) publish_tab_state(*tab);
     }
 }
 
@@ -90,12 +92,22 @@ void set_input_muted(TabRegistry& registry, bool muted) {
     }
     Session& session = tab->session;
     if (!muted && session.away) return sync_voice_routing(registry);
+    if (!muted) registry.closed_microphone.reset();
     if (session.output_muted) set_muted_before_deafen(*tab, muted);
     if (muted) mute_all_tabs(registry);
     if (!muted && session.output_muted)
         undeafen(*tab);  // who wants to speak wants to hear
     else
         set_microphone(*tab, muted);
+    finish_change(*tab);
+}
+
+void open_microphone_again(TabRegistry& registry) {
+    auto closed = std::exchange(registry.closed_microphone, std::nullopt);
+    auto tab = closed && closed->in_front == registry.active ? registry.find(closed->tab) : nullptr;
+    if (!tab || !tab->session.is_live() || tab->session.away || tab->session.output_muted)
+        return set_input_muted(registry, false);
+    set_microphone(*tab, false);
     finish_change(*tab);
 }
 
@@ -138,6 +150,17 @@ void keep_microphone(const Tab& taker) {
         if (tab->session.microphone_taken_by == taker.session.id) tab->session.microphone_taken_by.clear();
 }
 
+void lend_microphone_back(Tab& taker) {
+    auto can_have_it = [&](const auto& tab) {
+        const Session& session = tab->session;
+        return session.microphone_taken_by == taker.session.id && session.is_connected() && !session.away &&
+               !session.output_muted;
+    };
+    if (taker.session.input_muted || std::ranges::none_of(taker.registry.tabs, can_have_it)) return;
+    give_microphone_back(taker);
+    taker.session.input_muted = true;
+}
+
 void mute_for_away(Tab& tab) {
     Session& session = tab.session;
     if (!session.mute_before_away) session.mute_before_away = {session.input_muted, session.output_muted};
@@ -153,7 +176,7 @@ void restore_mute_after_away(Tab& tab, bool force) {
     auto flags = saved.value_or(Session::MuteFlags{});
     session.input_muted = flags.input || flags.output;
     session.output_muted = flags.output;
-    if (!session.input_muted) mute_other_tabs(tab);
+    if (!session.input_muted && session.is_live()) mute_other_tabs(tab);
     publish_tab_state(tab);
     sync_voice_routing(tab.registry);
 }

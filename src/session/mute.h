@@ -7,6 +7,9 @@ namespace kq {
 // Opens the microphone on the active tab, or closes it on every tab: whoever wants to be silent is heard
 // nowhere. Without a tab only the preference changes.
 void set_input_muted(TabRegistry& registry, bool muted);
+// For who does not look at the active tab: where it was open before he closed it, unless he has chosen
+// another tab since.
+void open_microphone_again(TabRegistry& registry);
 // The loudspeakers of the active tab; without them the microphone there is muted, too.
 void set_output_muted(TabRegistry& registry, bool deafened);
 
@@ -15,6 +18,8 @@ void set_output_muted(TabRegistry& registry, bool deafened);
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
 void keep_microphone(const Tab& taker);  // whatever becomes of the tab
+// The tab goes on trying to get onto its server. Meanwhile the user is heard where he was.
+void lend_microphone_back(Tab& taker);
 
 // Away mutes both, coming back restores them, but for a microphone that another tab has taken meanwhile. At
 // the end of a connection (`force` false) only what was saved is restored.

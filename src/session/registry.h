@@ -64,6 +64,12 @@ struct TabRegistry {
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
     std::optional<std::string> active;       // connection id
     std::optional<std::string> transmit;     // the tab that carries the microphone
+    // Where the microphone was open when the user closed it, and the tab that was in front then.
+    struct ClosedMicrophone {
+        std::string tab;
+        std::optional<std::string> in_front;
+    };
+    std::optional<ClosedMicrophone> closed_microphone;
     MuteState preferred;
     std::function<void(MuteState)> keep_preferred;
 

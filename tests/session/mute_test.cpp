@@ -117,6 +117,36 @@ TEST_F(MuteTest, WhoeverIsMutedIsHeardNowhere) {
     EXPECT_EQ(flags(*next), 'm');
 }
 
+TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
+    auto second = connect("tab-2", true);
+    auto both = [&] { return std::string({flags(*tab), flags(*second)}); };
+    press('m');  // the first tab is in front, the second has the microphone
+    open_microphone_again(registry);
+    EXPECT_EQ(both(), "m-");
+    press('m');
+    second->session.away = true;
+    open_microphone_again(registry);
+    EXPECT_EQ(both(), "-m");
+    second->session.away = false;
+    registry.active = "tab-2";
+    press('u');
+    press('m');
+    registry.active = "tab-1";
+    open_microphone_again(registry);
+    EXPECT_EQ(both(), "-m") << "he has chosen another tab since";
+}
+
+TEST_F(MuteTest, AServerThatCannotBeReachedKeepsTheMicrophoneFromNobody) {
+    auto second = connect("tab-2", true);
+    second->session.state = TabState::connecting;
+    tab->session.state = TabState::reconnecting;
+    lend_microphone_back(*second);
+    EXPECT_EQ(flags(*second), '-') << "nobody hears him there either";
+    tab->session.state = TabState::connected;
+    lend_microphone_back(*second);
+    EXPECT_EQ(std::string({flags(*tab), flags(*second)}), "-m");
+}
+
 TEST_F(MuteTest, WhatAnotherTabHasTakenStaysThere) {
     for (auto [before, after, result] : {std::tuple('d', 'h', 'm'), {'a', 'b', 'm'}}) {
         press('u');
@@ -208,6 +238,13 @@ TEST_F(MuteTest, TheEndOfAConnectionTakesTheMicrophoneFromNobody) {
     EXPECT_EQ(flags(*second), '-') << "he is away from the first server only";
     press('x');  // the first tab
     EXPECT_EQ(flags(*tab), 'm');
+    EXPECT_EQ(flags(*second), '-');
+
+    // Nor does one that was lost with an open microphone, when he comes back from away everywhere.
+    tab->session.input_muted = false;
+    tab->session.state = TabState::error;
+    for (auto& each : registry.tabs) mute_for_away(*each);
+    for (auto& each : registry.tabs) restore_mute_after_away(*each, true);
     EXPECT_EQ(flags(*second), '-');
 }
 

@@ -16,7 +16,10 @@ bool SoundKeys::closes(const std::string& action) const {
 }
 
 void SoundKeys::turn(const std::string& action, bool closes) {
-    action == "sound-toggle" ? set_output_muted(tabs, closes) : set_input_muted(tabs, closes);
+    if (action == "sound-toggle")
+        set_output_muted(tabs, closes);
+    else
+        closes ? set_input_muted(tabs, true) : open_microphone_again(tabs);
 }
 
 void SoundKeys::press(const std::string& action, const std::string& window, std::int64_t time) {

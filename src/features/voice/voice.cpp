@@ -86,7 +86,10 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
             if (whispers.list(tab) || whispers.reached()) show_state();
         });
     keys.changed = whispers.changed = [this] { show_state(); };
-    keys.close_microphone = [this] { close_microphone(); };
+    keys.close_microphone = [this] {
+        // Whoever pushes a key to talk says the rest to nobody anyway.
+        if (!engine.settings().push_to_talk || engine.is_ptt_held()) close_microphone();
+    };
     add_sound_requests(router, *this);
     add_talk_key_requests(router, *this);
     add_recording_requests(router, recording);
