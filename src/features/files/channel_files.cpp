@@ -59,6 +59,11 @@ Existing existing_file(const IpcRequest& request) {
     return request.flag("isNew") ? Existing::kept : Existing::replaced;
 }
 
+// By us. Who asks for a list after one of them gets none that was begun before it.
+struct FolderChanges {
+    std::uint64_t count = 0;
+};
+
 // What pages see of a transfer while it runs.
 class TransferProgress {
   public:
@@ -110,6 +115,7 @@ class TransferProgress {
             return std::unexpected(outcome.error());
         }
         moved = size;
+        if (direction == std::string_view("upload")) ++tab->of<FolderChanges>().count;
         tell("finished");
         emit_tab_event(*tab, "connection:on-sound-event",
                        {{"key", "file." + std::string(direction) + ".finished"}});
@@ -182,7 +188,8 @@ Task<Json> list_channel_files(TabRegistry& tabs, SharedAnswers<Json>& lists, Ipc
     RemoteFile folder{.channel = CO_TRY(channel_id_arg(request.payload)),
                       .password = request.text("password"),
                       .path = payload_channel_path(request.payload)};
-    auto key = json_text({"files", tab->session.id, folder.channel, folder.path, folder.password});
+    auto key = json_text({"files", tab->session.id, tab->of<FolderChanges>().count, folder.channel,
+                          folder.path, folder.password});
     co_return co_await lists.get(tabs.runtime, key, [&]() -> Task<Json> {
         auto list = CO_TRY(co_await list_files(tab, folder));
         Json entries = Json::array();
@@ -205,6 +212,7 @@ Task<Json> create_channel_folder(TabRegistry& tabs, IpcRequest& request) {
                               {{"cid", std::to_string(channel)},
                                {"cpw", hash_password(request.text("password"))},
                                {"dirname", join_channel_path(payload_channel_path(request.payload), name)}}));
+    ++tab->of<FolderChanges>().count;
     log_files_info(*tab, "log.folderCreated", name);
     co_return nullptr;
 }
@@ -215,6 +223,7 @@ Task<Json> delete_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto file = CO_TRY(named_file(request, name));
     if (name.empty()) co_return fail("failure.newName");
     CO_TRY(co_await delete_file(tab, std::move(file)));
+    ++tab->of<FolderChanges>().count;
     log_files_info(*tab, "log.fileDeleted", name);
     co_return nullptr;
 }
@@ -232,6 +241,7 @@ Task<Json> rename_channel_file(TabRegistry& tabs, IpcRequest& request) {
                                   {"cpw", hash_password(request.text("password"))},
                                   {"oldname", in_folder(old_name)},
                                   {"newname", in_folder(new_name)}}));
+    ++tab->of<FolderChanges>().count;
     log_files_info(*tab, "log.fileRenamed", old_name, new_name);
     co_return nullptr;
 }
