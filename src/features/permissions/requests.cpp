@@ -323,8 +323,14 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     std::vector<std::int64_t> left_out;
     for (auto& group : known)
         if (!listed.contains(group.id)) left_out.push_back(group.id);
-    if (left_out.empty() || !tab->session.is_connected()) co_return Result<>();
-    CO_TRY(co_await list_permission_groups(tab, target, true));
+    auto& asks = tab->of_login<PermissionTabState>().asks_for_groups[target];
+    if (listed.empty() || left_out.empty() || !tab->session.is_connected() || std::exchange(asks, true))
+        co_return Result<>();
+    auto asked = co_await list_permission_groups(tab, target, true);
+    auto& state = tab->of_login<PermissionTabState>();
+    state.asks_for_groups[target] = false;
+    state.listed_groups[target].clear();  // that was the answer, which takes long on a slow line
+    CO_TRY(std::move(asked));
     for (auto group : left_out)
         if (!known.find(group)) emit_groups_changed(*tab, target, "delete", group);
     co_return Result<>();

@@ -22,6 +22,7 @@ struct PermissionTabState {
     std::map<std::int64_t, OwnValue> own;  // by the permission's id
     std::map<std::pair<GroupTarget, std::int64_t>, std::int64_t> group_sort_ids;
     std::map<GroupTarget, std::set<std::int64_t>> listed_groups;  // what the server has just told of
+    std::map<GroupTarget, bool> asks_for_groups;                  // since some were left out there
     // Name and icon, as the pages know them.
     std::map<GroupTarget, std::map<std::int64_t, std::pair<std::string, std::int64_t>>> group_looks;
 
