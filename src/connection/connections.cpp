@@ -325,7 +325,10 @@ void Connection::ask_for_own_name() {
 
 Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> receiver,
                                                   std::string_view command, seconds limit) {
-    auto reply = co_await receiver.wait(runtime.now() + limit);
+    const Time begin = runtime.now();
+    auto reply = co_await receiver.wait(begin + std::min(limit, request_limit));
+    // Who has been let in waits longer for what is on its way.
+    if (!reply && !wire->end() && tab->session.own_clid) reply = co_await receiver.wait(begin + limit);
     if (!reply) {
         if (wire->end()) co_return std::unexpected(*wire->end());
         co_return std::unexpected(timeout_error(command));
