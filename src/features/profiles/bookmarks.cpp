@@ -4,6 +4,7 @@
 
 #include "base/clean_text.h"
 #include "base/text.h"
+#include "connection/server_address.h"
 
 namespace kq {
 namespace {
@@ -110,7 +111,21 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
         }
     if (bookmarks.empty()) return fail("failure.favoritesNone");
     return change_bookmarks(data_dir, [&](Json& list) {
-        for (auto& bookmark : bookmarks) put(list, bookmark);
+        for (auto& bookmark : bookmarks) {
+            auto own = std::ranges::find_if(
+                list, [&](const Json& each) { return text_at(each, "id") == text_at(bookmark, "id"); });
+            // As whom he goes there, and whether unasked, stays the user's own choice. Where the entry leads
+            // elsewhere by now it is another one.
+            if (own != list.end() && is_same_server(text_at(*own, "address"), text_at(bookmark, "address"))) {
+                for (auto key : {"nickname", "identityId", "autoConnect", "useForumIdentity"}) {
+                    bookmark.erase(key);
+                    if (auto chosen = member(*own, key)) bookmark[key] = *chosen;
+                }
+            } else if (own != list.end()) {
+                bookmark["id"] = random_hex(32);
+            }
+            put(list, std::move(bookmark));
+        }
     });
 }
 

@@ -72,6 +72,24 @@ TEST(Bookmarks, OfOthersNeitherConnectUnaskedNorFillTheList) {
     EXPECT_FALSE(import_bookmarks_file(folder.path, folder.path / "in.json"));
 }
 
+TEST(Bookmarks, ACopyFromSomebodyElseTakesNothingFromOnesOwn) {
+    TemporaryFolder folder;
+    Json own{{"id", "a"},         {"label", "Home"},     {"address", "x"},    {"nickname", "Ann"},
+             {"password", "new"}, {"autoConnect", true}, {"identityId", "i"}, {"useForumIdentity", true}};
+    ASSERT_TRUE(save_bookmark(folder.path, own));
+    auto import = [&](Json theirs) {
+        EXPECT_TRUE(write_json_file(folder.path, "in.json", Json::array({theirs})));
+        return import_bookmarks_file(folder.path, folder.path / "in.json").value_or(Json());
+    };
+    Json theirs{{"id", "a"}, {"label", "Home"}, {"address", "x"}, {"nickname", "Bob"}, {"password", "new"}};
+    EXPECT_EQ(import(theirs), Json::array({own}));
+    theirs["address"] = "y";
+    Json list = import(theirs);
+    ASSERT_EQ(list.size(), 2u);
+    EXPECT_EQ(list[0], own);
+    EXPECT_NE(list[1]["id"], "a");
+}
+
 TEST(Bookmarks, OldOnesKeepTheirIdentity) {
     TemporaryFolder folder;
     const fs::path& data = folder.path;
