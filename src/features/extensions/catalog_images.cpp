@@ -37,7 +37,7 @@ std::string key_in(std::string_view address) {
 // What pages draw, whatever the server calls it; "" for all else.
 std::string type_of(const std::string& bytes, std::string_view announced) {
     if (auto type = picture_type(bytes); !type.empty())
-        return pixels_of(bytes) <= most_small_pixels ? std::string(type) : "";
+        return is_small_enough(bytes) ? std::string(type) : "";
     return announced.contains("svg") && !bytes.empty() ? "image/svg+xml" : "";
 }
 

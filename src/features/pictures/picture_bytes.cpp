@@ -137,7 +137,10 @@ bool may_move(std::string_view bytes) {
     if (type == "image/gif") return read_gif(bytes).frames > 1;
     if (type == "image/webp")
         return bytes.size() > 20 && bytes.substr(12, 4) == "VP8X" && (bytes[20] & 2) != 0;
-    return type == "image/png" && bytes.find("acTL") < bytes.find("IDAT");
+    if (type != "image/png") return false;
+    for (std::size_t at = 8; at + 8 <= bytes.size(); at += 12 + std::size_t(big_number_in(bytes, at, 4)))
+        if (auto chunk = bytes.substr(at + 4, 4); chunk == "acTL" || chunk == "IDAT") return chunk == "acTL";
+    return false;
 }
 
 bool is_small_enough(std::string_view bytes) {

@@ -97,6 +97,9 @@ TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
         EXPECT_EQ(preview(file), nullptr);
     // One that ends within its head does not move.
     EXPECT_FALSE(may_move("RIFF\x08\0\0\0WEBPVP8X"s));
+    auto png = "\x89PNG\r\n\x1a\n"s;
+    EXPECT_TRUE(may_move(png + "\0\0\0\4tEXtIDAT----\0\0\0\0acTL"s)) << "others' words are no pictures";
+    EXPECT_FALSE(may_move(png + "\0\0\0\4tEXtacTL----\0\0\0\0IDAT"s));
 }
 
 TEST_F(ChatPicturesTest, NothingElseIsSentOrShown) {
