@@ -132,7 +132,9 @@ bool is_secret_way(std::string_view address) {
 }
 
 std::string address_host(std::string_view text) {
-    return parse(text).host().toStdString();
+    return parse(text)
+        .host(QUrl::FullyEncoded)
+        .toStdString();  // letters of other scripts may look like a slash
 }
 
 std::optional<std::string> plain_mail_address(std::string_view text) {
