@@ -240,12 +240,11 @@ TEST(QtDesktop, SeveralFoldersCanBeChosen) {
     // The dialog's list does not show the last one, nor what a slow disk has not told it yet.
     for (auto name : {"a", "b", "c", ".d"}) fs::create_directory(folder.path / name);
     std::thread user([] {
-        // Nothing tells when the dialog has the keyboard.
+        // Nothing tells when the dialog has the keyboard, nor that it is about to close.
         for (int i = 0; i < 30 && !diary.find("chosen", seconds(1)); ++i)
-            EXPECT_EQ(
-                std::system("xdotool search --name 'Which ones' windowactivate --sync key --clearmodifiers "
-                            "ctrl+a type '\"a\" \"c\" \".d\"' && xdotool key Return"),
-                0);
+            if (std::system("xdotool search --name 'Which ones' windowactivate --sync key --clearmodifiers "
+                            "ctrl+a type '\"a\" \"c\" \".d\"' && xdotool key Return") != 0)
+                std::cout << "the dialog is not there\n";
     });
     auto chosen = wait_for(desktop->choose_files({.kind = FileDialog::Kind::several_folders,
                                                   .title = "Which ones",
