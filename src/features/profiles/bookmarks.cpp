@@ -112,17 +112,27 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
     if (bookmarks.empty()) return fail("failure.favoritesNone");
     return change_bookmarks(data_dir, [&](Json& list) {
         for (auto& bookmark : bookmarks) {
+            auto leads_there = [&](const Json& each) {
+                return is_same_server(text_at(each, "address"), text_at(bookmark, "address"));
+            };
             auto own = std::ranges::find_if(
                 list, [&](const Json& each) { return text_at(each, "id") == text_at(bookmark, "id"); });
-            // As whom he goes there, and whether unasked, stays the user's own choice. Where the entry leads
-            // elsewhere by now it is another one.
-            if (own != list.end() && is_same_server(text_at(*own, "address"), text_at(bookmark, "address"))) {
+            // One that leads elsewhere by now is another one, which may have come beside it before.
+            if (own != list.end() && !leads_there(*own)) {
+                own = std::ranges::find_if(list, [&](const Json& each) {
+                    return text_at(each, "label") == text_at(bookmark, "label") && leads_there(each);
+                });
+                bookmark["id"] = own == list.end() ? random_hex(32) : text_at(*own, "id");
+            }
+            if (own != list.end()) {
+                // As whom he goes there, and whether unasked, stays the user's own choice.
                 for (auto key : {"nickname", "identityId", "autoConnect", "useForumIdentity"}) {
                     bookmark.erase(key);
                     if (auto chosen = member(*own, key)) bookmark[key] = *chosen;
                 }
-            } else if (own != list.end()) {
-                bookmark["id"] = random_hex(32);
+                for (auto key : {"password", "defaultChannel", "channelPassword"})
+                    if (auto known = text_at(*own, key); text_at(bookmark, key).empty() && !known.empty())
+                        bookmark[key] = known;
             }
             put(list, std::move(bookmark));
         }

@@ -81,13 +81,15 @@ TEST(Bookmarks, ACopyFromSomebodyElseTakesNothingFromOnesOwn) {
         EXPECT_TRUE(write_json_file(folder.path, "in.json", Json::array({theirs})));
         return import_bookmarks_file(folder.path, folder.path / "in.json").value_or(Json());
     };
-    Json theirs{{"id", "a"}, {"label", "Home"}, {"address", "x"}, {"nickname", "Bob"}, {"password", "new"}};
+    Json theirs{{"id", "a"}, {"label", "Home"}, {"address", "x"}, {"nickname", "Bob"}};
     EXPECT_EQ(import(theirs), Json::array({own}));
     theirs["address"] = "y";
-    Json list = import(theirs);
-    ASSERT_EQ(list.size(), 2u);
-    EXPECT_EQ(list[0], own);
-    EXPECT_NE(list[1]["id"], "a");
+    for (int i = 0; i < 2; ++i) {
+        Json list = import(theirs);
+        ASSERT_EQ(list.size(), 2u);
+        EXPECT_EQ(list[0], own);
+        EXPECT_NE(list[1]["id"], "a");
+    }
 }
 
 TEST(Bookmarks, OldOnesKeepTheirIdentity) {
