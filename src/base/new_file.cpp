@@ -35,8 +35,9 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
     if (has_name) file = ::open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     if (file < 0) return system_error();
     NewFile made(place, std::move(unfinished), file, has_name);
-    // Some network shares know no rights.
-    if (rights && ::fchmod(file, *rights) != 0 && errno != EOPNOTSUPP) return system_error();
+    // Some network shares know no rights, and other systems' disks no owner but the one who has mounted them.
+    if (rights && ::fchmod(file, *rights) != 0 && errno != EOPNOTSUPP && errno != EPERM)
+        return system_error();
     return made;
 }
 
