@@ -116,26 +116,32 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
 
     // One after the other: a pack may have sounds that take seconds, and a busy server has many events.
     auto reading = std::make_shared<Turns>(1);
-    router.add("voice:play-local-sound", [&, packs, play, reading](IpcRequest& request) -> Task<Json> {
-        // A fraction; whatever is no number counts as all of it.
-        double volume = lenient_number_at(request.payload, "volume").value_or(1);
-        auto word = request.text("turn");
-        auto turn = word == "next" ? SoundTurn::next : word == "now" ? SoundTurn::now : SoundTurn::beside;
-        const Time asked = runtime.now();
-        auto mine = co_await reading->take(runtime, turn == SoundTurn::now ? Haste::first : Haste::none);
-        if (turn == SoundTurn::next && runtime.now() - asked > longest_wait) co_return Json{{"ok", true}};
-        CO_TRY(co_await runtime.on_pool([&]() -> Result<> {
-            fs::path file = trimmed_text_at(request.payload, "path");
-            if (file.empty())
-                file = packs->find_sound(request.text("packId"), request.text("file")).value_or("");
-            if (file.empty()) return fail("failure.soundGone");
-            if (!(volume > 0) || !std::isfinite(volume)) return {};
-            auto percent = std::min(volume, 1.0) * 100;
-            log_debug("[sound] play " + file.string() + " (" + std::to_string(std::lround(percent)) + " %)");
-            return play(file, percent, turn);
-        }));
-        co_return Json{{"ok", true}};
-    });
+    auto newest = std::make_shared<std::uint64_t>(0);  // of those that end the one before
+    router.add(
+        "voice:play-local-sound", [&, packs, play, reading, newest](IpcRequest& request) -> Task<Json> {
+            // A fraction; whatever is no number counts as all of it.
+            double volume = lenient_number_at(request.payload, "volume").value_or(1);
+            auto word = request.text("turn");
+            auto turn = word == "next" ? SoundTurn::next : word == "now" ? SoundTurn::now : SoundTurn::beside;
+            const Time asked = runtime.now();
+            const auto number = turn == SoundTurn::now ? ++*newest : 0;
+            auto mine = co_await reading->take(runtime, turn == SoundTurn::now ? Haste::first : Haste::none);
+            bool is_late = turn == SoundTurn::next ? runtime.now() - asked > longest_wait
+                                                   : turn == SoundTurn::now && number != *newest;
+            if (is_late) co_return Json{{"ok", true}};
+            CO_TRY(co_await runtime.on_pool([&]() -> Result<> {
+                fs::path file = trimmed_text_at(request.payload, "path");
+                if (file.empty())
+                    file = packs->find_sound(request.text("packId"), request.text("file")).value_or("");
+                if (file.empty()) return fail("failure.soundGone");
+                if (!(volume > 0) || !std::isfinite(volume)) return {};
+                auto percent = std::min(volume, 1.0) * 100;
+                log_debug("[sound] play " + file.string() + " (" + std::to_string(std::lround(percent)) +
+                          " %)");
+                return play(file, percent, turn);
+            }));
+            co_return Json{{"ok", true}};
+        });
 
     router.serve("fnm-soundpack", [&runtime, &painter, packs](FileRequest asked) -> Task<PageFile> {
         auto path = read_address(asked.address).path(QUrl::FullyEncoded).toStdString();
