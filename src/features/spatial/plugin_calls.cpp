@@ -7,9 +7,10 @@
 namespace kq {
 namespace {
 
-// The server that a call names, else the one that hears the user; null = there is none.
-Result<std::shared_ptr<Tab>> server_of_call(const TabRegistry& tabs, const Json& arguments) {
-    if (trimmed_text_at(arguments, "connectionId").empty()) return speaking_tab(tabs);
+// The server that a call names, else the one that the scene is about; null = there is none.
+Result<std::shared_ptr<Tab>> server_of_call(const Scene& scene, const TabRegistry& tabs,
+                                            const Json& arguments) {
+    if (trimmed_text_at(arguments, "connectionId").empty()) return scene.stage();
     return tab_of_call(tabs, arguments);
 }
 
@@ -32,7 +33,7 @@ Result<> change_scene(Scene& scene, TabRegistry& tabs, std::string_view op, cons
         scene.clear();
     } else {
         auto client = TRY(client_of_call(arguments));
-        auto tab = TRY(server_of_call(tabs, arguments));
+        auto tab = TRY(server_of_call(scene, tabs, arguments));
         if (op == "voice.clearClientPose") {
             if (tab) scene.forget(*tab, client);
             return {};

@@ -115,15 +115,23 @@ void Scene::leave_to_user(const std::string& unique_id) {
     if (is_led()) left_to_user.insert(unique_id);
 }
 
+std::shared_ptr<Tab> Scene::stage() const {
+    auto has_places = [](auto& tab) { return !tab->template of_login<Places>().all.empty(); };
+    if (!tabs.transmit)
+        if (auto tab = std::ranges::find_if(tabs.tabs, has_places); tab != tabs.tabs.end()) return *tab;
+    return speaking_tab(tabs);
+}
+
 double Scene::loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const {
     if (!is_on || left_to_user.contains(prop_text(client, "client_unique_identifier"))) return 1;
     if (auto pose = tab.of_login<Places>().find(client_id, client)) return loudness(user, *pose);
-    return speaking_tab(tabs).get() == &tab && tab.session.clients.find(client_id) ? 0 : 1;
+    return stage().get() == &tab && tab.session.clients.find(client_id) ? 0 : 1;
 }
 
 Json Scene::state() const {
     auto clients = Json::array(), names = Json::array();
-    if (auto tab = speaking_tab(tabs)) {
+    auto tab = stage();
+    if (tab) {
         auto& places = tab->of_login<Places>();
         for (auto& [id, place] : places.all) {
             auto client = tab->session.clients.find(id);
@@ -141,6 +149,7 @@ Json Scene::state() const {
     }
     for (auto& leader : leaders.all()) names.push_back(leader.value);
     return {{"clients", std::move(clients)},
+            {"connectionId", tab ? tab->session.id : ""},
             {"enabled", is_on},
             {"listener", {{"x", user.x}, {"y", user.y}, {"z", user.z}, {"yawDeg", user.yaw}}},
             {"pluginLocked", is_led()},

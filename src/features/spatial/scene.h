@@ -39,6 +39,9 @@ class Scene {
     void leave_to_user(const std::string& unique_id);
 
     bool is_led() const { return !leaders.all().empty(); }
+    // The server that the scene is about: that which hears the user, and when he has muted himself, where
+    // people stand.
+    std::shared_ptr<Tab> stage() const;
     double loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;
     Json state() const;  // for the pages
 

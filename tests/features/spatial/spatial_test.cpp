@@ -105,6 +105,7 @@ TEST_F(SpatialTest, APluginLeadsUntilItLeavesOrEnds) {
     EXPECT_EQ(led, Json({{"enabled", true},
                          {"source", "plugin"},
                          {"pluginLocked", true},
+                         {"connectionId", "tab"},
                          {"plugins", {"Game"}},
                          {"listener", {{"x", 0.0}, {"y", 0.0}, {"z", 0.0}, {"yawDeg", 0.0}}},
                          {"clients", {{{"clientId", 7}, {"pose", pose}}}}}));
