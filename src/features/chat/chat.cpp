@@ -10,6 +10,7 @@
 #include "features/chat/history.h"
 #include "features/chat/pictures.h"
 #include "features/features.h"
+#include "features/people/same_person.h"
 #include "features/program.h"
 #include "protocol/password.h"
 #include "session/current_tab.h"
@@ -26,11 +27,13 @@ constexpr std::size_t kept_bytes = 32 << 20;
 constexpr std::size_t most_history = 80;
 constexpr std::size_t most_shown = 500, most_shown_bytes = 512 << 10;  // a page shows no more
 constexpr std::size_t most_drafts = 50, longest_draft = 1 << 20;       // letters
+constexpr std::size_t most_writers = 1000;
 constexpr std::size_t most_open = 20;  // more than anybody reads; strangers can begin any number
 
 // Conversations are named "pm-uid-<unique id>", "pm-<client id>", "server-root" (pages also say "server") or
 // "ch-<channel id>". Messages are filed by the other side of the conversation.
-std::string conversation_of(const Session& session, const PropertyMap& message) {
+std::string conversation_of(Tab& tab, const PropertyMap& message) {
+    const Session& session = tab.session;
     auto mode = prop_i64(message, "targetmode"), partner = prop_i64(message, "invokerid");
     if (mode == 1) {
         auto unique_id = limited_text(prop_text(message, "invokeruid"));
@@ -38,6 +41,9 @@ std::string conversation_of(const Session& session, const PropertyMap& message) 
             partner = prop_i64(message, "target");
             auto client = session.clients.find(partner);
             unique_id = client ? prop_text(*client, "client_unique_identifier") : "";
+            if (!client)
+                for (auto& [id, clid] : tab.of<ChatState>().last_seen_at)
+                    if (clid == partner) unique_id = id;
         }
         return unique_id.empty() ? "pm-" + std::to_string(partner) : "pm-uid-" + percent_encode(unique_id);
     }
@@ -50,36 +56,46 @@ struct ChatTarget {
     std::string id;
 };
 
-// Who is there twice, at home and on the road, is answered where he wrote last. 0 = he is not there.
-std::int64_t find_partner(Tab& tab, const std::string& unique_id) {
-    const RecordList& clients = tab.session.clients;
-    auto is_his = [&](const PropertyMap& client) {
-        return prop_text(client, "client_unique_identifier") == unique_id;
-    };
-    for (const Json& message : tab.of<ChatState>().messages | std::views::reverse) {
-        if (integer_at(message, "targetMode") != 1 || text_at(message, "authorUid") != unique_id) continue;
-        auto author = integer_at(message, "authorClid").value_or(0);
-        if (auto client = clients.find(author); client && is_his(*client)) return author;
-        break;
-    }
-    for (const auto& client : clients)
-        if (is_his(client.properties)) return client.id;
-    return 0;
+void seen_at(Tab& tab, std::string unique_id, std::int64_t client) {
+    auto& known = tab.of<ChatState>().last_seen_at;
+    if (client == tab.session.own_clid || client < 1 || unique_id.empty()) return;
+    if (known.size() == most_writers && !known.contains(unique_id)) known.clear();
+    known[std::move(unique_id)] = client;
 }
 
-Result<ChatTarget> find_target(Tab& tab, std::string_view conversation) {
-    if (conversation.starts_with("pm-uid-")) {
-        if (auto partner = find_partner(tab, percent_decode(conversation.substr(7))))
-            return ChatTarget{"1", std::to_string(partner)};
-        return fail("failure.partnerOffline");
+// 0 = he is not there.
+Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id) {
+    const Session& session = tab->session;
+    auto& known = tab->of<ChatState>().last_seen_at;
+    auto last = known.find(unique_id);
+    auto last_client = last == known.end() ? 0 : last->second;
+    std::int64_t first = 0;
+    for (const auto& client : session.clients) {
+        // The user's own second login has the same.
+        if (client.id == session.own_clid ||
+            prop_text(client.properties, "client_unique_identifier") != unique_id)
+            continue;
+        if (client.id == last_client) co_return last_client;
+        if (!first) first = client.id;
     }
-    if (conversation.starts_with("pm-")) return ChatTarget{"1", std::string(conversation.substr(3))};
-    if (conversation == "server" || conversation == "server-root") return ChatTarget{"3", "0"};
+    if (first || !last_client) co_return first;
+    // Perhaps in a channel that the user does not see into.
+    co_return co_await expect_person(tab, last_client, unique_id) ? last_client : 0;
+}
+
+Task<ChatTarget> find_target(std::shared_ptr<Tab> tab, std::string conversation) {
+    if (conversation.starts_with("pm-uid-")) {
+        if (auto partner = CO_TRY(co_await find_partner(tab, percent_decode(conversation.substr(7)))))
+            co_return ChatTarget{"1", std::to_string(partner)};
+        co_return fail("failure.partnerOffline");
+    }
+    if (conversation.starts_with("pm-")) co_return ChatTarget{"1", conversation.substr(3)};
+    if (conversation == "server" || conversation == "server-root") co_return ChatTarget{"3", "0"};
     // Servers take anything but a number for the user's own channel, and what was meant for one is read by
     // all.
     auto cid = parse_integer(bare_channel_id(conversation)).value_or(0);
-    if (cid < 1) return fail("failure.channelInvalid");
-    return ChatTarget{"2", std::to_string(cid)};
+    if (cid < 1) co_return fail("failure.channelInvalid");
+    co_return ChatTarget{"2", std::to_string(cid)};
 }
 
 std::size_t cost(const Json& message) {
@@ -119,7 +135,7 @@ void message_arrived(Tab& tab, const Command& entry) {
     const Session& session = tab.session;
     auto author = prop_i64(entry.params, "invokerid"), time = prop_i64(entry.params, "timestamp");
     Json message{{"id", "m-" + random_uuid()},
-                 {"channelId", conversation_of(session, entry.params)},
+                 {"channelId", conversation_of(tab, entry.params)},
                  {"timestamp", time > 0 ? time : unix_milliseconds()},
                  {"author", text("invokername")},
                  {"text", text("msg")},
@@ -128,6 +144,7 @@ void message_arrived(Tab& tab, const Command& entry) {
                  {"authorClid", author},
                  {"authorUid", text("invokeruid")},
                  {"own", author == session.own_clid}};
+    if (integer_at(message, "targetMode") == 1) seen_at(tab, text_at(message, "authorUid"), author);
     auto& chat = tab.of<ChatState>();
     chat.closed.erase(text_at(message, "channelId"));
     chat.messages.push_back(message);
@@ -258,7 +275,7 @@ Task<Json> send_status(TabRegistry& registry, IpcRequest& request) {
     if (request.text("status") == "closed")
         tab->of<ChatState>().closed.insert(lasting_name(tab->session, conversation));
     if (!tab->session.is_connected()) co_return nullptr;
-    auto partner = find_target(*tab, conversation);
+    auto partner = co_await find_target(tab, conversation);
     auto clid = partner ? parse_integer(partner->id).value_or(0) : 0;
     if (clid < 1) co_return nullptr;
     CO_TRY(co_await send_request(
@@ -295,6 +312,10 @@ void add_chat(Program& program) {
     TabRegistry& registry = program.tabs;
     add_chat_pictures(router, registry, painter_of(program));
     registry.follow("notifytextmessage", message_arrived);
+    registry.follow("notifyclientpoke", [](Tab& tab, const Command& entry) {
+        seen_at(tab, limited_text(prop_text(entry.params, "invokeruid")),
+                prop_i64(entry.params, "invokerid"));
+    });
     registry.follow("notifyclientchatcomposing", status_arrived);
     registry.follow("notifyclientchatclosed", status_arrived);
     // What is said in a channel only those in it hear: whoever comes back has missed something.
@@ -307,7 +328,7 @@ void add_chat(Program& program) {
     router.add("chat:send-message", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);
         if (!tab) co_return fail("failure.notConnected");
-        auto target = CO_TRY(find_target(*tab, request.text("channelId")));
+        auto target = CO_TRY(co_await find_target(tab, request.text("channelId")));
         // The message is kept when the server sends it back.
         CO_TRY(co_await send_request(
             tab, "sendtextmessage",

@@ -227,6 +227,24 @@ TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=7 msg=Hi");
     friends->session.clients.remove(7);
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
+
+    // The user himself may be there twice.
+    friends->session.own_clid = 5;
+    friends->session.clients.merge({{"clid", "8"}, {"client_unique_identifier", "a+b/c%="}});
+    EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=8 msg=Hi");
+
+    // Who pokes from a channel that the user does not see into can be answered, as long as it is he.
+    handle(*friends, "notifyclientpoke invokerid=30 invokeruid=far msg=come");
+    server = [](const Request& request) {
+        return request.command == "clientinfo" ? rows("x client_unique_identifier=far")
+                                               : std::vector<PropertyMap>();
+    };
+    EXPECT_EQ(target("pm-uid-far"), "sendtextmessage targetmode=1 target=30 msg=Hi");
+    emitted.clear();
+    handle(*friends, "notifytextmessage targetmode=1 msg=Hi target=30 invokerid=5");
+    EXPECT_EQ(events_named("chat:on-message")[0]["channelId"], "pm-uid-far");
+    server = [](const Request&) { return rows("x client_unique_identifier=other"); };
+    EXPECT_EQ(target("pm-uid-far"), "Privatchat-Partner ist nicht online");
 }
 
 }  // namespace
