@@ -28,6 +28,7 @@ constexpr seconds list_limit(60);     // thousands of people on a slow line; a d
 constexpr seconds first_delay(1);     // before the first new attempt; doubles until one leads to a login
 constexpr seconds longest_delay(30);  // exponential backoff
 constexpr int most_drops = 60;        // logins that end at once
+constexpr int attempts_with_microphone = 4;  // some seconds, as long as a network may take to come
 
 // After half an hour without the server it is called rarely, for a day: a night without a network costs
 // nobody his servers.
@@ -119,6 +120,7 @@ Task<> Connection::run() {
         session.leave_reason.reset();
         session.staged_channels.clear();
         session.clients.clear();
+        session.own_clid = 0;
         auto started = runtime.now();
         auto failure = (co_await connect()).error();
         bool was_connected = session.is_connected();
@@ -151,6 +153,7 @@ Task<> Connection::run() {
             delay = first_delay;
             attempts = 0;
             patience_ends = Time::max();
+            level_raised = false;
             // A server that drops everybody after the login is not called for ever.
             drops = runtime.now() - started > seconds(60) ? 0 : drops + 1;
         }
@@ -160,7 +163,7 @@ Task<> Connection::run() {
             break;
         }
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
-        if (!session.connected_once) lend_microphone_back(*tab);
+        if (!session.connected_once && attempts == attempts_with_microphone) lend_microphone_back(*tab);
         set_tab_state(*tab, TabState::reconnecting);
         sync_voice_routing(connections.registry);
         log_event(*tab,

@@ -151,14 +151,21 @@ void keep_microphone(const Tab& taker) {
 }
 
 void lend_microphone_back(Tab& taker) {
-    auto can_have_it = [&](const auto& tab) {
-        const Session& session = tab->session;
-        return session.microphone_taken_by == taker.session.id && session.is_connected() && !session.away &&
-               !session.output_muted;
-    };
-    if (taker.session.input_muted || std::ranges::none_of(taker.registry.tabs, can_have_it)) return;
-    give_microphone_back(taker);
-    taker.session.input_muted = true;
+    if (taker.session.input_muted) return;
+    auto& tabs = taker.registry.tabs;
+    // It may have gone from one such tab to the next.
+    for (std::string id = taker.session.id; !id.empty();) {
+        auto before = std::ranges::find_if(
+            tabs, [&](const auto& tab) { return tab->session.microphone_taken_by == id; });
+        if (before == tabs.end()) return;
+        Session& session = (*before)->session;
+        id = session.id;
+        if (!session.is_connected() || session.away || session.output_muted) continue;
+        session.microphone_taken_by.clear();
+        session.input_muted = false;
+        taker.session.input_muted = true;
+        return publish_tab_state(**before);
+    }
 }
 
 void mute_for_away(Tab& tab) {

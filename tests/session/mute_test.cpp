@@ -143,8 +143,10 @@ TEST_F(MuteTest, AServerThatCannotBeReachedKeepsTheMicrophoneFromNobody) {
     lend_microphone_back(*second);
     EXPECT_EQ(flags(*second), '-') << "nobody hears him there either";
     tab->session.state = TabState::connected;
-    lend_microphone_back(*second);
-    EXPECT_EQ(std::string({flags(*tab), flags(*second)}), "-m");
+    auto third = connect("tab-3", true);
+    third->session.state = TabState::connecting;
+    lend_microphone_back(*third);
+    EXPECT_EQ(std::string({flags(*tab), flags(*second), flags(*third)}), "-mm");
 }
 
 TEST_F(MuteTest, WhatAnotherTabHasTakenStaysThere) {
