@@ -99,6 +99,7 @@ const finish = (isFull: boolean): Promise<void> =>
   });
 
 async function store(): Promise<void> {
+  if (!(await request('voice:is-recording')).waiting) return;
   // "2026-12-28-15-04" by the clock on the wall: Swedes write it so.
   const now = new Date().toLocaleString('sv').slice(0, 16).replace(/[ :]/g, '-');
   try {
@@ -107,7 +108,8 @@ async function store(): Promise<void> {
       defaultPath: `Talvori-KQ-${now}.wav`,
     });
     if (!path) return askWhereTo();
-    await request('voice:store-recording', { path });
+    // It may take long, and the next take can run meanwhile.
+    request('voice:store-recording', { path }).catch((error) => askWhereTo(errorText(error)));
   } catch (error) {
     askWhereTo(errorText(error));
   }
