@@ -7,6 +7,7 @@ import type {
   ServerKeyChange,
 } from '../backend/connection';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
+import { bookmarks } from '../stores/bookmarks';
 import { isSameServer } from '../stores/serverAddress';
 import { connections } from '../stores/servers';
 import { changeSettings, settings } from '../stores/settings';
@@ -157,7 +158,7 @@ async function connectAs(payload: ConnectPayload, identityId: string): Promise<v
   if (!payload.identityId) return;
   for (const favorite of await request('bookmarks:list'))
     if (favorite.identityId === payload.identityId && isSameServer(favorite.address, payload.address))
-      await request('bookmarks:save', { ...favorite, identityId });
+      bookmarks.set(await request('bookmarks:save', { ...favorite, identityId }));
 }
 
 // Whoever is there already is led to its tab, instead of being there twice. Another name, identity or channel on the

@@ -124,8 +124,16 @@ const texts: [keyof Bookmark, TextKey, string][] = [
 
 function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookmark) => Promise<void> }) {
   const [now, setNow] = useState(bookmark);
+  const [shown, setShown] = useState(bookmark);
   const account = useForumAccount();
   const isKnown = bookmark.id !== '';
+  // An import or another window has changed it: all but what the user is writing follows.
+  if (isKnown && bookmark !== shown) {
+    setShown(bookmark);
+    const names = Object.keys(now) as (keyof Bookmark)[];
+    const own = names.filter((name) => (now[name] || '') !== (shown[name] || ''));
+    setNow({ ...bookmark, ...Object.fromEntries(own.map((name) => [name, now[name]])) });
+  }
   const isChanged = (Object.keys(now) as (keyof Bookmark)[]).some(
     (name) => (now[name] || '') !== (bookmark[name] || ''),
   );
