@@ -37,6 +37,7 @@ interface TreePlace {
 export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
   treePlace: TreePlace | null = null; // until the tree is shown again
+  homes: ReadonlyMap<string, string> = new Map(); // the channels in which those were who are selected
   readonly greetingRead = new Store('');
   // The row to which the user was led last.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
@@ -63,14 +64,21 @@ export class Server {
   private forgetPeople(): void {
     if (this.status.get().state === 'connected') return;
     this.treePlace = null;
-    if (this.treeView.get().current?.startsWith('u-'))
-      this.treeView.change({ current: null, selected: new Set() });
+    const { current, selected } = this.treeView.get();
+    if (current?.startsWith('u-')) this.treeView.change({ current: null, selected: new Set() });
+    else this.keepSelected([...selected].filter((id) => !id.startsWith('u-')));
   }
 
   // Whoever comes next may get the same number.
   private forgetGone(): void {
-    const { current } = this.treeView.get();
-    if (current && this.tree.self.get() && !this.tree.get(current)) this.treeView.change({ current: '' });
+    if (!this.tree.self.get()) return;
+    const { current, selected } = this.treeView.get();
+    this.keepSelected([...selected].filter((id) => this.tree.get(id)));
+    if (current && !this.tree.get(current)) this.treeView.change({ current: '' });
+  }
+
+  private keepSelected(rows: string[]): void {
+    if (rows.length < this.treeView.get().selected.size) this.treeView.change({ selected: new Set(rows) });
   }
 
   // Leads the user to a row of the tree: what hides it is opened.

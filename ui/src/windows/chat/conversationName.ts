@@ -34,7 +34,9 @@ function partnerOf({ tree }: Server, conversation: string): ClientNode | undefin
   const shape = tree.shape.get();
   let known = partners.get(tree);
   if (known?.shape !== shape) {
-    const ids = new Map(tree.clients().map(({ id, meta }) => [privateId(meta.uid, meta.clid), id]));
+    // Of who is there twice the first.
+    const people = tree.clients().reverse();
+    const ids = new Map(people.map(({ id, meta }) => [privateId(meta.uid, meta.clid), id]));
     partners.set(tree, (known = { shape, ids }));
   }
   return tree.client(known.ids.get(conversation) ?? '');

@@ -43,11 +43,13 @@ export function useTreeRows(server: Server) {
   useLeading(server, rows, shown);
   useSight(server, list.ref, rows);
 
-  const homes = useRef<ReadonlyMap<string, string>>(new Map());
+  const hasShown = useRef(false); // what has changed while another server was in front the user has not seen
   useEffect(() => {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
-    const next = stillSelected(tree, rows, selected, homes.current, [startIndex, endIndex]);
-    homes.current = new Map([...next].map((id) => [id, tree.client(id)?.parentId ?? '']));
+    const seen: [number, number] = hasShown.current ? [startIndex, endIndex] : [0, -1];
+    hasShown.current = true;
+    const next = stillSelected(tree, rows, selected, server.homes, seen);
+    server.homes = new Map([...next].map((id) => [id, tree.client(id)?.parentId ?? '']));
     if (next !== selected) treeView.change({ selected: next });
   }, [rows, selected]);
 
