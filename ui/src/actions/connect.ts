@@ -1,5 +1,4 @@
 import { errorKind, errorText, request, send } from '../backend/backend';
-import type { Bookmark } from '../backend/bookmarks';
 import type {
   ConnectionSummary,
   ConnectPayload,
@@ -163,7 +162,7 @@ async function connectAs(payload: ConnectPayload, identityId: string): Promise<v
 
 // Whoever is there already is led to its tab, instead of being there twice. Another name, identity or channel on the
 // same server is another login.
-export async function connectFavorite(favorite: Bookmark): Promise<void> {
+export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
   const { connections } = await request('connection:list');
   for (const { id: connectionId, address, state } of connections) {
     if (!isSameServer(address, favorite.address) || state === 'error' || state === 'disconnected') continue;

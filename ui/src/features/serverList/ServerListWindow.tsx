@@ -1,7 +1,7 @@
 import './serverList.css';
 import { Plug, Star } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
-import { connect } from '../../actions/connect';
+import { connectFavorite } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import { DataTable } from '../../components/DataTable';
 import type { TableAction } from '../../components/tableActions';
@@ -49,7 +49,7 @@ export default function ServerListWindow() {
       Icon: Plug,
       takes: 'one',
       isMain: true,
-      run: ([server]) => server && run(connect({ address: server.address, label: server.name })),
+      run: ([server]) => server && run(connectFavorite({ address: server.address, label: server.name })),
     },
     {
       label: t('serverList.save'),

@@ -1,6 +1,6 @@
 import { Star } from 'lucide-react';
 import { useState } from 'react';
-import { attempt, connect } from '../../actions/connect';
+import { attempt, connectFavorite } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ConnectForm } from '../../components/connect/ConnectForm';
@@ -98,7 +98,7 @@ function Surroundings() {
 
 function FavoriteButton({ bookmark }: { bookmark: Bookmark }) {
   return (
-    <button className="kq-btn" title={bookmark.address} onClick={() => run(connect(bookmark))}>
+    <button className="kq-btn" title={bookmark.address} onClick={() => run(connectFavorite(bookmark))}>
       <Star size={14} />
       <span dir="auto">{bookmark.label}</span>
     </button>
