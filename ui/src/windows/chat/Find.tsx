@@ -82,6 +82,7 @@ export function Find({
     draw();
   }
   function onKeyDown(event: KeyboardEvent): void {
+    if (event.key === 'Enter' && !(event.target instanceof HTMLInputElement)) return; // presses a button
     const step = { Enter: event.shiftKey ? -1 : 1, ArrowUp: 1, ArrowDown: -1 }[event.key];
     if (step) go(step);
     else if (event.key === 'Escape') close();
