@@ -167,8 +167,8 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
   useEffect(() => {
     // In a field the keys undo what was written there.
     const undo = (event: globalThis.KeyboardEvent) => {
-      if (event.ctrlKey && letterOf(event) === 'z' && !(event.target as Element).matches('input'))
-        run(values.undo());
+      const isWriting = (event.target as Element).matches('input:not([type="checkbox"])');
+      if (event.ctrlKey && letterOf(event) === 'z' && !isWriting) run(values.undo());
     };
     window.addEventListener('keydown', undo);
     return () => window.removeEventListener('keydown', undo);
