@@ -91,7 +91,7 @@ function RecordButton() {
       aria-label={label}
       title={label}
       disabled={!active && !isRecording}
-      onClick={() => run(isRecording ? stopRecording() : startRecording())}
+      onClick={({ detail }) => detail < 2 && run(isRecording ? stopRecording() : startRecording())}
     >
       {isRecording ? <CircleStop size={17} /> : <Disc size={17} />}
       {take && <Elapsed since={take.since} />}
