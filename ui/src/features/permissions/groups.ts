@@ -1,7 +1,7 @@
 import { onEvent, request } from '../../backend/backend';
 import { compareNames, t } from '../../texts';
 import { keepNewest } from '../../stores/keepNewest';
-import { onServer, type Server } from '../../stores/servers';
+import { onLogin, onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import type { Group, GroupTarget } from '../../backend/permissions';
 
@@ -36,18 +36,17 @@ export async function readGroups(connectionId: string, target: GroupTarget, live
 }
 
 function listen(): void {
+  const both = (connectionId: string) =>
+    (['server', 'channel'] as const).map((target) => known.get(keyOf(connectionId, target)));
   onEvent('permissions:on-groups-changed', ({ connectionId, target }) =>
     known.get(keyOf(connectionId, target))?.readAgain(),
   );
-  // Each login may lead to other groups.
+  // Its numbers would name other groups on the next server.
   onEvent('connection:on-state-changed', ({ connectionId, state }) => {
-    for (const target of ['server', 'channel'] as const) {
-      const its = known.get(keyOf(connectionId, target));
-      // Its numbers would name other groups on the next server.
-      if (state === 'connecting') its?.groups.set(null);
-      if (state === 'connected') its?.readAgain();
-    }
+    if (state === 'connecting') both(connectionId).forEach((its) => its?.groups.set(null));
   });
+  // Each login may lead to other groups.
+  onLogin((connectionId) => both(connectionId).forEach((its) => its?.readAgain()));
 }
 
 export function groupsOf(connectionId: string, target: GroupTarget): Store<Group[] | null> {
