@@ -42,3 +42,27 @@ test('an answer hits who the question was about: also by a new login, never by a
   expect(await answered(move, 3)).toEqual([]);
   expect(await answered(move, 3, 9)).toMatchObject([{ clientIds: [9] }]);
 });
+
+test('whoever turns round on his way into the wrong channel ends up in his own', async () => {
+  vi.resetModules();
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal(
+    'BroadcastChannel',
+    vi.fn(() => ({ postMessage() {} })),
+  );
+  const { joinChannel } = await import('./people');
+  const { serverById, startServers } = await import('../stores/servers');
+  startServers();
+  await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded).toBe(true));
+  const server = serverById('c1')!;
+  const own = world.channel(1, 'Lobby', [world.client(5, 1, 'Me', ['self'])]);
+  server.tree.replace([world.server('S', [own, world.channel(2, 'Vault', [])])]);
+  const joined: unknown[] = [];
+  backend.answers['connection:join-channel'] = ({ channelId }) => {
+    joined.push(channelId);
+    return new Promise<null>(() => {});
+  };
+  for (const channel of ['ch-1', 'ch-2', 'ch-1']) joinChannel(server, channel);
+  await vi.waitFor(() => expect(joined).toEqual(['ch-2', 'ch-1']));
+});

@@ -162,6 +162,9 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
   });
 }
 
+// Where the user has gone, until the server has answered: so long the tree shows him where he was.
+const onHisWay = new WeakMap<Server, string>();
+
 // `failed` = nobody has asked for it just now: it takes the failure.
 export function moveClients(
   server: Server,
@@ -169,7 +172,10 @@ export function moveClients(
   channelId: string,
   failed?: (error: unknown) => void,
 ): void {
-  const elsewhere = clients.filter((client) => client.parentId !== channelId);
+  const isGoingOn = (onHisWay.get(server) ?? channelId) !== channelId;
+  const elsewhere = clients.filter(
+    ({ parentId, meta }) => parentId !== channelId || (meta.isSelf && isGoingOn),
+  );
   if (elsewhere.length === 0) return;
   let password: string | undefined;
   let isPasswordWrong = false;
@@ -182,7 +188,10 @@ export function moveClients(
     elsewhere,
     ({ meta }) => meta.nickname,
     async (client) => {
-      if (client.meta.isSelf) expect(channelId);
+      if (client.meta.isSelf) {
+        expect(channelId);
+        onHisWay.set(server, channelId);
+      }
       try {
         await (elsewhere.length === 1 && client.meta.isSelf
           ? request('connection:join-channel', { ...onServer(server), channelId, password })
@@ -196,6 +205,8 @@ export function moveClients(
         if (client.meta.isSelf) expect('');
         isPasswordWrong ||= errorKind(error) === 'channel-password';
         throw error;
+      } finally {
+        if (client.meta.isSelf && onHisWay.get(server) === channelId) onHisWay.delete(server);
       }
     },
   );
