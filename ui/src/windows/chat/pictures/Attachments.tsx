@@ -13,6 +13,13 @@ import { isPicture, picturesIn } from '../../../actions/pictureFiles';
 import { previewOf } from './chatPictures';
 import { attachmentsOf } from './sendAttachments';
 
+// Office programs put a picture of the text beside it. Beside a picture from a web page stands but its address.
+const hasText = (data: DataTransfer): boolean =>
+  Boolean(
+    data.getData('text/plain').trim() &&
+    new DOMParser().parseFromString(data.getData('text/html'), 'text/html').body.textContent?.trim(),
+  );
+
 // Only channels have a place for pictures.
 export function useAttachments(server: Server, conversation: string) {
   const store = attachmentsOf(server, conversation);
@@ -23,10 +30,10 @@ export function useAttachments(server: Server, conversation: string) {
     ...useStore(store),
     canHave,
     add,
-    // Tells whether there was any.
+    // What was pasted. Tells whether there was any.
     take(data: DataTransfer): boolean {
       const found = picturesIn(data);
-      if (found.length === 0) return false;
+      if (found.length === 0 || hasText(data)) return false;
       if (canHave) add(found);
       else showFailure(t('picture.onlyInChannels'));
       return true;
