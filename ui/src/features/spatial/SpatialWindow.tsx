@@ -12,7 +12,7 @@ import { onEvent, quietly, request } from '../../backend/backend';
 import { Setting, Switch } from '../../components/Setting';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
-import { connections, type Server, startServers } from '../../stores/servers';
+import { connections, type Server, serverById, startServers } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { OwnScene, PluginScene, SpatialClient, SpatialRequest, SpatialState } from './channels';
@@ -148,10 +148,11 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
   );
 }
 
-// Where a plugin has put them.
+// Where a plugin has put them, on whichever server that is.
 function PluginPlane({ server, scene }: { server: Server; scene: PluginScene }) {
-  useStore(server.tree.shape);
-  const names = new Map(server.tree.clients().map((client) => [client.meta.clid, chosenName(client)]));
+  const { tree } = serverById(scene.connectionId) ?? server;
+  useStore(tree.shape);
+  const names = new Map(tree.clients().map((client) => [client.meta.clid, chosenName(client)]));
   return (
     <>
       <Setting title={t('spatial.led', { name: scene.plugins.join(', ') })} hint={t('spatial.ledHint')}>

@@ -22,6 +22,7 @@ export interface PluginScene {
   pluginLocked: true;
   enabled: boolean;
   plugins: string[]; // the names of those that lead
+  connectionId: string; // where the people of `clients` are; '' = on no server
   listener: Pose & { yawDeg: number };
   clients: { clientId: number; pose: Pose & { alive: boolean | null } }[];
 }

@@ -6,16 +6,22 @@ import { t } from '../../texts';
 import type { Parts, Places } from '../feature';
 import type { SpatialState } from './channels';
 
-const leaders = new Store(''); // the names of the plugins that lead
-const follow = (state: SpatialState) =>
-  leaders.set(state.pluginLocked && state.enabled ? state.plugins.join(', ') : '');
+// The names of the plugins that lead, and the server where they have put people.
+const leaders = new Store({ names: '', place: undefined as string | undefined });
+function follow(state: SpatialState): void {
+  const names = state.pluginLocked && state.enabled ? state.plugins.join(', ') : '';
+  const place = state.pluginLocked && state.clients.length > 0 ? state.connectionId : undefined;
+  const before = leaders.get();
+  if (names !== before.names || place !== before.place) leaders.set({ names, place });
+}
 onEvent('voice:on-spatial-changed', follow);
 quietly(request('voice:get-spatial-state').then(follow));
 
 // Whoever hears somebody no longer learns why.
 function Led({ server }: Places['voiceNote']) {
-  const name = useStore(leaders);
-  const isHere = useStore(voice, (state) => (state?.microphoneConnectionId ?? server.id) === server.id);
+  const { names: name, place = server.id } = useStore(leaders);
+  // While nobody hears the user, he hears them where they stand.
+  const isHere = useStore(voice, (state) => (state?.microphoneConnectionId ?? place) === server.id);
   if (!name || !isHere) return null;
   return (
     <p className="hint">
