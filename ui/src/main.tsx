@@ -16,6 +16,7 @@ import { startReadingOut } from './components/readOut';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
 import { hasUnsaved, mayBeginAfresh, whenSaved } from './components/unsaved';
+import { insteadOfClosing } from './components/useClose';
 import { BrokenWindow } from './components/WindowFrame';
 import {
   answers,
@@ -95,15 +96,24 @@ async function showRoute(): Promise<void> {
 let nextRoute = '';
 let isAsking = () => false; // whether what is written may go
 
+function showNext(): Promise<void> {
+  history.replaceState(null, '', nextRoute);
+  dismissDialogs();
+  return showRoute();
+}
+
+// What was written there is done, and the question with it.
+function showWaiting(): boolean {
+  const isWaiting = isAsking();
+  if (isWaiting) void showNext();
+  return isWaiting;
+}
+
 // A window is used again for the next thing of its kind. What somebody is writing there does not vanish unasked.
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
-  const showNext = () => {
-    dismissDialogs();
-    return showRoute();
-  };
+  nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
   history.replaceState(null, '', oldURL);
-  nextRoute = newURL;
   if (isAsking()) return;
   isAsking = openDialog({
     title: t('unsaved.title'),
@@ -114,10 +124,7 @@ function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
       {
         label: t('unsaved.discard'),
         kind: 'danger',
-        run() {
-          history.replaceState(null, '', nextRoute);
-          return showNext();
-        },
+        run: showNext,
       },
     ],
   });
@@ -198,6 +205,7 @@ async function start(): Promise<void> {
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();
   window.addEventListener('hashchange', changeRoute);
+  insteadOfClosing(showWaiting);
   Window = await (code ?? loadRoute());
   // Drawing costs more than waiting for what the program knows, and would be done twice.
   if (!isMain) await answersWithin(40);
