@@ -1,5 +1,5 @@
 import './fields.css';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState, type WheelEvent } from 'react';
 import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
 import { isFirstPicture } from '../stores/firstPicture';
 import { useStore } from '../stores/store';
@@ -47,6 +47,7 @@ export function NumberField<None extends string | number = number>(props: Number
       disabled={disabled}
       required={!none}
       placeholder={none?.label}
+      onWheel={scrollOnly}
       onChange={({ target }) => {
         setText(target.value);
         if (!target.validity.valid) return;
@@ -54,6 +55,12 @@ export function NumberField<None extends string | number = number>(props: Number
       }}
     />
   );
+}
+
+// The wheel would change the number that was just typed. The browser leaves alone what is only to be read.
+function scrollOnly({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
+  field.readOnly = true;
+  setTimeout(() => (field.readOnly = false));
 }
 
 interface FormTabsProps {
