@@ -105,15 +105,16 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
     auto& runtime = plugins.needs.runtime;
     auto watch = [&plugins, &keys, &runtime, &own, plugin]() -> Task<> {
         co_await own.allowance.wait(runtime, plugin->scope);
-        bool may_read = false;
+        bool may_read = false, has_to_ask = false;
         if (std::ranges::any_of(own.accelerators, reads_digits)) {
             auto decided =
                 CO_TRY(co_await runtime.on_pool([data = plugins.needs.data_dir, id = plugin->manifest.id] {
                     return may_read_digits(data, id);
                 }));
             may_read = decided.value_or(false);
-            if (std::exchange(plugin->wants_digits, !decided) != !decided) plugins.changed();
+            has_to_ask = !decided;
         }
+        if (std::exchange(plugin->wants_digits, has_to_ask) != has_to_ask) plugins.changed();
 
         // Others may have the same keys: each has a name of its own.
         const std::string beginning = "plugin " + plugin->manifest.id + " \"";

@@ -234,6 +234,11 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
         forget(calls, label);
         co_return std::unexpected(opened.error());
     }
+    if (auto runs = plugin->still_runs();
+        !runs) {  // the window was still to come when all others were closed
+        calls.desktop.close_window(label);
+        co_return std::unexpected(runs.error());
+    }
     auto* window = find_window(calls, label);
     if (!window) co_return reached;
     if (flag_at(wanted, "alwaysOnTop")) change_window(calls, *window, {.always_on_top = true});

@@ -15,12 +15,13 @@ const actions = {
   // The team meets in the channel in which the user is now.
   async save({ tag, members }) {
     const { channelId } = await ctx.connection.getState();
-    await ctx.storage.set('team', { tag, members, channelId });
+    await ctx.storage.set('team', { tag, members, channelId, home: await ctx.connection.getServerUid() });
   },
   async join() {
     const team = await ctx.storage.get('team');
     if (!team) throw new Error('First say where you meet.');
-    const { tag, members, channelId } = team;
+    const { tag, members, channelId, home } = team;
+    if ((await ctx.connection.getServerUid()) !== home) throw new Error('First look at the server of your team.');
     const state = await ctx.connection.getState();
     if (state.channelId !== channelId) await ctx.connection.moveSelfToChannel(channelId);
     if (!state.nickname.startsWith(tag)) await ctx.connection.setOwnNickname(`${tag} ${state.nickname}`);
