@@ -102,6 +102,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // The same two places, also once a server has refused to let him in there.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
+    std::int64_t channel_at_login = 0;
     std::string name_at_login;
     std::int64_t namesake = 0;  // an old connection of the user's, which still has the name that he wants
 };
@@ -164,7 +165,8 @@ Task<> Connection::run() {
         }
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
         if (!session.connected_once && attempts == attempts_with_microphone) lend_microphone_back(*tab);
-        set_tab_state(*tab, TabState::reconnecting);
+        // Why the server does not let him in; that the line is lost he knows.
+        set_tab_state(*tab, TabState::reconnecting, was_connected ? Error() : failure);
         sync_voice_routing(connections.registry);
         log_event(*tab,
                   lookup_translation("log.reconnectingIn", {{"seconds", std::to_string(delay.count())}}),
@@ -324,6 +326,11 @@ void Connection::ask_for_own_name() {
     namesake = 0;
     if (own_name() == name_at_login)
         send_command(*tab, "clientupdate", {{"client_nickname", options.nickname}});
+    // The old connection may also have taken the last place in his channel.
+    const auto& session = tab->session;
+    if (left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel)
+        send_command(*tab, "clientmove",
+                     {{"clid", std::to_string(session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
 Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> receiver,
@@ -416,6 +423,7 @@ void Connection::greet() {
     session.sounds_from = runtime.now() + seconds(5);
     set_tab_state(*tab, TabState::connected);
     name_at_login = own_name();
+    channel_at_login = session.own_cid;
     find_namesake();
     if (!namesake && name_at_login != options.nickname)  // he has gone meanwhile
         send_command(*tab, "clientupdate", {{"client_nickname", options.nickname}});

@@ -461,7 +461,11 @@ TEST_F(ConnectionsTest, WhoComesBackGetsHisOwnNameOnceTheServerHasMissedHim) {
             if (works()) send(datagram);
         };
     };
+    server->world.channels[3].properties["channel_flag_maxclients_unlimited"] = "0";
+    server->world.channels[3].properties["channel_maxclients"] = "1";
     auto tab = connect();
+    send_command(*tab, "clientmove", {{"clid", std::to_string(tab->session.own_clid)}, {"cid", "3"}});
+    runtime.run_for(1s);
     line = "wireless";
     auto own_name = [&] {
         return prop_text(*tab->session.clients.find(tab->session.own_clid), "client_nickname");
@@ -469,8 +473,10 @@ TEST_F(ConnectionsTest, WhoComesBackGetsHisOwnNameOnceTheServerHasMissedHim) {
     for (int i = 0; i < 50 && tab->of<Logins>().count < 2; ++i) runtime.run_for(100ms);
     ASSERT_EQ(tab->session.state, TabState::connected);
     EXPECT_EQ(own_name(), "Ann1");
+    EXPECT_NE(tab->session.own_cid, 3);
     runtime.run_for(10s);
     EXPECT_EQ(own_name(), "Ann");
+    EXPECT_EQ(tab->session.own_cid, 3) << "he was in the last place himself";
 }
 
 TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
@@ -756,6 +762,10 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     server->world.security_level = demanded;
     connect();
     EXPECT_THAT(stored, ElementsAre("me 1"));
+    server->world.security_level = demanded + 5;
+    server->shut_down();
+    runtime.run_for(10s);
+    EXPECT_EQ(stored.size(), 2u) << "it may want more later";
     close_tab(registry, "a");
 
     server->world.security_level = 60;  // would take longer than anybody lives
@@ -763,7 +773,7 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     runtime.run_for(10s);
     EXPECT_EQ(tab->session.state, TabState::error);
     EXPECT_EQ(tab->session.error.text, "Server verlangt Identitäts-Sicherheitslevel 60");
-    EXPECT_EQ(stored.size(), 1u);
+    EXPECT_EQ(stored.size(), 2u);
 }
 
 TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {

@@ -77,10 +77,11 @@ struct ResolverTest : testing::Test {
     std::map<std::string, Answer> services;
     std::map<std::string, std::vector<std::string>> hosts;
     std::vector<std::string> asked;
+    std::string nickname = "pub";
     AddressResolver resolver{
         runtime,
-        {.nickname = [](std::string name) -> Task<std::string> {
-             co_return name == "pub" ? "pub.example.org:77" : "";
+        {.nickname = [this](std::string name) -> Task<std::string> {
+             co_return name == nickname ? "pub.example.org:77" : "";
          },
          .srv = [this](std::string name) -> boost::asio::awaitable<std::vector<SrvRecord>> {
              asked.push_back(name);
@@ -125,6 +126,8 @@ TEST_F(ResolverTest, LastAddressServesWhenNobodyAnswers) {
     EXPECT_EQ(resolve(" six.example.org "), "[2001:db8::1]:9987");
     EXPECT_EQ(resolve("::1"), "[::1]:9987");
     EXPECT_EQ(resolve("pub"), "192.0.2.9:77");
+    nickname = "inn";
+    EXPECT_EQ(resolve("pub"), "192.0.2.9:77") << "whoever is there finds the way back";
     hosts.clear();
     EXPECT_EQ(resolve("six.example.org"), "[2001:db8::1]:9987");
     EXPECT_EQ(resolve("other.example.org"), fail("Adresse nicht auflösbar: other.example.org"));
