@@ -155,15 +155,15 @@ export function summary(
 
 const long = 10_000; // milliseconds
 
-// Whoever went away while a large file was on its way gets to know that it has arrived, or has not.
-export function noticeEnds(tell: (transfer: Transfer) => void): void {
+// Each file that has arrived, or has not. `isMissed` when it was a large one, and the user has gone away meanwhile.
+export function noticeEnds(tell: (transfer: Transfer, isMissed: boolean) => void): void {
   const told = new Set<string>();
   transfers.list.subscribe(() => {
     for (const transfer of transfers.list.get()) {
       const { key, began, ended } = transfer;
       if (ended === 0 || told.has(key)) continue;
       told.add(key);
-      if (ended - began >= long && !document.hasFocus()) tell(transfer);
+      tell(transfer, ended - began >= long && !document.hasFocus());
     }
   });
 }

@@ -2,7 +2,7 @@ import './files.css';
 import { ArrowDown, ArrowUp, Check, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { request } from '../../backend/backend';
-import { announce, run } from '../../stores/dialogs';
+import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
 import { bytes } from '../../components/words';
@@ -37,12 +37,7 @@ export function TransferList() {
 }
 
 function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
-  const { direction, name, status, error, done, total, ended } = transfer;
-  useEffect(() => {
-    const isNews = Date.now() - ended < 1000; // not what had ended before the window was there
-    const words = t(status === 'finished' ? 'transfers.arrived' : 'transfers.lost', { name });
-    if (isNews) announce([words, error].filter(Boolean).join(': '));
-  }, [ended]);
+  const { direction, name, status, error, done, total } = transfer;
   const Icon = direction === 'upload' ? ArrowUp : ArrowDown;
   return (
     <li className={status}>

@@ -1,13 +1,16 @@
 import '../../backend/files';
 import { callUser } from '../../actions/desktopNotice';
 import { quietly, request } from '../../backend/backend';
-import { run } from '../../stores/dialogs';
+import { announce, run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 import { followTransfers, noticeEnds, type Transfer } from '../../stores/transfers';
 
-const tellEnd = ({ name, status, error }: Transfer): void =>
-  quietly(callUser(t(status === 'finished' ? 'transfers.arrived' : 'transfers.lost', { name }), error));
+function tellEnd({ name, status, error }: Transfer, isMissed: boolean): void {
+  const words = t(status === 'finished' ? 'transfers.arrived' : 'transfers.lost', { name });
+  announce([words, error].filter(Boolean).join(': '));
+  if (isMissed) quietly(callUser(words, error));
+}
 
 export const files: Feature = {
   windows: { 'channel-files': () => import('./ChannelFilesWindow') },
