@@ -81,8 +81,10 @@ export default function UpdaterWindow() {
           <p className="hint">{t('about.built', { date: formatDate(currentTimestamp, 'date') })}</p>
         </div>
       </div>
-      <section className="kq-card" aria-live="polite">
-        <Offer status={status} />
+      <section className="kq-card">
+        <div className="updater-offer" aria-live="polite">
+          <Offer status={status} />
+        </div>
         {isOwn || isOld ? (
           <Progress cancel={cancel} />
         ) : (
@@ -160,10 +162,11 @@ function Progress({ cancel }: { cancel: () => void }) {
     [],
   );
   const isLoaded = download && download.done >= download.total;
+  const hasFigures = download && !isLoaded && message !== 'Install'; // many in a second: they are not read out
   return (
     <>
       <progress aria-label={t('updater.install')} value={isLoaded ? undefined : progress} />
-      <p className="hint">
+      <p key={hasFigures ? 'figures' : 'stage'} role={hasFigures ? undefined : 'status'} className="hint">
         {message === 'Install'
           ? t('updater.started')
           : isLoaded
