@@ -24,7 +24,7 @@ export function TogetherPart({ server }: { server: Server }) {
       <ul>
         <li className="together-line">
           <Users size={15} aria-hidden />
-          <span className={leader ? undefined : 'whole'} title={text}>
+          <span role="status" className={leader ? undefined : 'whole'} title={text}>
             {text}
           </span>
           {!hasJoined && (

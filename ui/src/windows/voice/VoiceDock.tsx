@@ -169,9 +169,10 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
     </button>
   );
   return (
-    <div className="voice-dock-notes" role="status">
+    // Of a log only what is new is read out: some of these come and go with each sentence.
+    <div className="voice-dock-notes" role="log">
       {state.audioErrorWords && (
-        <p className="failure">
+        <p key={say(state.audioErrorWords)} className="failure">
           {say(state.audioErrorWords)} {settingsLink}
         </p>
       )}
