@@ -59,7 +59,7 @@ export function CreateChannel({ params }: WindowProps) {
   const above = server?.tree.get(parent || rootId);
   const siblings =
     above && 'children' in above ? above.children.flatMap((id) => server?.tree.channel(id) ?? []) : [];
-  const last = place ? siblings.find(({ name }) => name === place.below) : siblings.at(-1);
+  const last = place ? siblings.find(({ meta }) => meta.rawName === place.below) : siblings.at(-1);
   const orderAfterChannelId = last?.id ?? place?.after ?? '';
   return (
     <FormWindow
