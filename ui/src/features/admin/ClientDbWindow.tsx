@@ -213,7 +213,11 @@ function useServerSearch(server: Server, isNeeded: boolean) {
     people,
     failure,
     isLooking,
-    forget: () => setPeople([]),
+    // Some may be gone; the others are still wanted.
+    forget(): void {
+      setPeople([]);
+      if (isNeeded && wanted.current.length > 1) void find(wanted.current);
+    },
     look(text: string): void {
       wanted.current = text.trim();
       clearTimeout(timer.current);

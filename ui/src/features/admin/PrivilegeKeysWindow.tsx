@@ -86,7 +86,8 @@ function PrivilegeKeys({ server }: { server: Server }) {
           label: t('common.save'),
           kind: 'primary',
           run: async (now) => {
-            const changes = { description: now, deleteActionIds: gone.get() };
+            // Others may have described it meanwhile.
+            const changes = { ...(now !== description && { description: now }), deleteActionIds: gone.get() };
             await request('connection:edit-privilege-key', { ...of, ...changes });
             quietly(reload());
           },

@@ -184,7 +184,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
 function PersonSearch({ server, wish }: { server: Server; wish: Store<Person | null> }) {
   const [search, setSearch] = useState('');
   const [picked, setPicked] = useState('');
-  const { people, isComplete, failure } = usePeople(server, search);
+  const { people, isComplete, isMore, failure } = usePeople(server, search);
   const isPlayer = ({ clientId }: Person) => server.tree.client(`u-${clientId}`)?.type === 'bot';
   const shown = people.filter((person) => person.uniqueId && !isPlayer(person));
   // Whoever types a name until only one is left means him. Nobody is chosen who is not in sight.
@@ -214,6 +214,7 @@ function PersonSearch({ server, wish }: { server: Server; wish: Store<Person | n
         ))}
       </ul>
       {shown.length === 0 && <p className="hint">{t('permissions.nobodyFound')}</p>}
+      {isMore && <p className="hint">{t('permissions.morePeople')}</p>}
     </>
   );
 }

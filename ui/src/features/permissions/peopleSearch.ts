@@ -17,6 +17,7 @@ export interface Person {
 }
 
 const most = 100;
+const mostRemembered = 50; // that the server's database gives for one search
 const pause = 300; // milliseconds
 
 export const personOf = ({ id, parentId, meta }: ClientNode): Person => ({
@@ -76,7 +77,9 @@ export function usePeople(server: Server, search: string) {
   return {
     isComplete: wanted.length < 2 || others?.search === wanted, // nobody comes any more
     people: [...there, ...remembered].slice(0, most),
-    isMore: there.length + remembered.length > most,
+    isMore:
+      there.length + remembered.length > most ||
+      (others?.search === wanted && others.list.length >= mostRemembered),
     failure: others?.search === wanted ? others.failure : '',
   };
 }
