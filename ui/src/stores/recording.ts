@@ -63,7 +63,8 @@ export function findRecording(): void {
 export async function startRecording(): Promise<void> {
   if (ending) return;
   const start = async () => show(await request('voice:start-recording'));
-  if ((await request('voice:is-recording')).waiting) return askWhereTo();
+  if ((await request('voice:is-recording')).waiting)
+    return askWhereTo(storing > 0 ? t('recording.storing') : '');
   if (settings.get().recordingExplained) return start();
   openDialog({
     title: t('recording.ask'),
@@ -98,6 +99,8 @@ const finish = (isFull: boolean): Promise<void> =>
     await store();
   });
 
+let storing = 0;
+
 async function store(): Promise<void> {
   if (!(await request('voice:is-recording')).waiting) return;
   // "2026-12-28-15-04" by the clock on the wall: Swedes write it so.
@@ -108,8 +111,11 @@ async function store(): Promise<void> {
       defaultPath: `Talvori-KQ-${now}.wav`,
     });
     if (!path) return askWhereTo();
-    // It may take long, and the next take can run meanwhile.
-    request('voice:store-recording', { path }).catch((error) => askWhereTo(errorText(error)));
+    // It may take long, or for ever: then the user can still choose another place.
+    ++storing;
+    request('voice:store-recording', { path })
+      .finally(() => --storing)
+      .catch((error) => askWhereTo(errorText(error)));
   } catch (error) {
     askWhereTo(errorText(error));
   }
