@@ -4,6 +4,7 @@ import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { Switch } from '../../components/Setting';
+import { useCalmRows } from '../../components/useCalmRows';
 import { useCanBeRead } from '../../components/useCanBeRead';
 import { useOnFocus } from '../../components/useOnFocus';
 import { useWork } from '../../components/useWork';
@@ -28,6 +29,12 @@ export function askWhatToShow(server: Server): void {
   };
   openDialog({ title: t('media.show'), isPlain: true, content, buttons: [{ label: t('common.cancel') }] });
 }
+
+// What the user has before him stays where it is: a click shows it to the others at once.
+const inPlace = (known: Source[] | null, now: Source[]): Source[] => {
+  const kept = (known ?? []).flatMap(({ id }) => now.find((each) => each.id === id) ?? []);
+  return [...kept, ...now.filter((each) => !kept.includes(each))];
+};
 
 const heights = [720, 1080, 1440, 2160];
 const rates = [10, 30, 60];
@@ -56,9 +63,11 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const list = async () => {
     const names = await request('media:list-sources', { thumbnails: false });
     setSources((known) => known ?? names);
-    setSources(await request('media:list-sources', { thumbnails: true }));
+    const found = await request('media:list-sources', { thumbnails: true });
+    setSources((known) => inPlace(known, found));
   };
   useOnFocus(() => run(list()));
+  const { rows, onPointerMove } = useCalmRows(sources, String(!sources));
   useEffect(
     () => run(request('media:get-video-permissions', { connectionId: server.id }).then(setMay)),
     [server],
@@ -106,8 +115,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
         </div>
       )}
       {hasPreview ? null : may.screen ? (
-        <ul aria-busy={!sources}>
-          {sources?.map((source) => (
+        <ul aria-busy={!sources} onPointerMove={onPointerMove} onPointerDown={onPointerMove}>
+          {rows?.map((source) => (
             <li key={source.id}>
               <button
                 type="button"
