@@ -78,7 +78,11 @@ class TransferProgress {
     }
 
     static void stop(std::int64_t id) {
-        if (auto found = under_way.find(id); found != under_way.end()) found->second->stopped = true;
+        auto found = under_way.find(id);
+        if (found == under_way.end() || std::exchange(found->second->stopped, true)) return;
+        // Its turn may come late, and only then does it end.
+        if (!found->second->is_granted)
+            found->second->tell("error", make_error("failure.stopped", "stopped"));
     }
 
     void wait(std::uint64_t bytes) {

@@ -221,6 +221,7 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
     auto local =
         CO_TRY(co_await runtime.on_thread([&] { return turn.at_disk([&] { return open_source(path); }); }));
     if (turn.is_over()) turn = DiskTurn(runtime, co_await travellers.turns.take(runtime));
+    if (!observer.is_wanted()) co_return fail("failure.stopped");
     auto source = [&turn, local](std::span<char> piece) -> Result<std::size_t> {
         for (;;) {
             auto count = turn.at_disk([&] { return ::read(local->number, piece.data(), piece.size()); });
@@ -236,9 +237,12 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
                      TransferObserver observer, std::uint64_t limit, Existing existing) {
     Runtime& runtime = tab->registry.runtime;
     DiskTurn turn(runtime, co_await tab->of<Travellers>().turns.take(runtime));
-    auto is_there = CO_TRY(co_await runtime.on_thread([&] {
-        std::error_code unknown;
-        return turn.at_disk([&] { return fs::exists(destination, unknown); });
+    if (!observer.is_wanted()) co_return fail("failure.stopped");
+    auto is_there = CO_TRY(co_await runtime.on_thread([&]() -> Result<bool> {
+        std::error_code error;
+        bool found = turn.at_disk([&] { return fs::exists(destination, error); });
+        if (error == std::errc::filename_too_long) return system_error(ENAMETOOLONG);
+        return found;
     }));
     if (existing == Existing::kept && is_there) co_return is_in_the_way();
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));

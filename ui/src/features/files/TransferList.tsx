@@ -37,7 +37,7 @@ export function TransferList() {
 }
 
 function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
-  const { direction, name, status, error, done, total } = transfer;
+  const { key, direction, name, status, error, done, total } = transfer;
   const Icon = direction === 'upload' ? ArrowUp : ArrowDown;
   return (
     <li className={status}>
@@ -60,12 +60,12 @@ function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
               : progressText(transfer, now)}
       </span>
       {status === 'finished' && <Check size={15} aria-hidden />}
-      {status === 'running' && (
+      {(status === 'running' || (status === 'waiting' && !key.startsWith('own'))) && (
         <button
           className="icon-btn"
           title={t('transfers.stop')}
           aria-label={t('transfers.stopOf', { name })}
-          onClick={() => run(request('connection:stop-file-transfer', { id: Number(transfer.key) }))}
+          onClick={() => run(request('connection:stop-file-transfer', { id: Number(key) }))}
         >
           <X size={13} />
         </button>
