@@ -3,6 +3,7 @@ import '../reports/reports.css';
 import './updater.css';
 import { useEffect, useRef, useState } from 'react';
 import { errorText, onEvent, quietly, request } from '../../backend/backend';
+import { mayLeave } from '../../actions/leaving';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { Setting } from '../../components/Setting';
@@ -59,7 +60,8 @@ export default function UpdaterWindow() {
     isCancelled.current = true;
     run(request('updater:cancel'));
   };
-  const install = () => {
+  const install = async () => {
+    if (!(await mayLeave())) return;
     isCancelled.current = false;
     setFailure('');
     setLog([]);
@@ -95,7 +97,7 @@ export default function UpdaterWindow() {
                 {t('updater.again')}
               </button>
               {phase === 'available' && (
-                <button className="kq-btn kq-btn-primary" onClick={install}>
+                <button className="kq-btn kq-btn-primary" onClick={() => run(install())}>
                   {t('updater.install')}
                 </button>
               )}
