@@ -35,7 +35,9 @@ void add_server(Program& program) {
     program.connections.resolve = [&addresses](std::string address) {
         return addresses.resolve(std::move(address));
     };
-    program.last_tasks.push_back([&] { return leave_all_servers(program.connections); });
+    // First: nobody is heard while a long recording is being stored.
+    program.last_tasks.insert(program.last_tasks.begin(),
+                              [&] { return leave_all_servers(program.connections); });
     add_connect_request(program.router, program.connections, std::string(client_version));
     add_tab_requests(program.router, program.tabs);
     add_connect_window(program.windows);
