@@ -46,7 +46,7 @@ constexpr auto opengl_for_windows = "QT_XCB_GL_INTEGRATION";
 bool is_opengl_hidden = false;
 
 void hide_opengl() {
-    if (qEnvironmentVariableIsSet(opengl_for_windows)) return;
+    if (!qEnvironmentVariableIsEmpty(opengl_for_windows)) return;
     is_opengl_hidden = qputenv(opengl_for_windows, "none");
 }
 
