@@ -59,7 +59,8 @@ struct ChatTarget {
 void seen_at(Tab& tab, std::string unique_id, std::int64_t client) {
     auto& known = tab.of<ChatState>().last_seen_at;
     if (client == tab.session.own_clid || client < 1 || unique_id.empty()) return;
-    if (known.size() == most_writers && !known.contains(unique_id)) known.clear();
+    std::erase_if(known, [&](auto& each) { return each.second == client; });  // the number is his now
+    if (known.size() == most_writers) known.clear();
     known[std::move(unique_id)] = client;
 }
 
@@ -78,9 +79,10 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
         if (client.id == last_client) co_return last_client;
         if (!first) first = client.id;
     }
-    if (first || !last_client) co_return first;
-    // Perhaps in a channel that the user does not see into.
-    co_return co_await expect_person(tab, last_client, unique_id) ? last_client : 0;
+    // Perhaps he is in a channel that the user does not see into.
+    bool is_unseen = last_client && !session.clients.find(last_client);
+    if (is_unseen && co_await expect_person(tab, last_client, unique_id)) co_return last_client;
+    co_return first;
 }
 
 Task<ChatTarget> find_target(std::shared_ptr<Tab> tab, std::string conversation) {
