@@ -116,10 +116,13 @@ void Scene::leave_to_user(const std::string& unique_id) {
 }
 
 std::shared_ptr<Tab> Scene::stage() const {
-    auto has_places = [](auto& tab) { return !tab->template of_login<Places>().all.empty(); };
-    if (!tabs.transmit)
-        if (auto tab = std::ranges::find_if(tabs.tabs, has_places); tab != tabs.tabs.end()) return *tab;
-    return speaking_tab(tabs);
+    auto has_places = [](const std::shared_ptr<Tab>& tab) {
+        return tab && tab->session.is_connected() && !tab->of_login<Places>().all.empty();
+    };
+    auto tab = speaking_tab(tabs);
+    if (tabs.transmit || has_places(tab)) return tab;
+    auto other = std::ranges::find_if(tabs.tabs, has_places);
+    return other == tabs.tabs.end() ? tab : *other;
 }
 
 double Scene::loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const {
