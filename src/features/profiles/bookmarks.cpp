@@ -117,12 +117,17 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
             };
             auto own = std::ranges::find_if(
                 list, [&](const Json& each) { return text_at(each, "id") == text_at(bookmark, "id"); });
-            // One that leads elsewhere by now is another one, which may have come beside it before.
-            if (own != list.end() && !leads_there(*own)) {
+            // One that leads elsewhere by now is another one. It may have come beside it before, as may one
+            // from a file without ids.
+            if (own == list.end() || !leads_there(*own)) {
+                bool is_taken = own != list.end();
                 own = std::ranges::find_if(list, [&](const Json& each) {
                     return text_at(each, "label") == text_at(bookmark, "label") && leads_there(each);
                 });
-                bookmark["id"] = own == list.end() ? random_hex(32) : text_at(*own, "id");
+                if (own != list.end())
+                    bookmark["id"] = text_at(*own, "id");
+                else if (is_taken)
+                    bookmark["id"] = random_hex(32);
             }
             if (own != list.end()) {
                 // As whom he goes there, and whether unasked, stays the user's own choice.
