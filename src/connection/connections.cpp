@@ -28,7 +28,7 @@ constexpr seconds list_limit(60);     // thousands of people on a slow line; a d
 constexpr seconds first_delay(1);     // before the first new attempt; doubles until one leads to a login
 constexpr seconds longest_delay(30);  // exponential backoff
 constexpr int most_drops = 60;        // logins that end at once
-constexpr int attempts_with_microphone = 4;  // some seconds, as long as a network may take to come
+constexpr seconds time_with_microphone(7);  // before the first login: as long as a network may take to come
 
 // After half an hour without the server it is called rarely, for a day: a night without a network costs
 // nobody his servers.
@@ -116,6 +116,7 @@ Task<> Connection::run() {
     auto delay = first_delay;
     auto patience_ends = Time::max();
     line = connections.line();
+    const Time begun = runtime.now();
     while (!has_left) {
         set_tab_state(*tab, session.connected_once ? TabState::reconnecting : TabState::connecting);
         session.leave_reason.reset();
@@ -164,7 +165,8 @@ Task<> Connection::run() {
             break;
         }
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
-        if (!session.connected_once && attempts == attempts_with_microphone) lend_microphone_back(*tab);
+        if (!session.connected_once && runtime.now() - begun >= time_with_microphone)
+            lend_microphone_back(*tab);
         // Why the server does not let him in; that the line is lost he knows.
         set_tab_state(*tab, TabState::reconnecting, was_connected ? Error() : failure);
         sync_voice_routing(connections.registry);
@@ -328,7 +330,9 @@ void Connection::ask_for_own_name() {
         send_command(*tab, "clientupdate", {{"client_nickname", options.nickname}});
     // The old connection may also have taken the last place in his channel.
     const auto& session = tab->session;
-    if (left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel)
+    const bool is_soon =
+        runtime.now() < session.sounds_from + std::chrono::minutes(2);  // else it was no old one
+    if (is_soon && left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel)
         send_command(*tab, "clientmove",
                      {{"clid", std::to_string(session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
