@@ -111,8 +111,7 @@ test('an administrator and a guest', async (t) => {
     });
     const window = await ann.program.page('dialog-admin-tool');
     await window.locator('textarea').fill('Dear Bob');
-    await openTool({ mode: 'inbox' });
-    await openTool({ mode: 'complaints' });
+    await Promise.all([openTool({ mode: 'inbox' }), openTool({ mode: 'complaints' })]);
     await press(window, 'Keep writing'); // one question, however often the window was needed
     await window.waitForSelector('.dialog', { hidden: true });
     assert.equal(await window.$eval('textarea', ({ value }) => value), 'Dear Bob');

@@ -86,7 +86,12 @@ function render(): void {
   );
 }
 
-const loadRoute = () => loadWindow(parseRoute(location.hash));
+let shownRoute = '';
+
+function loadRoute() {
+  shownRoute = location.href;
+  return loadWindow(parseRoute(location.hash));
+}
 
 async function showRoute(): Promise<void> {
   Window = await loadRoute();
@@ -110,10 +115,10 @@ function showWaiting(): boolean {
 }
 
 // A window is used again for the next thing of its kind. What somebody is writing there does not vanish unasked.
-function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
+function changeRoute({ newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  history.replaceState(null, '', oldURL);
+  history.replaceState(null, '', shownRoute); // not the old one: that may have been left before anybody was asked
   if (isAsking()) return;
   isAsking = openDialog({
     title: t('unsaved.title'),
