@@ -116,12 +116,13 @@ Task<> Recording::keep() {
 Task<> Recording::store(std::string path) {
     if (!waits) co_return fail("failure.recordingMissing");
     const Time own = started;
-    CO_TRY(co_await runtime.on_thread([path, file = kept_file, take = take]() -> Result<> {
+    auto written = co_await runtime.on_thread([path, file = kept_file, take = take]() -> Result<> {
         if (take) return write_document(path, text_of(*take));
         return write_document(path, TRY(read_file(file, 1 << 30)));
-    }));
+    });
     // Meanwhile it may have been stored twice or discarded, and the next take runs or waits.
     if (!waits || started != own) co_return Result<>();
+    CO_TRY(std::move(written));
     co_return co_await discard();
 }
 

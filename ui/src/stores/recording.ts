@@ -63,8 +63,7 @@ export function findRecording(): void {
 export async function startRecording(): Promise<void> {
   if (ending) return;
   const start = async () => show(await request('voice:start-recording'));
-  if ((await request('voice:is-recording')).waiting)
-    return askWhereTo(storing > 0 ? t('recording.storing') : '');
+  if (await isWaiting()) return askWhereTo(storing > 0 ? t('recording.storing') : '');
   if (settings.get().recordingExplained) return start();
   openDialog({
     title: t('recording.ask'),
@@ -101,8 +100,11 @@ const finish = (isFull: boolean): Promise<void> =>
 
 let storing = 0;
 
+// Another way may have stored it meanwhile.
+const isWaiting = async () => (await request('voice:is-recording')).waiting;
+
 async function store(): Promise<void> {
-  if (!(await request('voice:is-recording')).waiting) return;
+  if (!(await isWaiting())) return;
   // "2026-12-28-15-04" by the clock on the wall: Swedes write it so.
   const now = new Date().toLocaleString('sv').slice(0, 16).replace(/[ :]/g, '-');
   try {
@@ -110,6 +112,7 @@ async function store(): Promise<void> {
       title: t('recording.save'),
       defaultPath: `Talvori-KQ-${now}.wav`,
     });
+    if (!(await isWaiting())) return;
     if (!path) return askWhereTo();
     // It may take long, or for ever: then the user can still choose another place.
     ++storing;
@@ -132,7 +135,9 @@ function askWhereTo(reason = ''): void {
       {
         label: t('recording.discard'),
         kind: 'danger',
-        run: () => request('voice:stop-recording', { discard: true }),
+        run: async () => {
+          if (await isWaiting()) await request('voice:stop-recording', { discard: true });
+        },
       },
       { label: t('recording.save'), kind: 'primary', run: () => void end(store) },
     ],
