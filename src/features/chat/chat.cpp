@@ -70,19 +70,19 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     auto& known = tab->of<ChatState>().last_seen_at;
     auto last = known.find(unique_id);
     auto last_client = last == known.end() ? 0 : last->second;
-    std::int64_t first = 0;
+    std::int64_t newest = 0;
     for (const auto& client : session.clients) {
         // The user's own second login has the same.
         if (client.id == session.own_clid ||
             prop_text(client.properties, "client_unique_identifier") != unique_id)
             continue;
         if (client.id == last_client) co_return last_client;
-        if (!first) first = client.id;
+        newest = client.id;
     }
     // Perhaps he is in a channel that the user does not see into.
     bool is_unseen = last_client && !session.clients.find(last_client);
     if (is_unseen && co_await expect_person(tab, last_client, unique_id)) co_return last_client;
-    co_return first;
+    co_return newest;
 }
 
 Task<ChatTarget> find_target(std::shared_ptr<Tab> tab, std::string conversation) {
@@ -314,6 +314,12 @@ void add_chat(Program& program) {
     TabRegistry& registry = program.tabs;
     add_chat_pictures(router, registry, painter_of(program));
     registry.follow("notifytextmessage", message_arrived);
+    // Who has lost his line comes back under another number. His old login is deaf, and stays for a while.
+    registry.follow("notifycliententerview", [](Tab& tab, const Command& entry) {
+        if (prop_i64(entry.params, "cfid") < 1 && prop_i64(entry.params, "reasonid") == 0)
+            tab.of<ChatState>().last_seen_at.erase(
+                limited_text(prop_text(entry.params, "client_unique_identifier")));
+    });
     registry.follow("notifyclientpoke", [](Tab& tab, const Command& entry) {
         seen_at(tab, limited_text(prop_text(entry.params, "invokeruid")),
                 prop_i64(entry.params, "invokerid"));

@@ -228,6 +228,13 @@ TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
     friends->session.clients.remove(7);
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
 
+    // He has lost his line, and the server does not know it yet.
+    handle(*friends, "notifytextmessage targetmode=1 msg=ho target=10 invokerid=5 invokeruid=a+b\\/c%=");
+    handle(*friends,
+           "notifycliententerview clid=9 cfid=0 ctid=1 reasonid=0 client_unique_identifier=a+b\\/c%=");
+    EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=9 msg=Hi");
+    friends->session.clients.remove(9);
+
     // The user himself may be there twice.
     friends->session.own_clid = 5;
     friends->session.clients.merge({{"clid", "8"}, {"client_unique_identifier", "a+b/c%="}});
