@@ -73,7 +73,7 @@ class TransferProgress {
     }
     TransferProgress(const TransferProgress&) = delete;
     ~TransferProgress() {
-        --tab->of<TabLosses>().files;
+        is_no_loss();
         under_way.erase(id);
     }
 
@@ -81,8 +81,9 @@ class TransferProgress {
         auto found = under_way.find(id);
         if (found == under_way.end() || std::exchange(found->second->stopped, true)) return;
         // Its turn may come late, and only then does it end.
-        if (!found->second->is_granted)
-            found->second->tell("error", make_error("failure.stopped", "stopped"));
+        if (found->second->is_granted) return;
+        found->second->tell("error", make_error("failure.stopped", "stopped"));
+        found->second->is_no_loss();
     }
 
     void wait(std::uint64_t bytes) {
@@ -129,6 +130,9 @@ class TransferProgress {
     }
 
   private:
+    void is_no_loss() {
+        if (std::exchange(is_loss, false)) --tab->of<TabLosses>().files;
+    }
     void tell(const char* status, const Words& error = {}) {
         auto percent = size ? std::min(100.0, std::round(100.0 * double(moved) / double(size)))
                             : (status == std::string_view("finished") ? 100 : 0);
@@ -157,6 +161,7 @@ class TransferProgress {
     std::string name, path;
     std::int64_t id = 0;
     bool is_granted = false;  // by the server
+    bool is_loss = true;      // for who leaves now
     std::uint64_t size = 0, moved = 0;
     bool stopped = false;  // by the user
 
