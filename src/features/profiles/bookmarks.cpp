@@ -111,23 +111,23 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
         }
     if (bookmarks.empty()) return fail("failure.favoritesNone");
     return change_bookmarks(data_dir, [&](Json& list) {
+        const auto before = list.get_ref<const Json::array_t&>();
         for (auto& bookmark : bookmarks) {
             auto leads_there = [&](const Json& each) {
                 return is_same_server(text_at(each, "address"), text_at(bookmark, "address"));
             };
             auto own = std::ranges::find_if(
                 list, [&](const Json& each) { return text_at(each, "id") == text_at(bookmark, "id"); });
-            // One that leads elsewhere by now is another one. It may have come beside it before, as may one
-            // from a file without ids.
+            // One that leads elsewhere by now is another one. It has perhaps come beside it before, as may
+            // have one from a file without ids.
             if (own == list.end() || !leads_there(*own)) {
-                bool is_taken = own != list.end();
-                own = std::ranges::find_if(list, [&](const Json& each) {
-                    return text_at(each, "label") == text_at(bookmark, "label") && leads_there(each);
-                });
-                if (own != list.end())
-                    bookmark["id"] = text_at(*own, "id");
-                else if (is_taken)
-                    bookmark["id"] = random_hex(32);
+                auto is_same = [&](const Json& each) {
+                    auto same = [&](const char* key) { return text_at(each, key) == text_at(bookmark, key); };
+                    return same("label") && same("defaultChannel") && leads_there(each);
+                };
+                if (std::ranges::any_of(before, is_same)) continue;
+                if (own != list.end()) bookmark["id"] = random_hex(32);
+                own = list.end();
             }
             if (own != list.end()) {
                 // As whom he goes there, and whether unasked, stays the user's own choice.
