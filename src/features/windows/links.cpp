@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "base/web_address.h"
+#include "runtime/turns.h"
 
 namespace kq {
 namespace {
@@ -53,6 +54,11 @@ Task<> offer_mail(Windows& windows, std::string address) {
     co_return Result<>();
 }
 
+// The engine may take seconds to open the window again. Until then another link would take it for none.
+struct PreviewOpens {
+    Turns turns{1};
+};
+
 // An address that it does not show is no error.
 Task<> show_web_page(Windows& windows, std::string text) {
     if (trim(text).empty()) co_return Result<>();
@@ -62,6 +68,7 @@ Task<> show_web_page(Windows& windows, std::string text) {
         co_return Result<>();
     }
 
+    auto turn = co_await windows.of<PreviewOpens>().turns.take(windows.runtime);
     auto world = preview_page(windows.data_dir,
                               [&windows](auto&&, auto&& link) { follow_preview_link(windows, link); });
     if (!windows.open.contains(browser))
