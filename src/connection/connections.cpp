@@ -118,7 +118,9 @@ Task<> Connection::run() {
     line = connections.line();
     const Time begun = runtime.now();
     while (!has_left) {
-        set_tab_state(*tab, session.connected_once ? TabState::reconnecting : TabState::connecting);
+        // The reason of the last attempt stays until one leads in.
+        set_tab_state(*tab, session.connected_once ? TabState::reconnecting : TabState::connecting,
+                      session.error);
         session.leave_reason.reset();
         session.staged_channels.clear();
         session.clients.clear();
@@ -212,7 +214,8 @@ void Connection::take(Outgoing item) {
 
 void Connection::leave() {
     if (std::exchange(has_left, true)) return;
-    if (wire) wire->leave(admitted ? std::optional(options.quit_message) : std::nullopt);
+    auto words = text_at(connections.registry.settings.all(), "quitMessage");  // as he has written it last
+    if (wire) wire->leave(admitted ? std::optional(words) : std::nullopt);
     stop.request_stop();
     left.notify();
 }
@@ -292,7 +295,10 @@ void Connection::warn_of_strangers(const Error& reason) {
 
 void Connection::remember_place() {
     const auto& session = tab->session;
-    if (session.own_cid > 0) left_channel = last_channel = session.own_cid;
+    if (namesake && left_channel > 0 && session.own_cid == channel_at_login)
+        last_channel = left_channel;  // his old connection has kept him from there
+    else if (session.own_cid > 0)
+        left_channel = last_channel = session.own_cid;
     // A name that the server has made up, because ours was taken, is not worth keeping.
     auto name = own_name();
     if (name != name_at_login) options.nickname = name;

@@ -34,7 +34,6 @@ struct ConnectOptions {
     std::string client_version;
     bool with_forum_identity = false;
     bool keeps_trying = false;  // also when the first attempt fails
-    std::string quit_message;
 };
 
 // The way to one server: takes datagrams, and is closed when it is destroyed.

@@ -54,7 +54,6 @@ struct ConnectionsTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> start(ConnectOptions options, const std::string& id = "a") {
         options.identity = identity();
         options.identity_id = "me";
-        options.quit_message = "See you";
         if (options.nickname.empty()) options.nickname = "Ann";
         if (options.address.empty()) options.address = "voice.example.org";
         auto tab = add_tab(registry, id, options.address, options.nickname, !registry.tabs.empty());
@@ -583,6 +582,7 @@ TEST_F(ConnectionsTest, AServerThatIsNeverReachedGivesTheMicrophoneBack) {
 }
 
 TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
+    registry.settings.set("quitMessage", "See you");
     int played = 0;
     registry.voice.play = [&](auto&, auto) { ++played; };
     auto bob = server->add_made_up_client("Bob", 1);

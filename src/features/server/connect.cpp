@@ -176,7 +176,6 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         options.identity_id = stored.identity.id;
         options.identity = stored.identity.identity;
         options.hardware_id = text_at(registry.settings.all(), "hwid");
-        options.quit_message = text_at(registry.settings.all(), "quitMessage");
 
         auto label = choose_label(request.payload, stored.bookmarks, options.address);
         auto old = new_tab ? nullptr : in_front;
