@@ -71,7 +71,10 @@ function Drawn() {
   return null;
 }
 
+let shownRoute = '';
+
 function render(): void {
+  shownRoute = location.href;
   const language = currentLanguage();
   root.render(
     <StrictMode>
@@ -85,8 +88,6 @@ function render(): void {
     </StrictMode>,
   );
 }
-
-let shownRoute = '';
 
 function loadRoute() {
   shownRoute = location.href;
@@ -137,11 +138,17 @@ function changeRoute({ newURL }: HashChangeEvent): void {
 
 let wantedLanguage = '';
 
-async function showLanguage(code: string): Promise<void> {
+// One after the other, and always the newest: each takes a while to load.
+let languageShown = Promise.resolve();
+
+function showLanguage(code: string): Promise<void> {
   wantedLanguage = code;
-  if (!code || code === currentLanguage() || !mayBeginAfresh()) return;
-  await loadLanguage(code);
-  render();
+  const show = async () => {
+    if (!wantedLanguage || wantedLanguage === currentLanguage() || !mayBeginAfresh()) return;
+    await loadLanguage(wantedLanguage);
+    render();
+  };
+  return (languageShown = languageShown.catch(() => {}).then(show));
 }
 
 function showColorScheme(): void {

@@ -185,8 +185,10 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
     };
   }, []);
 
+  const newest = useRef(0); // attempt: one camera may take longer than the next
   const look = (deviceId: string) =>
     work(async () => {
+      const own = ++newest.current;
       const { mediaDevices } = navigator;
       const stream = await mediaDevices
         .getUserMedia({ video: { ...cameraSize, deviceId } })
@@ -195,9 +197,13 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
         });
       // Their names are told only to who may use one.
       setCameras((await mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput'));
-      if (preview.current.isOpen) show(stream);
+      if (preview.current.isOpen && own === newest.current) show(stream);
       else stream.getTracks().forEach((track) => track.stop());
     });
+  const leave = () => {
+    newest.current++;
+    show(null);
+  };
   const choose = (deviceId: string) => {
     changeSettings({ camera: deviceId });
     void look(deviceId);
@@ -231,7 +237,7 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
           <Camera size={15} aria-hidden /> {t(picture ? 'media.showCamera' : 'media.tryCamera')}
         </button>
         {picture && (
-          <button type="button" className="kq-btn" disabled={busy} onClick={() => show(null)}>
+          <button type="button" className="kq-btn" disabled={busy} onClick={leave}>
             {t('common.back')}
           </button>
         )}
