@@ -233,7 +233,8 @@ function tellEnd(place: Place, { name, origin }: Pick<Share, 'name' | 'origin'>,
   const again = async () => {
     const server = serverAt(place.id, place.address);
     if (!server) throw new Error(t('admin.serverGone'));
-    await shareAgain(server, origin);
+    // Perhaps the line is not back yet: then he can try once more.
+    await shareAgain(server, origin).catch((error) => tellEnd(place, { name, origin }, errorText(error)));
   };
   const text = t('media.ended', { name, reason });
   showNotice(text, true, { label: t('media.again'), run: () => run(again()) });

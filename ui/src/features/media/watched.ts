@@ -169,7 +169,7 @@ export function startWatching(): void {
 // The session has failed. Pictures come over the next one, unless they never got through.
 export async function renewWatched(server: Server, hasWorked: boolean): Promise<void> {
   for (const { server: of, broadcast } of watched.get()) {
-    if (of !== server) continue;
+    if (of !== server || !isWatched(server, broadcast)) continue;
     if (hasWorked)
       await receive(server, broadcast).catch(() => {
         miss(server, broadcast); // often the first sign of a lost line
