@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import type { AudioPreferences } from '../../backend/voice';
 import { run } from '../../stores/dialogs';
@@ -7,9 +7,16 @@ import { useOnFocus } from '../useOnFocus';
 // The backend's audio preferences; `change` shows the new value at once and sends it on.
 export function useAudioPreferences() {
   const [preferences, setPreferences] = useState<AudioPreferences | null>(null);
-  useOnFocus(() => run(request('voice:get-persisted-audio-preferences').then(setPreferences)));
+  const changes = useRef(0);
+  // The click that brings the window to the front may change something before the answer comes.
+  useOnFocus(() => {
+    const before = changes.current;
+    const show = (now: AudioPreferences) => void (changes.current === before && setPreferences(now));
+    run(request('voice:get-persisted-audio-preferences').then(show));
+  });
 
   function change(part: Partial<AudioPreferences>, work: Promise<unknown>): void {
+    changes.current++;
     setPreferences((now) => now && { ...now, ...part });
     run(work);
   }

@@ -137,7 +137,7 @@ export function Members({ server, group }: MembersProps) {
       {search.trim() && newcomers.length === 0 && shown?.length === 0 && (
         <p className="hint">{t('permissions.nobodyFound')}</p>
       )}
-      {found.isMore && <p className="hint">{t('permissions.morePeople')}</p>}
+      {wanted && found.isMore && <p className="hint">{t('permissions.morePeople')}</p>}
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import '../../components/sideList.css';
 import { Download, Plug, Plus, Star, Upload } from 'lucide-react';
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import { connectFavorite } from '../../actions/connect';
 import { onPastedLink, partsOf, readLink } from '../../actions/connectLink';
 import type { ConnectLink } from '../../backend/app';
@@ -10,6 +10,7 @@ import { ForumAccountField, useForumAccount } from '../../components/connect/For
 import { IdentityField } from '../../components/connect/IdentityField';
 import { EmptyState } from '../../components/EmptyState';
 import { hasUnsaved, leaveForm, useUnsaved } from '../../components/unsaved';
+import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
@@ -21,7 +22,6 @@ export default function FavoritesWindow() {
   const list = useStore(bookmarks);
   const [chosen, setChosen] = useState<string | null>(null);
   const [isNew, setNew] = useState(false);
-  useEffect(refreshBookmarks, []);
   const bookmark = isNew ? undefined : (list.find(({ id }) => id === chosen) ?? list[0]);
 
   function show(id: string | null): void {
@@ -29,7 +29,11 @@ export default function FavoritesWindow() {
     setChosen(id);
   }
   // The form for the first one would be the next one's.
-  const stay = () => void (list.length === 0 && hasUnsaved() && setNew(true));
+  const stay = () => void (bookmarks.get().length === 0 && hasUnsaved() && setNew(true));
+  useOnFocus(() => {
+    stay();
+    refreshBookmarks();
+  });
   async function importFile(): Promise<void> {
     stay();
     const imported = await request('bookmarks:import-file');
