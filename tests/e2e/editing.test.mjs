@@ -163,6 +163,25 @@ test('editing together', async (t) => {
     assert.equal(await mira.ask('connection:get-quit-message'), 'Ahoy');
   });
 
+  await t.test('the next form opens once the one before it is stored', async () => {
+    const open = (id, name) =>
+      mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId: id, name });
+    await open(channelId, 'Pier');
+    const form = await mira.program.page('channel-edit');
+    await rewrite(form, 'Topic', 'Ropes');
+    server.child.kill('SIGSTOP'); // its answer takes long
+    try {
+      await press(form, 'Save');
+      await open('ch-2', 'Next');
+      await shows(form, '.dialog', 'Discard');
+    } finally {
+      server.child.kill('SIGCONT');
+    }
+    await mira.program.window('Edit channel: Next');
+    await mira.program.closeWindow('Edit channel: Next');
+    await until('its end', () => mira.program.windows().length === 1);
+  });
+
   await t.test('a number that does not fit stays where it was typed, and keeps the form from being sent', async () => {
     await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
     const form = await mira.program.page('channel-edit');

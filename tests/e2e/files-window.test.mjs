@@ -27,12 +27,18 @@ test('files and pictures', async (t) => {
       pen.fillStyle = '#f00';
       pen.fillRect(0, 0, 900, 600);
       const picture = Uint8Array.from(atob(canvas.toDataURL().split(',')[1]), (letter) => letter.charCodeAt(0));
-      const clipboardData = new DataTransfer();
-      clipboardData.items.add(new File([picture], 'a.png', { type: 'image/png' }));
-      const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true });
-      document.querySelector('.chat-input-row textarea').dispatchEvent(paste);
+      // Cells of a spreadsheet have a picture beside their text, which is not meant.
+      for (const cells of ['<table><tr><td>7</td></tr></table>', '']) {
+        const clipboardData = new DataTransfer();
+        clipboardData.items.add(new File([picture], 'a.png', { type: 'image/png' }));
+        if (cells) clipboardData.setData('text/html', cells);
+        if (cells) clipboardData.setData('text/plain', '7');
+        const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true });
+        document.querySelector('.chat-input-row textarea').dispatchEvent(paste);
+      }
     });
     await mira.waitForSelector('.attachments img');
+    assert.equal((await mira.$$('.attachments li')).length, 1);
     await press(mira, 'Send');
     await ana.locator('.chat-picture').click();
     const width = await until('the whole picture', () =>
