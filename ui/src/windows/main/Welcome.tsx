@@ -98,7 +98,12 @@ function Surroundings() {
 
 function FavoriteButton({ bookmark }: { bookmark: Bookmark }) {
   return (
-    <button className="kq-btn" title={bookmark.address} onClick={() => run(connectFavorite(bookmark))}>
+    <button
+      className="kq-btn"
+      title={bookmark.address}
+      // The tab may not be there yet when a double click ends.
+      onClick={({ detail }) => detail < 2 && run(connectFavorite(bookmark))}
+    >
       <Star size={14} />
       <span dir="auto">{bookmark.label}</span>
     </button>
