@@ -128,12 +128,12 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
               TransferObserver observer, Existing existing) {
     if (!size) co_return fail("failure.fileEmpty");
     if (existing == Existing::kept && CO_TRY(co_await is_taken(tab, file))) co_return is_in_the_way();
-    if (!observer.is_wanted()) co_return fail("failure.stopped");
     Runtime& runtime = tab->registry.runtime;
+    if (!observer.is_wanted()) co_return fail("failure.stopped");
     auto ticket = CO_TRY(co_await ask_for_upload(tab, std::move(file), size));
+    if (!observer.is_wanted()) co_return fail("failure.stopped");  // a small file would go in one piece
     Journey journey{tab, std::move(observer), size};
     journey.observer.started(size);
-    journey.is_wanted = journey.observer.is_wanted();  // a small file has gone before anybody asks again
     auto moved = co_await runtime.on_thread(tab->scope, [&, source = std::move(source)](auto tab_closes) {
         return send_file(ticket.route, size, source, journey.counter(tab_closes));
     });
@@ -248,9 +248,9 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
     if (existing == Existing::kept && is_there) co_return is_in_the_way();
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
     if (*ticket.size > limit) co_return fail("failure.fileGrown");
+    if (!observer.is_wanted()) co_return fail("failure.stopped");
     Journey journey{tab, std::move(observer), *ticket.size};
     journey.observer.started(journey.size);
-    journey.is_wanted = journey.observer.is_wanted();
     auto saved = co_await runtime.on_thread(tab->scope, [&](auto tab_closes) {
         return save(ticket.route, journey.size, destination, journey.counter(tab_closes), existing, turn);
     });
