@@ -81,6 +81,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::string own_name() const;
     void find_namesake();
     void ask_for_own_name();
+    bool is_kept_out() const;
     Task<> reach_security_level(int level);
     bool line_has_changed();
     bool ends_for_good(const Error& failure, bool was_connected);
@@ -295,8 +296,8 @@ void Connection::warn_of_strangers(const Error& reason) {
 
 void Connection::remember_place() {
     const auto& session = tab->session;
-    if (namesake && left_channel > 0 && session.own_cid == channel_at_login)
-        last_channel = left_channel;  // his old connection has kept him from there
+    if (namesake && is_kept_out())
+        last_channel = left_channel;
     else if (session.own_cid > 0)
         left_channel = last_channel = session.own_cid;
     // A name that the server has made up, because ours was taken, is not worth keeping.
@@ -334,13 +335,18 @@ void Connection::ask_for_own_name() {
     namesake = 0;
     if (own_name() == name_at_login)
         send_command(*tab, "clientupdate", {{"client_nickname", options.nickname}});
-    // The old connection may also have taken the last place in his channel.
+    if (is_kept_out())
+        send_command(
+            *tab, "clientmove",
+            {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
+}
+
+// His old connection may have the last place in his channel. One that stays for minutes is none, but another
+// computer.
+bool Connection::is_kept_out() const {
     const auto& session = tab->session;
-    const bool is_soon =
-        runtime.now() < session.sounds_from + std::chrono::minutes(2);  // else it was no old one
-    if (is_soon && left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel)
-        send_command(*tab, "clientmove",
-                     {{"clid", std::to_string(session.own_clid)}, {"cid", std::to_string(left_channel)}});
+    return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&
+           runtime.now() < session.sounds_from + std::chrono::minutes(2);
 }
 
 Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> receiver,
