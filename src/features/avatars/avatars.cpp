@@ -16,6 +16,7 @@
 #include "runtime/shared_answers.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
+#include "session/refusals.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -92,7 +93,9 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
 Task<Json> remove(Avatars& avatars, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(avatars.registry, request));
     // The server knows whose it is.
-    CO_TRY(co_await delete_file(tab, {.path = "/avatar_"}));
+    auto deleted = co_await delete_file(tab, {.path = "/avatar_"});
+    if (!deleted && refusal_kind(deleted.error()) != refusal::file_missing)
+        co_return std::unexpected(deleted.error());
     CO_TRY(co_await send_request(tab, "clientupdate", {{"client_flag_avatar", ""}}));
     log_event(*tab, lookup_translation("log.avatarRemoved"), "info");
     co_return nullptr;

@@ -30,7 +30,7 @@ export const iconPicture = (iconId: number, { connectionId, serverUniqueId }: Ic
 
 export const avatarPicture = (connectionId: string, uniqueId: string, avatarHash: string) => ({
   shelf: avatars,
-  key: `${uniqueId} ${avatarHash}`,
+  key: `${connectionId} ${uniqueId} ${avatarHash}`, // no server gives a face to people of another
   fetch: async () =>
     urlOf(await request('connection:resolve-avatar', { connectionId, uniqueId, avatarHash })),
 });
