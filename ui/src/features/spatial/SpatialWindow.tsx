@@ -44,7 +44,9 @@ function Scene({ server }: { server: Server }) {
   // Numbers belong to one connection: whoever has left is forgotten, remembered places come back.
   useEffect(() => {
     if (isLed) return;
-    const clients = server.tree.clients().filter(({ meta }) => !meta.isSelf);
+    // Those of other channels keep their places: what is arranged here is not about them.
+    const channel = server.tree.self.get()?.parentId ?? '';
+    const clients = server.tree.clientsBelow(channel).filter(({ meta }) => !meta.isSelf);
     const known = clients.map((client) => ({ clientId: client.meta.clid, nickname: chosenName(client) }));
     quietly(change({ clients: known, prune: true, seed: true }));
   }, [shape, isLed]);
