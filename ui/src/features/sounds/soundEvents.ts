@@ -3,7 +3,7 @@ import type { ConnectionState } from '../../backend/connection';
 import type { VoiceState } from '../../backend/voice';
 import { paced } from '../../stores/paced';
 import { recording } from '../../stores/recording';
-import { connections, serverById, type Server } from '../../stores/servers';
+import { type Server, serverById } from '../../stores/servers';
 
 type Play = (key: string) => void;
 
@@ -51,16 +51,16 @@ function followConnections(play: Play): void {
 
 function followSwitches(play: Play): void {
   let before: VoiceState | null = null;
-  let place: Server | null = null;
+  let place: string | null = null;
+  // The sound may be off on one server and on on the next: who looks there has switched nothing.
+  onEvent('connection:on-connections-changed', ({ activeConnectionId, microphone }) => {
+    if (before && activeConnectionId !== place) before = { ...before, deafened: microphone.deafened };
+    place = activeConnectionId;
+  });
   onEvent('voice:on-state-changed', (now) => {
-    // The sound may be off on one server and on on the next: who looks there has switched nothing.
-    const { active } = connections.get();
-    const isElsewhere = active !== place;
-    place = active;
     // Whoever mutes the sound mutes the microphone with it.
-    if (before && now.deafened !== before.deafened) {
-      if (!isElsewhere) play(now.deafened ? 'sound.muted' : 'sound.activated');
-    } else if (before && now.muted !== before.muted)
+    if (before && now.deafened !== before.deafened) play(now.deafened ? 'sound.muted' : 'sound.activated');
+    else if (before && now.muted !== before.muted)
       play(now.muted ? 'microphone.muted' : 'microphone.activated');
     before = now;
   });

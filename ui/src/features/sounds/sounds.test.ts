@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { voiceState } from '../../../dev/world';
 import type { EventRecord } from '../../backend/backend';
-import { connections, Server } from '../../stores/servers';
 import { soundFile, startEventSounds } from './play';
 import { followSoundEvents } from './soundEvents';
 
@@ -65,8 +64,7 @@ test('muting the sound mutes the microphone without another word', () => {
   expect(voice({ talking: true })).toBe('microphone.activated');
   expect(voice({ muted: true, deafened: true })).toBe('sound.muted');
   expect(voice({})).toBe('sound.activated');
-  const server = new Server('c2', 'harbour.example', 'connected');
-  connections.set({ list: [], active: server });
+  tell('connection:on-connections-changed', { activeConnectionId: 'c2', microphone: { deafened: true } });
   expect(voice({ deafened: true }), 'away on the server in the next tab').toBe('');
   expect(voice({})).toBe('sound.activated');
 });
