@@ -64,7 +64,7 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
 
   await page.locator('.chat-input-row textarea').fill('half a sen');
   await keys('w');
-  await stays('not sent');
+  await stays('has not been sent');
   await page.locator('.chat-input-row textarea').fill('');
 
   // More than the few that travel at a time, to a server that takes its time.

@@ -148,7 +148,7 @@ void message_arrived(Tab& tab, const Command& entry) {
                  {"own", author == session.own_clid}};
     if (integer_at(message, "targetMode") == 1) seen_at(tab, text_at(message, "authorUid"), author);
     auto& chat = tab.of<ChatState>();
-    chat.closed.erase(text_at(message, "channelId"));
+    if (author != session.own_clid) chat.closed.erase(text_at(message, "channelId"));
     chat.messages.push_back(message);
     forget_old(chat, cost(message));
     finish_publication(tab);
@@ -290,6 +290,8 @@ void status_arrived(Tab& tab, const Command& entry) {
     const Session& session = tab.session;
     auto clid = prop_i64(entry.params, "clid");
     if (clid < 1 || clid == session.own_clid) return;
+    if (entry.name == "notifyclientchatcomposing")
+        seen_at(tab, limited_text(prop_text(entry.params, "cluid")), clid);
     auto known = session.clients.find(clid);
     auto client = known ? *known : PropertyMap();
     auto first_of = [](std::string_view one, std::string_view other) {
@@ -316,9 +318,10 @@ void add_chat(Program& program) {
     registry.follow("notifytextmessage", message_arrived);
     // Who has lost his line comes back under another number. His old login is deaf, and stays for a while.
     registry.follow("notifycliententerview", [](Tab& tab, const Command& entry) {
-        if (prop_i64(entry.params, "cfid") < 1 && prop_i64(entry.params, "reasonid") == 0)
-            tab.of<ChatState>().last_seen_at.erase(
-                limited_text(prop_text(entry.params, "client_unique_identifier")));
+        auto& known = tab.of<ChatState>().last_seen_at;
+        auto before = known.find(limited_text(prop_text(entry.params, "client_unique_identifier")));
+        bool has_come = prop_i64(entry.params, "cfid") < 1 && prop_i64(entry.params, "reasonid") == 0;
+        if (has_come && before != known.end()) before->second = prop_i64(entry.params, "clid");
     });
     registry.follow("notifyclientpoke", [](Tab& tab, const Command& entry) {
         seen_at(tab, limited_text(prop_text(entry.params, "invokeruid")),

@@ -257,6 +257,18 @@ test('nor can a server that says what the user has written to ever new people', 
   expect(texts(chat, pm)).toEqual(['hello']);
 });
 
+test('what is on its way to a conversation that was closed opens it only if it does not arrive', () => {
+  const chat = new Chat();
+  for (const failure of ['', 'no line']) {
+    chat.open(pm);
+    const key = chat.addUnsent(pm, 'bye');
+    chat.close(pm);
+    chat.settleUnsent(pm, key, failure);
+    if (!failure) say(chat, 'bye', pm, false, true);
+    expect(chat.state.get().privates).toEqual(failure ? [pm] : []);
+  }
+});
+
 test('what was said while the connection was away stands in its place and counts as new', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');

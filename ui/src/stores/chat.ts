@@ -74,6 +74,8 @@ export class Chat {
   // The one that he was reading or writing in when others moved him, until he sees where he is now.
   movedFrom: string | null = null;
   private aside: string[] = [];
+  // Private ones, by the user. What was on its way there opens them again only if it does not arrive.
+  private readonly closed = new Set<string>();
   private typing = new Map<string, ReturnType<typeof setTimeout>>();
   private nextKey = 1;
 
@@ -82,6 +84,7 @@ export class Chat {
     const id = message.channelId === 'server' ? rootId : message.channelId;
     if (isPrivate(id) && this.isCrowded(id, message.own)) return this.addToLog(message);
     if (!message.own) this.setTyping(id, false);
+    if (message.own && this.closed.has(id)) return; // he finds it there when he opens it again
     const known = this.conversation(id);
     const partner = isPrivate(id) && !message.own ? nameOf(message) : known.partner;
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
@@ -93,10 +96,7 @@ export class Chat {
       { kind: 'message', key: this.nextKey++, message },
       seen || message.own === true,
     );
-    // Of channels in which the user is not, a server can name any number.
-    const { active, left } = this.state.get();
-    const stays = [this.channel, active, rootId, ...left].includes(id) || isPrivate(id);
-    if (!stays) this.putAside(id);
+    this.putAsideWithoutTab(id); // of channels in which the user is not, a server can name any number
   }
 
   // Gives the key by which its fate is told.
@@ -116,12 +116,12 @@ export class Chat {
   settleUnsent(id: string, key: number, failure = '', isDoubtful = false): boolean {
     const known = this.conversation(id);
     if (!known.unsent.some((each) => each.key === key)) return false;
-    this.put({
-      ...known,
-      unsent: known.unsent.flatMap((each) =>
-        each.key !== key ? each : failure ? { ...each, failure, isDoubtful } : [],
-      ),
-    });
+    const unsent = known.unsent.flatMap((each) =>
+      each.key !== key ? each : failure ? { ...each, failure, isDoubtful } : [],
+    );
+    const { conversations } = this.state.get();
+    if (failure || !this.closed.has(id)) this.put({ ...known, unsent });
+    else this.state.change({ conversations: { ...conversations, [id]: { ...known, unsent } } });
     const { left } = this.state.get();
     const hasTab = isPrivate(id) || [this.channel ?? id, rootId, ...left].includes(id);
     if (failure && !hasTab) this.keepLeft([...left, id]);
@@ -181,6 +181,7 @@ export class Chat {
       unread: seen ? known.unread : known.unread + missed.length,
       firstUnread: known.unread > 0 ? known.firstUnread : (missed[0]?.key ?? known.firstUnread),
     });
+    this.putAsideWithoutTab(id); // he may have gone on meanwhile
   }
 
   remove(id: string, messageId: string): void {
@@ -208,6 +209,7 @@ export class Chat {
   open(id: string, partner = ''): void {
     const state = this.state.get();
     const known = this.conversation(id);
+    this.closed.delete(id);
     this.tellRead(known);
     const privates = isPrivate(id) && !state.privates.includes(id) ? [...state.privates, id] : state.privates;
     // The mark of the conversation that is left has done its work.
@@ -270,6 +272,7 @@ export class Chat {
     const next = privates[Math.min(at, privates.length - 1)] ?? this.channel ?? rootId;
     this.state.set({ ...state, privates, active: state.active === id ? next : state.active });
     this.putAside(id);
+    this.closed.add(id);
     this.markSeen();
   }
 
@@ -331,6 +334,11 @@ export class Chat {
     this.state.change({ conversations });
   }
 
+  private putAsideWithoutTab(id: string): void {
+    const { active, left } = this.state.get();
+    if (![this.channel, active, rootId, ...left].includes(id) && !isPrivate(id)) this.putAside(id);
+  }
+
   private add(to: Conversation, line: Line, seen: boolean): void {
     this.put({
       ...to,
@@ -344,6 +352,7 @@ export class Chat {
   private put(conversation: Conversation): void {
     const state = this.state.get();
     const { id } = conversation;
+    this.closed.delete(id);
     const privates = isPrivate(id) && !state.privates.includes(id) ? [...state.privates, id] : state.privates;
     this.state.set({ ...state, privates, conversations: { ...state.conversations, [id]: conversation } });
   }

@@ -175,7 +175,9 @@ function followHistory(server: Server): void {
     channel = tree.self.get()?.parentId;
     if (channel && channel !== before) asked.delete(channel);
     if (channel) chat.enterChannel(channel, server.joining === channel);
-    const { active } = chat.state.get();
+    const { active, privates } = chat.state.get();
+    // Of those that were closed the page may have forgotten everything.
+    for (const id of asked) if (isPrivate(id) && !privates.includes(id)) asked.delete(id);
     for (const id of [rootId, channel, isPrivate(active) ? active : undefined]) {
       if (!id || asked.has(id)) continue;
       asked.add(id);

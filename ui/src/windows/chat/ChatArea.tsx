@@ -27,6 +27,7 @@ export function ChatArea({ server }: { server: Server }) {
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.left, ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
+  const place = `${server.id} ${server.address}`; // a tab may go over to another server
   // The open tab is in sight, however narrow the window becomes.
   const tabs = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -86,7 +87,7 @@ export function ChatArea({ server }: { server: Server }) {
       {!isPrivate(active) && <Greeting server={server} />}
       {search !== null && <Find chat={server.chat} text={search} conversation={chat.conversations[active]} />}
       <Lines
-        key={`${server.id} ${active}`}
+        key={`${place} ${active}`}
         server={server}
         id={active}
         conversation={chat.conversations[active]}
@@ -100,7 +101,7 @@ export function ChatArea({ server }: { server: Server }) {
         </p>
       )}
       {active !== logId && !chat.left.includes(active) && (
-        <Composer key={`write ${server.id} ${active}`} server={server} conversation={active} />
+        <Composer key={`write ${place} ${active}`} server={server} conversation={active} />
       )}
     </section>
   );

@@ -217,7 +217,11 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
           {t('common.save')}
         </button>
         {isKnown && (
-          <button type="button" className="kq-btn kq-btn-primary" onClick={() => run(connectFavorite(now))}>
+          <button
+            type="button"
+            className="kq-btn kq-btn-primary"
+            onClick={({ detail }) => detail < 2 && run(connectFavorite(now))}
+          >
             <Plug size={15} />
             {t('connect.connect')}
           </button>
