@@ -123,11 +123,7 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
             if (own == list.end() || !leads_there(*own)) {
                 auto is_same = [&](const Json& each) {
                     auto same = [&](const char* key) { return text_at(each, key) == text_at(bookmark, key); };
-                    auto no_news = [&](const char* key) {
-                        return text_at(bookmark, key).empty() || same(key);
-                    };
-                    return same("label") && same("defaultChannel") && no_news("password") &&
-                           no_news("channelPassword") && leads_there(each);
+                    return same("label") && same("defaultChannel") && leads_there(each);
                 };
                 if (std::ranges::any_of(before, is_same)) continue;
                 if (own != list.end()) bookmark["id"] = random_hex(32);
