@@ -160,7 +160,9 @@ void lend_microphone_back(Tab& taker) {
         if (before == tabs.end()) return;
         Session& session = (*before)->session;
         id = session.id;
-        if (!session.is_connected() || session.away || session.output_muted) continue;
+        if (!session.is_connected() && !session.connected_once)
+            continue;  // nobody has heard him there either
+        if (!session.is_connected() || session.away || session.output_muted) return;
         session.microphone_taken_by.clear();
         session.input_muted = false;
         taker.session.input_muted = true;
