@@ -1,7 +1,7 @@
 import '../../backend/icons';
 import { onEvent, request } from '../../backend/backend';
 import type { Resolved } from '../../backend/icons';
-import { onLogin } from '../../stores/servers';
+import { onLogin, serverById } from '../../stores/servers';
 import { PictureShelf } from './pictureShelf';
 
 const icons = new PictureShelf(6);
@@ -30,7 +30,8 @@ export const iconPicture = (iconId: number, { connectionId, serverUniqueId }: Ic
 
 export const avatarPicture = (connectionId: string, uniqueId: string, avatarHash: string) => ({
   shelf: avatars,
-  key: `${connectionId} ${uniqueId} ${avatarHash}`, // no server gives a face to people of another
+  // No server gives a face to people of another.
+  key: `${connectionId} ${serverById(connectionId)?.address} ${uniqueId} ${avatarHash}`,
   fetch: async () =>
     urlOf(await request('connection:resolve-avatar', { connectionId, uniqueId, avatarHash })),
 });
