@@ -126,9 +126,13 @@ export function pace({ samples, done, total }: Journey, now: number): { speed: n
 
 export const transfers = new Transfers();
 
+type TellEnd = (transfer: Transfer, isMissed: boolean) => void;
+
 let isListening = false;
 
-export function followTransfers(): void {
+// `ended` hears of each file that has arrived, or has not; `isMissed` when it was a large one, and the user has gone away
+// meanwhile.
+export function followTransfers(ended: TellEnd): void {
   if (isListening) return;
   isListening = true;
   for (const event of [
@@ -136,6 +140,7 @@ export function followTransfers(): void {
     'connection:on-file-transfer-progress',
   ] as const)
     onEvent(event, (progress) => paced(() => transfers.take(progress)));
+  noticeEnds(ended);
 }
 
 // All that are under way together, from 0 to 1. What has `passed` counts until they all have ended.
@@ -155,8 +160,7 @@ export function summary(
 
 const long = 10_000; // milliseconds
 
-// Each file that has arrived, or has not. `isMissed` when it was a large one, and the user has gone away meanwhile.
-export function noticeEnds(tell: (transfer: Transfer, isMissed: boolean) => void): void {
+function noticeEnds(tell: TellEnd): void {
   const told = new Set<string>();
   transfers.list.subscribe(() => {
     for (const transfer of transfers.list.get()) {

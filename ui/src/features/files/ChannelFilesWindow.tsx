@@ -15,6 +15,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { followTransfers } from '../../stores/transfers';
+import { announceEnd } from './ends';
 import { t } from '../../texts';
 import { addSongs } from '../bots/bots';
 import { useBot } from '../bots/useBot';
@@ -39,7 +40,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   const [chosen, setChosen] = useState<FileEntry[]>([]);
   const [isTarget, setTarget] = useState(false);
   const close = useClose();
-  useEffect(followTransfers, []);
+  useEffect(() => followTransfers(announceEnd), []);
   useEffect(followDrops, []);
   useEffect(browser.follow, []);
   useOnFocus(() => void browser.read());

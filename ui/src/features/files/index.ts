@@ -1,15 +1,15 @@
 import '../../backend/files';
 import { callUser } from '../../actions/desktopNotice';
 import { quietly, request } from '../../backend/backend';
-import { announce, run } from '../../stores/dialogs';
+import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
-import { followTransfers, noticeEnds, type Transfer } from '../../stores/transfers';
+import { followTransfers, type Transfer } from '../../stores/transfers';
+import { announceEnd, endText } from './ends';
 
-function tellEnd({ name, status, error }: Transfer, isMissed: boolean): void {
-  const words = t(status === 'finished' ? 'transfers.arrived' : 'transfers.lost', { name });
-  announce([words, error].filter(Boolean).join(': '));
-  if (isMissed) quietly(callUser(words, error));
+function tellEnd(transfer: Transfer, isMissed: boolean): void {
+  announceEnd(transfer);
+  if (isMissed) quietly(callUser(endText(transfer), transfer.error));
 }
 
 export const files: Feature = {
@@ -33,7 +33,6 @@ export const files: Feature = {
           ],
   },
   start() {
-    followTransfers();
-    noticeEnds(tellEnd);
+    followTransfers(tellEnd);
   },
 };
