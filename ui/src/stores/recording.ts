@@ -130,7 +130,8 @@ function askWhereTo(reason = ''): void {
     title: t('recording.waiting'),
     text: reason,
     isUnasked: true,
-    dismissed: () => askWhereTo(reason),
+    // While it is being stored he may just wait: a failure asks again by itself.
+    dismissed: () => run(isWaiting().then((waits) => void (waits && storing === 0 && askWhereTo(reason)))),
     buttons: [
       {
         label: t('recording.discard'),
