@@ -202,7 +202,7 @@ export function moveClients(
               password,
             }));
       } catch (error) {
-        if (client.meta.isSelf) expect('');
+        if (client.meta.isSelf && server.joining === channelId) expect('');
         isPasswordWrong ||= errorKind(error) === 'channel-password';
         throw error;
       } finally {

@@ -63,10 +63,8 @@ function followPlace(server: Server): void {
     server.moved = '';
     if (!channel) return;
     const isChosen = joining === channel || !before;
-    if (before) {
-      server.joining = '';
-      forget(server);
-    }
+    if (before && isChosen) server.joining = ''; // he may have turned round on his way, and be on it still
+    if (before) forget(server);
     // Who sees finds himself in the tree.
     if (isChosen) announce(named(server, nowIn(server)));
     else tell(server, [plainText(parseMarkup(moved)) || nowIn(server), ...along(server)]);
