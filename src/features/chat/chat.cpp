@@ -195,7 +195,8 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
-    (void)co_await read_history(tab, conversation);  // without it there is still what the tab has heard
+    tab->of<ChatState>().closed.erase(conversation);  // pages ask when they open it
+    (void)co_await read_history(tab, conversation);   // without it there is still what the tab has heard
     std::vector<Json> found;
     auto& chat = tab->of<ChatState>();
     std::size_t bytes = 0;
@@ -318,10 +319,10 @@ void add_chat(Program& program) {
     registry.follow("notifytextmessage", message_arrived);
     // Who has lost his line comes back under another number. His old login is deaf, and stays for a while.
     registry.follow("notifycliententerview", [](Tab& tab, const Command& entry) {
-        auto& known = tab.of<ChatState>().last_seen_at;
-        auto before = known.find(limited_text(prop_text(entry.params, "client_unique_identifier")));
+        auto who = limited_text(prop_text(entry.params, "client_unique_identifier"));
         bool has_come = prop_i64(entry.params, "cfid") < 1 && prop_i64(entry.params, "reasonid") == 0;
-        if (has_come && before != known.end()) before->second = prop_i64(entry.params, "clid");
+        if (has_come && tab.of<ChatState>().last_seen_at.contains(who))
+            seen_at(tab, who, prop_i64(entry.params, "clid"));
     });
     registry.follow("notifyclientpoke", [](Tab& tab, const Command& entry) {
         seen_at(tab, limited_text(prop_text(entry.params, "invokeruid")),

@@ -16,8 +16,7 @@ struct ChatState {
     std::set<std::string> closed;  // private ones, until somebody writes there again
     std::map<std::string, std::int64_t> cleared;  // the time of the last message that the user has removed
     LookAlikes authors;
-    // Where each of those who are there twice, at home and on the road, has written or poked last; by unique
-    // id.
+    // The number under which each person was heard of last; by unique id.
     std::map<std::string, std::int64_t> last_seen_at;
     std::map<std::string, std::string> drafts;  // what stands in the message field, by conversation
 };

@@ -82,9 +82,13 @@ export class Chat {
   // `seen`: the reader has the conversation before his eyes.
   addMessage(message: ChatMessage, seen: boolean): void {
     const id = message.channelId === 'server' ? rootId : message.channelId;
+    if (message.own && this.closed.has(id)) {
+      const sent = this.conversation(id).unsent.find(({ text }) => text === message.text);
+      if (sent) this.settleUnsent(id, sent.key);
+      return; // he finds it there when he opens it again
+    }
     if (isPrivate(id) && this.isCrowded(id, message.own)) return this.addToLog(message);
     if (!message.own) this.setTyping(id, false);
-    if (message.own && this.closed.has(id)) return; // he finds it there when he opens it again
     const known = this.conversation(id);
     const partner = isPrivate(id) && !message.own ? nameOf(message) : known.partner;
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
@@ -105,7 +109,7 @@ export class Chat {
     const key = this.nextKey++;
     const last = known.lines.at(-1);
     const after = last ? timeOf(last) : Date.now() - 60_000;
-    this.put({
+    this.keep({
       ...known,
       unsent: [...known.unsent, { key, text, failure: '', isDoubtful: false, after }],
     });
@@ -119,9 +123,8 @@ export class Chat {
     const unsent = known.unsent.flatMap((each) =>
       each.key !== key ? each : failure ? { ...each, failure, isDoubtful } : [],
     );
-    const { conversations } = this.state.get();
-    if (failure || !this.closed.has(id)) this.put({ ...known, unsent });
-    else this.state.change({ conversations: { ...conversations, [id]: { ...known, unsent } } });
+    if (failure) this.put({ ...known, unsent });
+    else this.keep({ ...known, unsent });
     const { left } = this.state.get();
     const hasTab = isPrivate(id) || [this.channel ?? id, rootId, ...left].includes(id);
     if (failure && !hasTab) this.keepLeft([...left, id]);
@@ -347,6 +350,13 @@ export class Chat {
       // Whoever has answered has read what stands above.
       firstUnread: isOwn(line) ? null : !seen && to.unread === 0 ? line.key : to.firstUnread,
     });
+  }
+
+  // Without opening again what the user has closed.
+  private keep(conversation: Conversation): void {
+    const { id } = conversation;
+    if (!this.closed.has(id)) return this.put(conversation);
+    this.state.change({ conversations: { ...this.state.get().conversations, [id]: conversation } });
   }
 
   private put(conversation: Conversation): void {
