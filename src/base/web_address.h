@@ -32,7 +32,7 @@ std::optional<std::string> local_page_address(std::string_view text);
 // Nobody on the way can read or change what goes to and fro: https, or http to this very computer.
 bool is_secret_way(std::string_view address);
 
-std::string address_host(std::string_view text);  // as a reader knows it: "münchen.example"
+std::string address_host(std::string_view text);  // as the network knows it: "xn--mnchen-3ya.example"
 
 // A mail address, or none yet, with subject and text at most, since mail programs also attach files, hide
 // recipients and so on when a link says so; none for what is no mail address.

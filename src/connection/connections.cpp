@@ -103,8 +103,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // The same two places, also once a server has refused to let him in there.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
-    std::int64_t channel_at_login = 0;
     std::string name_at_login;
+    std::int64_t channel_at_login = 0;
     std::int64_t namesake = 0;  // an old connection of the user's, which still has the name that he wants
 };
 

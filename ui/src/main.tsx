@@ -71,10 +71,7 @@ function Drawn() {
   return null;
 }
 
-let shownRoute = '';
-
 function render(): void {
-  shownRoute = location.href;
   const language = currentLanguage();
   root.render(
     <StrictMode>
@@ -89,16 +86,14 @@ function render(): void {
   );
 }
 
-function loadRoute() {
-  shownRoute = location.href;
-  return loadWindow(parseRoute(location.hash));
-}
+const loadRoute = () => loadWindow(parseRoute(location.hash));
 
 async function showRoute(): Promise<void> {
   Window = await loadRoute();
   render();
 }
 
+let shownRoute = '';
 let nextRoute = '';
 let isAsking = () => false; // whether what is written may go
 
@@ -116,10 +111,11 @@ function showWaiting(): boolean {
 }
 
 // A window is used again for the next thing of its kind. What somebody is writing there does not vanish unasked.
-function changeRoute({ newURL }: HashChangeEvent): void {
+function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  history.replaceState(null, '', shownRoute); // not the old one: that may have been left before anybody was asked
+  if (!isAsking()) shownRoute = oldURL; // the second wish comes from a page that was never shown
+  history.replaceState(null, '', shownRoute);
   if (isAsking()) return;
   isAsking = openDialog({
     title: t('unsaved.title'),

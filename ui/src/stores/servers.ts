@@ -241,7 +241,8 @@ function listen(): void {
 
 // Each login. A tab that only comes to the front tells its state, too.
 export function onLogin(act: (connectionId: string) => void): () => void {
-  const connected = new Set<string>();
+  const there = connections.get().list.filter(({ state }) => state === 'connected');
+  const connected = new Set(there.map(({ id }) => id));
   return onEvent('connection:on-state-changed', ({ connectionId, state }) => {
     if (state !== 'connected') return void connected.delete(connectionId);
     if (connected.has(connectionId)) return;

@@ -54,7 +54,7 @@ function followSwitches(play: Play): void {
   let place: string | null = null;
   // The sound may be off on one server and on on the next: who looks there has switched nothing.
   onEvent('connection:on-connections-changed', ({ activeConnectionId, microphone }) => {
-    if (before && activeConnectionId !== place) before = { ...before, deafened: microphone.deafened };
+    if (before && activeConnectionId !== place) before = { ...before, ...microphone };
     place = activeConnectionId;
   });
   onEvent('voice:on-state-changed', (now) => {
