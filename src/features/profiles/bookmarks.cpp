@@ -67,6 +67,41 @@ void put(Json& list, Json bookmark) {
     list.push_back(std::move(bookmark));
 }
 
+void fill(Json& bookmark, const Json& from, std::initializer_list<const char*> keys) {
+    for (auto key : keys)
+        if (auto text = text_at(from, key); text_at(bookmark, key).empty() && !text.empty())
+            bookmark[key] = text;
+}
+
+// One from a file, which may be somebody else's or older than what is here. As whom the user goes there, and
+// whether unasked, stays his own choice. `before`: so many stood in the list before the import.
+void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
+    auto same = [&](const Json& each, const char* key) {
+        return text_at(each, key) == text_at(bookmark, key);
+    };
+    auto leads_there = [&](const Json& each) {
+        return is_same_server(text_at(each, "address"), text_at(bookmark, "address"));
+    };
+    auto own = std::ranges::find_if(list, [&](const Json& each) { return same(each, "id"); });
+    if (own != list.end() && leads_there(*own)) {
+        for (auto key : {"nickname", "identityId", "autoConnect", "useForumIdentity"}) {
+            bookmark.erase(key);
+            if (auto chosen = member(*own, key)) bookmark[key] = *chosen;
+        }
+        fill(bookmark, *own, {"password", "defaultChannel", "channelPassword"});
+        *own = std::move(bookmark);
+        return;
+    }
+    // He may have the same without its id: made by himself, or from an earlier import.
+    auto end = list.begin() + before;
+    auto twin = std::find_if(list.begin(), end, [&](const Json& each) {
+        return same(each, "label") && same(each, "defaultChannel") && leads_there(each);
+    });
+    if (twin != end) return fill(*twin, bookmark, {"password", "channelPassword"});
+    if (own != list.end()) bookmark["id"] = random_hex(32);  // that one leads elsewhere by now
+    list.push_back(std::move(bookmark));
+}
+
 // The list in a file, or in its member "bookmarks".
 const Json& listed(const Json& document) {
     auto list = member(document, "bookmarks");
@@ -111,36 +146,8 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
         }
     if (bookmarks.empty()) return fail("failure.favoritesNone");
     return change_bookmarks(data_dir, [&](Json& list) {
-        const auto before = list.get_ref<const Json::array_t&>();
-        for (auto& bookmark : bookmarks) {
-            auto leads_there = [&](const Json& each) {
-                return is_same_server(text_at(each, "address"), text_at(bookmark, "address"));
-            };
-            auto own = std::ranges::find_if(
-                list, [&](const Json& each) { return text_at(each, "id") == text_at(bookmark, "id"); });
-            // One that leads elsewhere by now is another one. It has perhaps come beside it before, as may
-            // have one from a file without ids.
-            if (own == list.end() || !leads_there(*own)) {
-                auto is_same = [&](const Json& each) {
-                    auto same = [&](const char* key) { return text_at(each, key) == text_at(bookmark, key); };
-                    return same("label") && same("defaultChannel") && leads_there(each);
-                };
-                if (std::ranges::any_of(before, is_same)) continue;
-                if (own != list.end()) bookmark["id"] = random_hex(32);
-                own = list.end();
-            }
-            if (own != list.end()) {
-                // As whom he goes there, and whether unasked, stays the user's own choice.
-                for (auto key : {"nickname", "identityId", "autoConnect", "useForumIdentity"}) {
-                    bookmark.erase(key);
-                    if (auto chosen = member(*own, key)) bookmark[key] = *chosen;
-                }
-                for (auto key : {"password", "defaultChannel", "channelPassword"})
-                    if (auto known = text_at(*own, key); text_at(bookmark, key).empty() && !known.empty())
-                        bookmark[key] = known;
-            }
-            put(list, std::move(bookmark));
-        }
+        const auto before = std::ptrdiff_t(list.size());
+        for (auto& bookmark : bookmarks) take_over(list, before, std::move(bookmark));
     });
 }
 

@@ -90,6 +90,12 @@ TEST(Bookmarks, ACopyFromSomebodyElseTakesNothingFromOnesOwn) {
         EXPECT_EQ(list[0], own);
         EXPECT_NE(list[1]["id"], "a");
     }
+    // From somebody who has made his own: what one lacks comes, and no twin.
+    ASSERT_TRUE(save_bookmark(folder.path, {{"id", "c"}, {"label", "Clan"}, {"address", "z"}}));
+    Json list =
+        import({{"id", "t"}, {"label", "Clan"}, {"address", "z"}, {"nickname", "Bob"}, {"password", "in"}});
+    ASSERT_EQ(list.size(), 3u);
+    EXPECT_EQ(list[2], Json({{"id", "c"}, {"label", "Clan"}, {"address", "z"}, {"password", "in"}}));
 }
 
 TEST(Bookmarks, OldOnesKeepTheirIdentity) {
