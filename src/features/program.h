@@ -57,7 +57,7 @@ struct Program {
     // Told what this start was called with, and later ones that hand over to it.
     std::vector<std::function<void(const std::vector<std::string>& arguments)>> on_start = {};
 
-    // What must be done before the program ends, one after the other.
+    // What must be done before the program ends, one after the other. It leaves all servers first.
     std::vector<std::function<Task<>()>> last_tasks = {};
 
     // What a feature keeps as long as the program runs. There is one of each type, and features that are
