@@ -36,7 +36,7 @@ void mute_all_tabs(TabRegistry& registry) {
         session.microphone_taken_by.clear();
         // What happens on the active tab is published at the end of the change.
         if (!shut_microphone(session)) continue;
-        registry.closed_microphone = {session.id, registry.active};
+        if (session.is_live()) registry.closed_microphone = {session.id, registry.active};
         if (registry.active != session.id) publish_tab_state(*tab);
     }
 }

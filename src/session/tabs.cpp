@@ -39,6 +39,9 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
 void close_tab(TabRegistry& registry, const std::string& id) {
     auto tab = registry.find(id);
     if (!tab) return;
+    // The next one may have its id.
+    if (registry.closed_microphone && registry.closed_microphone->tab == id)
+        registry.closed_microphone.reset();
     std::erase(registry.tabs, tab);
     tab->scope.end();
     give_microphone_back(*tab);

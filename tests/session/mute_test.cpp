@@ -134,6 +134,14 @@ TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     registry.active = "tab-1";
     open_microphone_again(registry);
     EXPECT_EQ(both(), "-m") << "he has chosen another tab since";
+
+    // One that has failed may look open still, and hears nobody.
+    second->session.state = TabState::error;
+    second->session.input_muted = false;
+    registry.active = "tab-2";
+    press('m');
+    open_microphone_again(registry);
+    EXPECT_EQ(both(), "-m");
 }
 
 TEST_F(MuteTest, AServerThatCannotBeReachedKeepsTheMicrophoneFromNobody) {
