@@ -89,6 +89,8 @@ void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
             if (auto chosen = member(*own, key)) bookmark[key] = *chosen;
         }
         fill(bookmark, *own, {"password", "defaultChannel", "channelPassword"});
+        // He has not agreed to be heard there unasked.
+        if (!same(*own, "defaultChannel")) bookmark.erase("autoConnect");
         *own = std::move(bookmark);
         return;
     }

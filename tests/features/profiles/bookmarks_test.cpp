@@ -83,6 +83,10 @@ TEST(Bookmarks, ACopyFromSomebodyElseTakesNothingFromOnesOwn) {
     };
     Json theirs{{"id", "a"}, {"label", "Home"}, {"address", "x"}, {"nickname", "Bob"}};
     EXPECT_EQ(import(theirs), Json::array({own}));
+    auto elsewhere = theirs;
+    elsewhere["defaultChannel"] = "Trap";
+    EXPECT_FALSE(import(elsewhere)[0].contains("autoConnect"));
+    ASSERT_TRUE(save_bookmark(folder.path, own));
     theirs["address"] = "y";
     for (int i = 0; i < 2; ++i) {
         Json list = import(theirs);
