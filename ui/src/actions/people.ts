@@ -206,7 +206,11 @@ export function moveClients(
         isPasswordWrong ||= errorKind(error) === 'channel-password';
         throw error;
       } finally {
-        if (client.meta.isSelf && onHisWay.get(server) === channelId) onHisWay.delete(server);
+        if (client.meta.isSelf && onHisWay.get(server) === channelId) {
+          onHisWay.delete(server);
+          // Somebody may have moved him on before the page saw him arrive.
+          setTimeout(() => !onHisWay.has(server) && server.joining === channelId && expect(''), 2000);
+        }
       }
     },
   );

@@ -4,7 +4,14 @@ import { tellOpenMicrophone } from './openMicrophone';
 import { goToChannel, tellPlace, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
-import { askAboutServerKey, connect, disconnect, followFavorite, reconnect } from '../../actions/connect';
+import {
+  askAboutServerKey,
+  connect,
+  connectFavorite,
+  disconnect,
+  followFavorite,
+  reconnect,
+} from '../../actions/connect';
 import { askAboutLink, payloadOf } from '../../actions/connectLink';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveOtherWindows } from '../../actions/people';
@@ -102,12 +109,14 @@ function watchHostMessages(): void {
 // of those that come meanwhile the last one waits.
 let isAsking = (): boolean => false;
 let waiting: ConnectLink | null = null;
+let asked = '';
 
 function askConnectLink(link: ConnectLink): void {
   if (isAsking()) {
-    waiting = link;
+    waiting = JSON.stringify(link) === asked ? null : link; // by a second click
     return;
   }
+  asked = JSON.stringify(link);
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
   const found = server && link.defaultChannel ? channelsAt(server.tree, link.defaultChannel) : [];
@@ -137,7 +146,9 @@ function serverWithUser(link: ConnectLink): Server | undefined {
 
 async function followLink(link: ConnectLink): Promise<void> {
   const server = serverWithUser(link);
-  if (!server) return connect(payloadOf(link));
+  // Perhaps he is on his way there already.
+  const isPlain = !link.nickname && !link.privilegeKey && !link.channelPassword;
+  if (!server) return (isPlain ? connectFavorite : connect)(payloadOf(link));
   await activateServer(server.id);
   if (link.defaultChannel) goToChannel(server, link.defaultChannel);
 }
