@@ -1,13 +1,18 @@
 import './microphone.css';
 import { useEffect, useRef, useState } from 'react';
 import { errorText, onEvent, request, send } from '../../backend/backend';
-import type { AudioDevice } from '../../backend/voice';
+import type { AudioDevice, AudioPreferences } from '../../backend/voice';
 import { Choice } from '../Choice';
 import { Failure } from '../Failure';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { say, t } from '../../texts';
+
+export const thresholdOf = (now: AudioPreferences | null): number | undefined =>
+  now?.voiceActivation && !now.pushToTalk && now.voiceActivationMode !== 'automatic'
+    ? now.activationThreshold
+    : undefined;
 
 type Direction = 'input' | 'output';
 
@@ -58,12 +63,15 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
 }
 
 // Shows what the microphone hears, for as long as it is on the page. The mark shows from where on others hear it.
+// Undefined: they hear all.
 export function LevelMeter({ threshold }: { threshold?: number }) {
   const bar = useRef<HTMLDivElement>(null);
   const [heard, setHeard] = useState(false);
   const { inputDeviceId, audioErrorKind } = useStore(voice) ?? {};
 
   const changed = useRef(0);
+  const needed = useRef(0);
+  needed.current = Math.max(12, threshold ?? 0);
 
   useEffect(() => {
     setHeard(false);
@@ -76,7 +84,7 @@ export function LevelMeter({ threshold }: { threshold?: number }) {
       bar.current!.style.transform = `scaleX(${level / 100})`;
       bar.current!.parentElement!.setAttribute('aria-valuenow', String(Math.round(level)));
       // What the microphone before it heard is still on its way for a moment.
-      if (level > 12 && performance.now() - changed.current > 500) setHeard(true);
+      if (level > needed.current && performance.now() - changed.current > 500) setHeard(true);
     });
     // Nobody sees it in a hidden window.
     const follow = () => (document.hidden ? stop() : send('voice:start-mic-level-test', {}));

@@ -5,7 +5,7 @@ import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { useOnFocus } from '../../components/useOnFocus';
-import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';
+import { DeviceSelect, LevelMeter, thresholdOf } from '../../components/voice/MicrophoneTest';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { FirstShareCard } from '../../features/activity/ShareCard';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
@@ -24,6 +24,7 @@ export function Welcome({ tab }: { tab: Server | null }) {
   const hasList = useService('serverList');
   // Favourites are changed in another window.
   useOnFocus(refreshBookmarks);
+  const { preferences } = useAudioPreferences();
   return (
     <div className="welcome">
       <div className={isFirst ? 'welcome-column first' : 'welcome-column'}>
@@ -33,7 +34,7 @@ export function Welcome({ tab }: { tab: Server | null }) {
             <h2>{t('welcome.microphone')}</h2>
             <div className="welcome-microphone">
               <DeviceSelect direction="input" />
-              <LevelMeter />
+              <LevelMeter threshold={thresholdOf(preferences)} />
             </div>
             <Surroundings />
           </section>

@@ -2,7 +2,7 @@ import { request } from '../../backend/backend';
 import type { VoiceActivationMode } from '../../backend/voice';
 import { Choice } from '../../components/Choice';
 import { Setting, Slider, Switch } from '../../components/Setting';
-import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';
+import { DeviceSelect, LevelMeter, thresholdOf } from '../../components/voice/MicrophoneTest';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
@@ -35,7 +35,7 @@ export function MicrophonePage() {
     <>
       <section className="kq-card spacious">
         <DeviceSelect direction="input" />
-        <LevelMeter threshold={byVolume ? activationThreshold : undefined} />
+        <LevelMeter threshold={thresholdOf(preferences)} />
       </section>
 
       <section className="kq-card">

@@ -1,6 +1,8 @@
 import { isUsedToWrite } from '../../actions/hotkeys';
 import { KeyCapture } from '../../components/KeyCapture';
 import { Setting } from '../../components/Setting';
+import { useStore } from '../../stores/store';
+import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
 interface TalkKeyProps {
@@ -10,11 +12,13 @@ interface TalkKeyProps {
   onChange: (binding: string) => void;
 }
 
-// A key that opens the microphone, whatever has the focus: a letter does so while one writes in the chat, too.
+// A key that opens the microphone, whatever has the focus: a letter does so while one writes in the chat, too. Where only
+// our windows see it, it just writes there.
 export function TalkKey({ title, hint, binding, onChange }: TalkKeyProps) {
+  const { keysEverywhere = true } = useStore(voice) ?? {};
   const warning = isUsedToWrite(binding) && (
     <div role="status" className="warning">
-      {t('keys.alsoWrites')}
+      {t(keysEverywhere ? 'keys.alsoWrites' : 'keys.onlyWrites')}
     </div>
   );
   return (
