@@ -177,7 +177,8 @@ test('editing together', async (t) => {
     } finally {
       server.child.kill('SIGCONT');
     }
-    await mira.program.window('Edit channel: Next');
+    const isThere = () => form.evaluate(() => location.hash.includes('ch-2') && document.querySelector('input')?.value);
+    await until('the next form', async () => (await isThere()) === 'Games');
     await mira.program.closeWindow('Edit channel: Next');
     await until('its end', () => mira.program.windows().length === 1);
   });
