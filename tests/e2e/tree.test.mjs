@@ -64,9 +64,12 @@ test('menus and dragging', async (t) => {
         (await channelOf(name)) === channel &&
         page.$eval(
           '.channel-tree',
-          (tree, ...names) => {
-            const rows = [...tree.querySelectorAll('.tree-name')].map(({ textContent }) => textContent);
-            return rows.indexOf(names[0]) > rows.indexOf(names[1]);
+          (tree, wanted, place) => {
+            const rows = [...tree.querySelectorAll('.tree-row')];
+            const nameOf = (each) => each.querySelector('.tree-name')?.textContent;
+            const at = rows.findIndex((each) => nameOf(each) === wanted);
+            const above = rows.slice(0, Math.max(0, at)).findLast((each) => !each.classList.contains('user'));
+            return above && nameOf(above) === place;
           },
           name,
           channel,

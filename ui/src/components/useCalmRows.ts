@@ -2,17 +2,20 @@ import { useEffect, useReducer, useRef } from 'react';
 
 const rest = 400; // milliseconds without a movement: then nobody is about to click
 const longest = 2_000;
+const answered = 1_000; // since the user has let go of something there: what changes then he has done himself
 
 // The rows to draw. Whatever comes or goes among them waits while the pointer moves or clicks there, so that a click hits
 // what was aimed at. What shows at once, because the user himself does it, changes `own`.
 export function useCalmRows<Rows>(rows: Rows, own: string) {
   const movedAt = useRef(-Infinity);
+  const droppedAt = useRef(-Infinity);
   const shown = useRef({ rows, own, since: 0 });
   const [, look] = useReducer((times: number) => times + 1, 0);
   const now = performance.now();
   const { current } = shown;
   if (current.rows !== rows) {
-    const mayWait = current.own === own && now - movedAt.current < rest;
+    const isOwn = current.own !== own || now - droppedAt.current < answered;
+    const mayWait = !isOwn && now - movedAt.current < rest;
     if (mayWait && (!current.since || now - current.since < longest)) current.since ||= now;
     else shown.current = { rows, own, since: 0 };
   }
@@ -23,5 +26,6 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
     return () => clearInterval(clock);
   }, [isWaiting]);
   const onPointerMove = () => void (movedAt.current = performance.now());
-  return { rows: shown.current.rows, onPointerMove };
+  const onDrop = () => void (droppedAt.current = performance.now());
+  return { rows: shown.current.rows, onPointerMove, onDrop };
 }

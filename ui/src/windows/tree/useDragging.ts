@@ -84,6 +84,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
 
   function onDrop(event: DragEvent): void {
     endDrag();
+    shown.onDrop();
     if (landing) {
       event.preventDefault();
       return moveChannels(server, movingChannels.current, landing);

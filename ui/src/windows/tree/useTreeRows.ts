@@ -19,7 +19,7 @@ const idOf = ({ id }: TreeRow): string => id;
 export function useTreeRows(server: Server) {
   const { tree, treeView } = server;
   const { selected, collapsed, current } = useStore(treeView);
-  const { rows, onPointerMove } = useVisibleRows(server, collapsed);
+  const { rows, onPointerMove, onDrop } = useVisibleRows(server, collapsed);
   const shown = useRows({
     rows,
     idOf,
@@ -130,6 +130,7 @@ export function useTreeRows(server: Server) {
     height: shown.height + ((list.ref.current?.clientHeight ?? 0) % rowHeight), // or its end would begin with half a row
     rows,
     list: { ...list, onPointerMove },
+    onDrop,
     selectedWith,
     setCollapsed,
     activate,
