@@ -40,8 +40,8 @@ void close_tab(TabRegistry& registry, const std::string& id) {
     auto tab = registry.find(id);
     if (!tab) return;
     // The next one may have its id.
-    if (registry.closed_microphone && registry.closed_microphone->tab == id)
-        registry.closed_microphone.reset();
+    if (auto& closed = registry.closed_microphone; closed && (closed->tab == id || closed->in_front == id))
+        closed.reset();
     std::erase(registry.tabs, tab);
     tab->scope.end();
     give_microphone_back(*tab);
