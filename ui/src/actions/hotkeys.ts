@@ -91,7 +91,7 @@ export async function accentBinding({ key, code }: KeyEvent): Promise<string | n
 export const mouseBinding = (button: number): string | null =>
   ({ 1: 'mouse3', 3: 'mouse4', 4: 'mouse5' })[button] ?? null;
 
-const types = (binding: string): boolean => /^(shift\+)?(.|space|vk187)$/u.test(binding);
+export const types = (binding: string): boolean => /^(shift\+)?(.|space|vk187)$/u.test(binding);
 
 // Whether one presses it again and again while one writes.
 export const isUsedToWrite = (binding: string): boolean =>

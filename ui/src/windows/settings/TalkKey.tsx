@@ -1,4 +1,4 @@
-import { isUsedToWrite } from '../../actions/hotkeys';
+import { isUsedToWrite, types } from '../../actions/hotkeys';
 import { KeyCapture } from '../../components/KeyCapture';
 import { Setting } from '../../components/Setting';
 import { useStore } from '../../stores/store';
@@ -15,10 +15,11 @@ interface TalkKeyProps {
 // A key that opens the microphone, whatever has the focus: a letter does so while one writes in the chat, too. Where only
 // our windows see it, it just writes there.
 export function TalkKey({ title, hint, binding, onChange }: TalkKeyProps) {
-  const { keysEverywhere = true } = useStore(voice) ?? {};
+  const { keysEverywhere = true, desktopShortcuts } = useStore(voice) ?? {};
+  const isWatched = keysEverywhere || Object.keys(desktopShortcuts ?? {}).length > 0;
   const warning = isUsedToWrite(binding) && (
     <div role="status" className="warning">
-      {t(keysEverywhere ? 'keys.alsoWrites' : 'keys.onlyWrites')}
+      {t(isWatched || !types(binding) ? 'keys.alsoWrites' : 'keys.onlyWrites')}
     </div>
   );
   return (
