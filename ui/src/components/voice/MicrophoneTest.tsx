@@ -117,6 +117,7 @@ export function LevelMeter({ threshold }: { threshold?: number }) {
       </div>
       <p className="hint" role="status">
         {t(heard ? 'sound.heard' : 'sound.saySomething')}
+        {!heard && threshold !== undefined && ` ${t('microphone.thresholdHint')}`}
       </p>
     </div>
   );
