@@ -129,10 +129,8 @@ test('a hostile server', async (t) => {
       [...document.querySelectorAll('.dialog dd')].map((row) => row.innerText),
     );
     assert.deepEqual(rows, ['Ada Address: nice.example', 'evil.example']);
-    for (let i = 0; i < 2; i++) {
-      await press(page, 'Cancel');
-      await sleep(300);
-    }
+    await press(page, 'Cancel'); // the same link asks no second time
+    await sleep(300);
     await page.waitForSelector('.dialog', { hidden: true });
   });
 
