@@ -136,8 +136,12 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await manager.locator('.dialog [type=search]').fill('nobody');
   await press(manager, 'Add');
   await shows(manager, '.dialog', 'Choose somebody first.');
-  await manager.locator('.dialog [type=search]').fill('jon');
-  await manager.waitForSelector('.found-people [aria-current=true]');
+  // The button that was pressed may take the keys once more.
+  await until('Jonas', async () => {
+    if ((await manager.$eval('.dialog [type=search]', ({ value }) => value)) !== 'jon')
+      await manager.locator('.dialog [type=search]').fill('jon');
+    return manager.$('.found-people [aria-current=true]');
+  });
   await press(manager, 'Add');
   await shows(manager, '.person-choice', 'Jonas');
   await write(manager, 'Power to remove songs', '75');

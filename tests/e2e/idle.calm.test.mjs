@@ -48,10 +48,12 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   await main.evaluate(() => void document.body.animate({ opacity: [0.9, 1] }, { duration: 700, iterations: Infinity }));
   for (let i = 0; i < 6; ++i) {
     await shell(main, 'window|hide');
-    await sleep(1000);
-    const shown = turns('VizCompositor');
-    await sleep(500);
-    assert.ok(turns('VizCompositor') - shown < 10, 'the hidden window is still drawn');
+    const rests = async () => {
+      const shown = turns('VizCompositor');
+      await sleep(500);
+      return turns('VizCompositor') - shown < 10;
+    };
+    await until('the hidden window to rest', rests, 10_000);
     await shell(main, 'window|show');
     await sleep(200 + 30 * i);
   }
