@@ -132,9 +132,8 @@ bool is_secret_way(std::string_view address) {
 }
 
 std::string address_host(std::string_view text) {
-    return parse(text)
-        .host(QUrl::FullyEncoded)
-        .toStdString();  // letters of other scripts may look like a slash
+    // As they are shown, letters of other scripts may look like a slash.
+    return parse(text).host(QUrl::FullyEncoded).toStdString();
 }
 
 std::optional<std::string> plain_mail_address(std::string_view text) {

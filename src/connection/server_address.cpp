@@ -127,10 +127,11 @@ Task<std::string> AddressResolver::resolve(std::string entered) {
     std::string address = entered;
     if (is_server_nickname(entered)) {
         address = CO_TRY(co_await sources.nickname(entered));
-        // A server may outlive its entry there.
-        if (auto last = last_results.find(entered); address.empty() && last != last_results.end())
-            co_return last->second;
-        if (address.empty()) co_return fail("failure.serverNameUnknown", {{"name", entered}});
+        if (address.empty()) {
+            // A server may outlive its entry there.
+            if (auto last = last_results.find(entered); last != last_results.end()) co_return last->second;
+            co_return fail("failure.serverNameUnknown", {{"name", entered}});
+        }
     }
     for (const std::string& candidate : co_await candidates(address)) {
         std::string host(host_of(candidate));

@@ -18,10 +18,10 @@ bool SoundKeys::closes(const std::string& action) const {
 void SoundKeys::turn(const std::string& action, bool closes) {
     if (action == "sound-toggle")
         set_output_muted(tabs, closes);
-    else if (!closes && shown_microphone(tabs).muted)
-        open_microphone_again(tabs);
     else if (closes)
         set_input_muted(tabs, true);
+    else if (shown_microphone(tabs).muted)
+        open_microphone_again(tabs);
 }
 
 void SoundKeys::press(const std::string& action, const std::string& window, std::int64_t time) {

@@ -19,9 +19,10 @@ export function MicrophonePage() {
   const { keysEverywhere = true } = useStore(voice) ?? {};
   if (!preferences) return null;
 
-  const { voiceActivation, pushToTalk, voiceActivationMode, activationThreshold } = preferences;
+  const { voiceActivation, pushToTalk, voiceActivationMode } = preferences;
   const way: Way = pushToTalk ? 'push-to-talk' : voiceActivation ? 'activation' : 'always';
-  const byVolume = way === 'activation' && voiceActivationMode !== 'automatic';
+  const threshold = thresholdOf(preferences);
+  const byVolume = threshold !== undefined;
 
   function chooseWay(next: Way): void {
     const now = { voiceActivation: next === 'activation', pushToTalk: next === 'push-to-talk' };
@@ -35,7 +36,7 @@ export function MicrophonePage() {
     <>
       <section className="kq-card spacious">
         <DeviceSelect direction="input" />
-        <LevelMeter threshold={thresholdOf(preferences)} />
+        <LevelMeter threshold={threshold} />
       </section>
 
       <section className="kq-card">
@@ -68,7 +69,7 @@ export function MicrophonePage() {
           <Slider
             title={t('microphone.threshold')}
             hint={t('microphone.thresholdHint')}
-            value={activationThreshold}
+            value={threshold}
             min={1}
             max={100}
             format={String}
