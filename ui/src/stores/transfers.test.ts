@@ -58,6 +58,16 @@ test('each file stands in the list once, whoever tells of it first', async () =>
   expect(shown(transfers)).toEqual([]);
 });
 
+test('one that has failed stays in the list, however many arrive after it', () => {
+  const transfers = new Transfers(() => 1);
+  const all = Array.from({ length: 300 }, (_, id) => ({ id, name: `${id}`, path: `/${id}` }));
+  for (const each of all) transfers.take(progress({ ...each, status: 'waiting' }));
+  for (const each of all)
+    transfers.take(progress({ ...each, status: each.id ? 'finished' : 'error', words: 'full' }));
+  expect(summary(transfers.list.get(), transfers.passed, 1).failures).toBe(1);
+  expect(shown(transfers).at(-1)).toBe('0 error full');
+});
+
 test('how far all are together counts what waits and what has arrived', () => {
   const transfers = new Transfers(() => 1);
   const share = () => summary(transfers.list.get(), transfers.passed, 1).share;

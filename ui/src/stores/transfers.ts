@@ -107,7 +107,7 @@ export class Transfers {
     const next = at < 0 ? [transfer, ...list] : list.map((each, i) => (i === at ? transfer : each));
     if (list.every(({ ended }) => ended > 0)) this.passed = 0;
     if (transfer.ended > 0 && !list[at]?.ended) this.passed += transfer.total;
-    this.list.set(next.filter(({ ended }, i) => ended === 0 || i < kept));
+    this.list.set(next.filter(({ ended, status }, i) => ended === 0 || status === 'error' || i < kept));
   }
 
   private remove(isMeant: (transfer: Transfer) => boolean): void {
