@@ -11,6 +11,7 @@
 #include "features/media/media_state.h"
 #include "features/program.h"
 #include "features/windows/main_window.h"
+#include "session/mute.h"
 #include "session/registry.h"
 #include "session/tab_losses.h"
 #include "session/voice_routing.h"
@@ -89,9 +90,9 @@ std::vector<MenuItem> build_tray_menu(const TrayState& state) {
     return menu;
 }
 
-TrayControl::TrayControl(Router& router_, Windows& windows_, Quit& quit_)
-    : router(router_), windows(windows_), quit(quit_), change(windows_.runtime) {
-    for (const Changes& changes : {windows.tabs.changes, windows.language})
+TrayControl::TrayControl(Router& router_, TabRegistry& tabs_, Windows& windows_, Quit& quit_)
+    : router(router_), tabs(tabs_), windows(windows_), quit(quit_), change(windows_.runtime) {
+    for (const Changes& changes : {tabs.changes, windows.language})
         changes.follow(windows.runtime.scope, [this] { change.notify(); });
     windows.follow([this](const WindowEvent& event) {
         using Kind = WindowEvent::Kind;
@@ -113,7 +114,6 @@ void TrayControl::follow_tray_event(const TrayEvent& event) {
 }
 
 TrayState TrayControl::capture_tray_state() const {
-    const TabRegistry& tabs = windows.tabs;
     const ShownMicrophone microphone = shown_microphone(tabs);
     TrayState state{.mic_muted = microphone.muted,
                     .speaker_muted = microphone.deafened,
@@ -161,7 +161,7 @@ void TrayControl::handle_tray_menu_event(std::string_view item) {
     if (what == "tray:show" || what == "tray:connect") windows.runtime.spawn(focus_main_window(windows));
     if (what == "tray:hide") hide_main_window(windows);
     if (what == "tray:connect") ask("app:open-connect-window", nullptr);
-    if (auto tab = what == "tray:disconnect" ? windows.tabs.find(connection) : nullptr) {
+    if (auto tab = what == "tray:disconnect" ? tabs.find(connection) : nullptr) {
         if (tab->of<TabLosses>().any()) {
             windows.runtime.spawn(focus_main_window(windows));
             emit_event(windows.events, "connection:on-disconnect-wanted", {{"connectionId", connection}});
@@ -170,8 +170,9 @@ void TrayControl::handle_tray_menu_event(std::string_view item) {
         }
     }
     // Nobody is to be heard on a server that the menu was not about. To be silent is always right.
-    bool is_active = windows.tabs.active.value_or("") == connection;
-    if (what == "tray:mic" && (is_active || !turns_on)) ask("voice:set-muted", !turns_on);
+    bool is_active = tabs.active.value_or("") == connection;
+    if (what == "tray:mic" && !turns_on) set_input_muted(tabs, true);
+    if (what == "tray:mic" && turns_on && is_active) open_microphone_again(tabs);
     if (what == "tray:speaker" && is_active) ask("voice:set-deafened", !turns_on);
     if (what == "tray:stop-sharing") ask("media:stop-sharing", nullptr);
     if (what == "tray:quit") windows.desktop.change_window("main", {.close = true});
@@ -225,7 +226,8 @@ Task<> TrayControl::run_tray_refresh(std::string icon_png) {
 }
 
 void add_tray(Program& program) {
-    auto& tray = program.keep<TrayControl>(program.router, program.windows, program.get<Quit>());
+    auto& tray =
+        program.keep<TrayControl>(program.router, program.tabs, program.windows, program.get<Quit>());
     program.windows.follow_trays([&tray](const TrayEvent& event) {
         if (event.tray.empty()) tray.follow_tray_event(event);
     });

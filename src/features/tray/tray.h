@@ -33,7 +33,7 @@ std::vector<MenuItem> build_tray_menu(const TrayState& state);
 // none, `windows.has_tray_icon` is false, and hidden windows are brought back.
 class TrayControl {
   public:
-    TrayControl(Router& router, Windows& windows, Quit& quit);
+    TrayControl(Router& router, TabRegistry& tabs, Windows& windows, Quit& quit);
     TrayControl(const TrayControl&) = delete;
 
     void follow_tray_event(const TrayEvent& event);
@@ -47,6 +47,7 @@ class TrayControl {
     void follow_panel(bool is_there);
 
     Router& router;
+    TabRegistry& tabs;
     Windows& windows;
     Quit& quit;
     std::string talk_colour = normalize_talk_colour("");

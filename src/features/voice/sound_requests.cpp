@@ -181,7 +181,11 @@ Json get_state(Voice& voice, IpcRequest&) {
 }
 
 Json mute(Voice& voice, IpcRequest& request) {
-    set_input_muted(voice.tabs, request.payload == true);
+    auto tab = voice.tabs.active_tab();
+    if (request.payload != true && tab && !tab->session.is_connected())
+        open_microphone_again(voice.tabs);  // nobody would hear him on this one
+    else
+        set_input_muted(voice.tabs, request.payload == true);
     return voice.state();
 }
 

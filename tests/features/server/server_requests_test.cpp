@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "session/mute.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -37,6 +38,15 @@ TEST_F(ServerRequests, ATabComesWithWhatTheMicrophoneDoesThere) {
         EXPECT_EQ(told["micElsewhereActive"], id == std::string("silent"));
         EXPECT_EQ(told["microphoneConnectionId"], "heard");
     }
+}
+
+TEST_F(ServerRequests, WhoHasChosenATabSinceHeClosedTheMicrophoneSpeaksThere) {
+    open_tab("front");
+    auto heard = open_tab("heard");
+    set_input_muted(registry, true);
+    for (auto id : {"heard", "front"}) ask("connection:set-active", {{"connectionId", id}});
+    open_microphone_again(registry);
+    EXPECT_EQ(registry.transmit, "front");
 }
 
 TEST_F(ServerRequests, ClosingTheActiveTabGivesItsPlaceToTheLast) {

@@ -149,14 +149,24 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
     runtime.run_for(seconds(1));
     auto open = desktop.tray->menu;
 
-    EXPECT_EQ(choose("Unmute microphone", closed), "voice:set-muted false");
+    auto heard_on = [&] {
+        std::string all;
+        for (auto& each : registry.tabs)
+            if (!each->session.input_muted) all += each->session.id;
+        return all;
+    };
     EXPECT_EQ(choose("Unmute speakers", closed), "voice:set-deafened false");
-    EXPECT_EQ(choose("Mute microphone", open), "voice:set-muted true");
+    tab->session.input_muted = true;  // he speaks on the second, with the first in front
+    choose("Mute microphone", open);
+    EXPECT_EQ(heard_on(), "");
+    choose("Unmute microphone", closed);
+    EXPECT_EQ(heard_on(), "second");
 
     // Another server has come to the front while the menu was open.
+    choose("Mute microphone", open);
     registry.active = "second";
-    EXPECT_EQ(choose("Unmute microphone", closed), "");
-    EXPECT_EQ(choose("Mute microphone", open), "voice:set-muted true");
+    choose("Unmute microphone", closed);
+    EXPECT_EQ(heard_on(), "");
     EXPECT_EQ(choose("Mute speakers", open), "");
     EXPECT_EQ(choose("Disconnect", open), R"(connection:disconnect {"connectionId":"first"})");
     close_tab(registry, "first");

@@ -147,6 +147,18 @@ TEST_F(VoiceRequests, WhoWasMutedIsNotHeardWhenHeWhispersFromOutOfView) {
         << "he might be taken for somebody in the tree";
 }
 
+TEST_F(VoiceRequests, NoServerThatIsGoneTakesTheMicrophone) {
+    auto gone = open_tab("gone");
+    open_tab("heard");
+    gone->session.state = TabState::error;  // it is in front
+    ask("set-muted", true);
+    ask("set-muted", false);
+    EXPECT_EQ(registry.transmit, "heard");
+    gone->session.state = TabState::connected;
+    ask("set-muted", false);
+    EXPECT_EQ(registry.transmit, "gone") << "the button means the server in front";
+}
+
 TEST_F(VoiceRequests, ARecordingIsAnsweredAsAFile) {
     EXPECT_EQ(ask("stop-recording"), Json({{"empty", true}}));
     EXPECT_EQ(ask("start-recording")["recording"], true);
