@@ -5,8 +5,10 @@
 namespace kq {
 namespace {
 
-// Names by unique id, as the server has told them in this login. The list is read again and again, and
-// whoever asks for many names each time is shut out.
+// At each reading of the list. Whoever asks for many names at once is shut out.
+constexpr int most_asked = 20;
+
+// Names by unique id, as the server has told them in this login.
 struct KnownSenders {
     std::map<std::string, std::string> names;
 };
@@ -30,9 +32,10 @@ Task<Json> list_messages(TabRegistry& tabs, IpcRequest& request) {
     if (request.flag("onlyNew")) std::erase_if(rows, is_read);
     auto names = tab->of_login<KnownSenders>().names;
     Json messages = Json::array();
-    for (auto& row : rows) {
+    for (int asked = 0; auto& row : rows) {
         auto sender = first_text(row, {"cluid"});
-        if (!names.contains(sender)) names[sender] = co_await name_of_person(tab, sender);
+        if (!names.contains(sender))
+            names[sender] = asked++ < most_asked ? co_await name_of_person(tab, sender) : sender;
         messages.push_back(message_record(row, names[sender]));
     }
     std::erase_if(names, [](auto& known) { return known.first == known.second; });  // asked in vain

@@ -460,6 +460,14 @@ TEST_F(AdminTest, OfflineMessagesHaveNames) {
     ask("connection:list-offline-messages");
     EXPECT_THAT(commands, ElementsAre("messagelist", "clientgetnamefromuid cluid=b"));  // nobody knew him
 
+    // A server shuts out whoever asks a hundred questions at once.
+    std::vector<PropertyMap> many;
+    for (int i = 0; i < 100; ++i) many.push_back(message("5", ("stranger " + std::to_string(i)).c_str()));
+    replies.front() = {"messagelist", many};
+    commands.clear();
+    EXPECT_EQ(ask("connection:list-offline-messages")->size(), 100u);
+    EXPECT_LT(commands.size(), 30u);
+
     auto whole = *ask("connection:get-offline-message", {{"id", "1"}});
     EXPECT_EQ(whole["message"], "hello");
     EXPECT_EQ(whole["read"], true);
