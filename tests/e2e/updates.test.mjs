@@ -97,7 +97,10 @@ test('an update is found, fetched, verified and started, and the program makes r
   const told = (await progress()).map((each) => each.progress);
   assert.ok(told[0] === 0.05 && told.at(-1) > 0.2 && told.at(-1) < 0.5, String(told));
   assert.ok(!existsSync(ran));
+  await ipc(main, 'app:hold-quit', { on: true }); // he writes something meanwhile
   goOn();
+  await shows(main, '.dialog', 'You are still connected');
+  await main.locator('.dialog ::-p-aria([name="Quit"][role="button"])').click();
   assert.equal(await program.exit, 0);
   assert.equal(readFileSync(ran, 'utf8'), '/P /R /UPDATE\n');
   assert.equal(updateFolders().length, 1);

@@ -15,6 +15,7 @@ class Quit {
     void answer(bool quit);
     // Something would be lost if the window's page ended.
     void hold(const std::string& window, bool on);
+    bool has_unsaved() const { return !held.empty(); }
     void leave();  // without asking
     bool is_leaving() const { return leaving; }
 

@@ -262,8 +262,10 @@ void add_updates(Program& program) {
     add_update_requests(
         program.router,
         program.keep<Updates>(program.runtime, program.events, program.http, program.services.updates,
-                              signer(program.settings), program.settings,
-                              [&quit = program.get<Quit>()] { quit.leave(); }));
+                              signer(program.settings), program.settings, [&quit = program.get<Quit>()] {
+                                  // He may have begun to write during the download.
+                                  quit.has_unsaved() ? quit.request() : quit.leave();
+                              }));
     windows.add({"updater", {540, 620}, {460, 520}, "menu.help.checkUpdates"});
     program.router.add("updater:check", [&windows](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await open_window(windows, window_request(windows, "updater")));
