@@ -21,9 +21,11 @@ async function pointAt(page, name, shift = 0, lower = 0) {
 }
 
 async function click(page, name, ...how) {
+  // A window that comes up below a pointer at rest hears of it only once it moves.
+  let wobble = 0;
   await until(
     `the pointer on ${name}`,
-    async () => (await pointAt(page, name), page.$(`${row(name)}:hover`)),
+    async () => (await pointAt(page, name, ++wobble % 2), page.$(`${row(name)}:hover`)),
   );
   xdotool(...how);
 }
