@@ -99,6 +99,7 @@ test('whoever pulls out his headset reads which microphone hears him now', async
   const program = await startProgram(t, english);
   const main = await program.page('main');
   assert.equal(await ipc(main, 'connection:connect', { address: server.address }), 'connected');
+  await main.waitForSelector('.chat-area'); // the page before it also tells which microphone hears him
   hum(t);
   await until('his voice', async () => (await ipc(main, 'voice:get-state')).talking);
   pullOut(headset);
