@@ -100,7 +100,8 @@ test('an update is found, fetched, verified and started, and the program makes r
   await ipc(main, 'app:hold-quit', { on: true }); // he writes something meanwhile
   goOn();
   await shows(main, '.dialog', 'You are still connected');
-  ipc(main, 'app:confirm-quit', { quit: true }).catch(() => {}); // the page may end before the answer
+  const quit = await main.waitForSelector('.dialog ::-p-aria([name="Quit"][role="button"])');
+  quit.click().catch(() => {}); // the page may end before the answer
   assert.equal(await program.exit, 0);
   assert.equal(readFileSync(ran, 'utf8'), '/P /R /UPDATE\n');
   assert.equal(updateFolders().length, 1);
