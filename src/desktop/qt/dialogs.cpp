@@ -3,6 +3,7 @@
 #include <QAbstractItemView>
 #include <QDir>
 #include <QEventLoop>
+#include <QFileSystemModel>
 #include <QGridLayout>
 #include <QGuiApplication>
 #include <QInputDialog>
@@ -22,6 +23,7 @@
 #include <chrono>
 #include <future>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/translations.h"
@@ -110,6 +112,20 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     put_back();
     QObject::connect(dialog, &QObject::destroyed, put_back);  // it leaves its own there
     return dialog;
+}
+
+// A dialog of Qt waits at its end for the folder that its list still reads, and all windows with it: on a
+// silent share for minutes. The list reads one after the other; once it has read this one, it is idle.
+void delete_when_idle(QFileDialog* dialog) {
+    const QString last = "/proc/self/task";
+    auto* list = dialog->findChild<QFileSystemModel*>();  // a desktop's own dialog has none
+    const auto place = list ? list->index(last) : QModelIndex();
+    if (!list || !list->canFetchMore(place)) return dialog->deleteLater();
+    dialog->setParent(nullptr);  // whose window may close meanwhile
+    QObject::connect(list, &QFileSystemModel::directoryLoaded, dialog, [=](const QString& read) {
+        if (read == last) dialog->deleteLater();
+    });
+    list->fetchMore(place);
 }
 
 // The icons are the desktop's, and some are made for its own colours only.
@@ -279,6 +295,8 @@ QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
     QFileDialog* dialog = without_last_places(
         [&] { return new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start))); });
     prepare(*dialog, window);
+    dialog->setAttribute(Qt::WA_DeleteOnClose, false);
+    QObject::connect(dialog, &QFileDialog::finished, [dialog] { delete_when_idle(dialog); });
     if (!has_visible_icons(*dialog)) dialog->setPalette(QGuiApplication::palette());
     dialog->setSidebarUrls(usual_places());
     set_kind(*dialog, wanted.kind);
@@ -314,6 +332,7 @@ QStringList Dialogs::chosen_in(QFileDialog& dialog, int result) {
 
 // For the texts that Qt brings itself, where the desktop has no file dialog of its own.
 void Dialogs::follow_language() {
+    if (std::exchange(language, current_locale()) == current_locale()) return;
     QCoreApplication::removeTranslator(&qt_texts);
     if (qt_texts.load("qtbase_" + text(current_locale()), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(&qt_texts);

@@ -42,7 +42,8 @@ class Dialogs {
 
     const OpenWindows& windows;
     QTranslator qt_texts;
-    QString last_folder;  // in which the user has chosen a file
+    std::string language;  // theirs
+    QString last_folder;   // in which the user has chosen a file
 };
 
 }  // namespace kq

@@ -254,7 +254,7 @@ TEST(QtDesktop, SeveralFoldersCanBeChosen) {
     EXPECT_EQ(chosen, (std::vector<std::string>{folder.path / "a", folder.path / "c", folder.path / ".d"}));
 }
 
-TEST(QtDesktop, ADialogDoesNotBeginOnANetworkShareThatIsSilent) {
+TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
     TemporaryFolder home, disk;
     const auto share = disk.path / "silent-share";
     fs::create_directory(share);
@@ -263,27 +263,49 @@ TEST(QtDesktop, ADialogDoesNotBeginOnANetworkShareThatIsSilent) {
     write_file(places / "user-dirs.dirs",
                fmt::format("XDG_MUSIC_DIR=\"{0}\"\nXDG_DOWNLOAD_DIR=\"{0}\"\n", share.string()))
         .value();
-    auto choose = [](const std::string& title, const fs::path& file) {
-        write_file(file, "la").value();
+    auto choose = [](const std::string& title, auto act) {
         std::thread user([=] {
-            for (int i = 0; i < 30 && !diary.find(title, seconds(1)); ++i)
-                (void)std::system(fmt::format("xdotool search --name '{}' windowactivate --sync key ctrl+a "
-                                              "type '{}' && xdotool key Return",
-                                              title, file.string())
-                                      .c_str());
+            while (!diary.find(title, seconds(1)))
+                if (std::system(
+                        fmt::format("xdotool search --name '{}' windowactivate --sync", title).c_str()) == 0)
+                    act();
         });
         auto chosen = wait_for(desktop->choose_files({.title = title}));
         diary.note(title);
         user.join();
-        EXPECT_EQ(chosen, std::vector<std::string>{file});
+        return chosen;
     };
-    choose("A song", share / "song");
-    is_share_silent = true;
+    auto press = [](const std::string& keys) { (void)std::system(("xdotool key " + keys).c_str()); };
+    auto type = [&](const fs::path& file) {
+        write_file(file, "la").value();
+        return [=] {
+            press("ctrl+a");
+            (void)std::system(fmt::format("xdotool type '{}' && xdotool key Return", file.string()).c_str());
+        };
+    };
+    EXPECT_EQ(choose("A song", type(share / "song")), std::vector<std::string>{share / "song"});
+    // The next one begins there, and still reads it when the user gives up.
+    auto give_up = [&] {
+        is_share_silent = true;
+        write_file(share / "news", "la").value();
+        std::this_thread::sleep_for(seconds(1));
+        press("Escape");
+    };
+    EXPECT_EQ(choose("No song", give_up), std::vector<std::string>{});
     const auto begin = Clock::now();
-    choose("Another song", home.path / "song");
+    EXPECT_EQ(choose("Another song", type(home.path / "song")), std::vector<std::string>{home.path / "song"});
     EXPECT_LT(Clock::now() - begin, seconds(30));
     is_share_silent = false;
     fs::remove(places / "user-dirs.dirs");
+    // None stays, now that all can be read.
+    auto is_reading = [](const fs::path& thread) {
+        return read_file(thread / "comm").value_or("").starts_with("QFileInfoGather");
+    };
+    auto readers = [&] {
+        return std::ranges::count_if(fs::directory_iterator("/proc/self/task"), is_reading);
+    };
+    for (int i = 0; i < 100 && readers() > 0; ++i) std::this_thread::sleep_for(milliseconds(100));
+    EXPECT_EQ(readers(), 0);
 }
 
 // A page gives the user a file, which he puts where an older one is.
