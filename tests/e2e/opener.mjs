@@ -10,7 +10,7 @@ export function systemOpener(t) {
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nenv >'${environment}'\necho "$1" >>'${notes}'\n`, { mode: 0o755 });
   return {
     env: { PATH: `${folder}:${process.env.PATH}` },
-    opened: () => (existsSync(notes) ? readFileSync(notes, 'utf8').trim().split('\n') : []),
+    opened: () => (existsSync(notes) ? readFileSync(notes, 'utf8').split('\n').filter(Boolean) : []),
     variable: (name) => new RegExp(`^${name}=(.*)`, 'm').exec(readFileSync(environment, 'utf8'))?.[1] ?? '',
   };
 }

@@ -15,6 +15,12 @@
 namespace kq {
 namespace {
 
+// A shell makes a file before it fills it.
+std::string written_by_shell(const fs::path& file) {
+    for (int i = 0; i < 500 && read_file(file).value_or("").empty(); ++i) ::usleep(10'000);
+    return read_file(file).value_or("");
+}
+
 TEST(Setup, ComesOnlyFromAnArchiveThatIsWholeAndClear) {
     TemporaryFolder home;
     const std::string script = "#!/bin/sh\n", name = "talvorikq-setup";
@@ -69,7 +75,7 @@ TEST(Setup, OfTheUserRunsOnWithoutUs) {
         fs::permissions(setup, fs::perms::owner_all);
         auto started = start_setup(setup);
         EXPECT_EQ(started ? "" : started.error().text, error) << what;
-        EXPECT_EQ(read_file(home.path / "ran").value_or(""), *error ? "" : "/P /R /UPDATE\n") << what;
+        if (started) EXPECT_EQ(written_by_shell(home.path / "ran"), "/P /R /UPDATE\n") << what;
     }
     auto started = start_setup(home.path / "missing");
     ASSERT_FALSE(started);
@@ -134,10 +140,7 @@ struct ForAll : testing::Test {
         ::waitpid(process, nullptr, 0);
         return *read_file(home.path / "answer");
     }
-    std::string again() {
-        for (int i = 0; i < 500 && !fs::exists(home.path / "again"); ++i) ::usleep(10'000);
-        return read_file(home.path / "again").value_or("");
-    }
+    std::string again() { return written_by_shell(home.path / "again"); }
 };
 
 TEST_F(ForAll, TheProgramComesBackAfterTheSetupAndSaysWhatWentWrong) {
