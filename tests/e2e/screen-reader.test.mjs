@@ -74,7 +74,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
 
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
   await page.waitForSelector(row('Echo'));
-  await isSaid('Connected');
+  await isSaid('Microphone open');
   await isSaid('You are now in Lobby.');
   await page.focus('.tree-row.self');
   press('Home');
@@ -191,4 +191,8 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   startService();
   await writes(97, 'Ben');
   await isSaid('Ben has written to you.');
+
+  await server.stop();
+  await server.startAgain();
+  await isSaid('Connected');
 });

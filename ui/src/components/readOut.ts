@@ -10,7 +10,9 @@ export function startReadingOut(): void {
   const known = new WeakMap<Element, string>();
   const read = (element: HTMLElement) => {
     const text = element.innerText.replace(/\s+/g, ' ').trim();
-    if (text && text !== known.get(element) && !isFirstPicture.get()) readOut(text);
+    // What a window shows first is no news, unless it is said to him: his microphone may be open already.
+    const isNews = !isFirstPicture.get() || element.closest('[role=log]');
+    if (text && text !== known.get(element) && isNews) readOut(text);
     known.set(element, text);
   };
   new MutationObserver((changes) => new Set(changes.flatMap(newsIn)).forEach(read)).observe(document.body, {
