@@ -46,6 +46,18 @@ export const removeFolder = (folder) =>
     }
   });
 
+// A key that goes down again at once counts as held, and nobody is as fast as a test.
+function pressLikePeople({ keyboard }) {
+  if (Object.hasOwn(keyboard, 'press')) return;
+  const press = keyboard.press.bind(keyboard);
+  let last;
+  keyboard.press = async (key, options) => {
+    if (key === last) await sleep(100);
+    last = key;
+    await press(key, options);
+  };
+}
+
 // `test` is the context of a node test: the program ends with it. `env` adds to the environment; `home` is that
 // of a program that has ended, for one that remembers what was done there. Events are silent unless `eventSounds` says
 // otherwise: most who listen want to hear people. `services` are the addresses of those that the program has.
@@ -100,6 +112,7 @@ export async function startProgram(
       for (const page of await browser.pages())
         if (await matches(page).catch(() => false)) {
           page.setDefaultTimeout(patienceWithMachine);
+          pressLikePeople(page);
           return page;
         }
     });

@@ -109,6 +109,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   for (const call of calls()) assert.doesNotMatch(call, /written|Echo/, 'other users of the computer can read that');
 
   // Who opens a conversation hears what is new in it, and the arrows say the rest.
+  await until('the second conversation', () => page.$$eval('.chat-tab.private', ({ length }) => length === 2));
   await page.evaluate(() => document.querySelector('.chat-tab:last-child [role=tab]').click());
   await isSaid('!-!STOP all: hey');
   await page.evaluate(() => document.querySelector('.chat-tab.private [role=tab]').click());
