@@ -13,17 +13,22 @@
 namespace kq {
 namespace {
 
-Task<> connect_favourite(Windows& windows, Json favourite) {
+// Without the identity that he has chosen for it, the server would know him by the active one.
+std::vector<bool> have_identity(const fs::path& data_dir, const Json& favourites) {
+    std::vector<bool> all;
+    for (const Json& favourite : favourites) {
+        auto id = text_at(favourite, "identityId");
+        all.push_back(id.empty() || has_identity(data_dir, id));
+    }
+    return all;
+}
+
+Task<> connect_favourite(Windows& windows, Json favourite, bool has_identity) {
     Json request = favourite;
     request["newTab"] = true;
     request["keepsTrying"] = true;  // the network may come later than the program
-    // The server would know him by the active one instead.
-    bool is_known = CO_TRY(
-        co_await windows.runtime.on_pool([dir = windows.data_dir, id = text_at(favourite, "identityId")] {
-            return id.empty() || has_identity(dir, id);
-        }));
     Result<Json> outcome = fail("failure.identityMissing", failure::identity_gone);
-    if (is_known)
+    if (has_identity)
         outcome = co_await windows.router.dispatch("connection:connect", std::move(request), "main");
     Json failure;
     if (!outcome) failure = {{"kind", outcome.error().kind}, {"words", words_json(outcome.error())}};
@@ -82,9 +87,14 @@ Task<> connect_favourites(Windows& windows) {
         send_to_window(windows, "main", "connection:on-favorites-held", nullptr);
         co_return Result<>();
     }
-    for (Json& favourite : favourites) {
+    // Asked for all at once: the tabs open in the order of their requests, and the microphone on the last
+    // one.
+    auto known = CO_TRY(co_await windows.runtime.on_pool(
+        [dir = windows.data_dir, favourites] { return have_identity(dir, favourites); }));
+    for (std::size_t i = 0; i < favourites.size(); ++i) {
+        Json& favourite = favourites[i];
         if (text_at(favourite, "nickname").empty()) favourite["nickname"] = text_at(view, "nickname");
-        windows.runtime.spawn(connect_favourite(windows, std::move(favourite)));
+        windows.runtime.spawn(connect_favourite(windows, std::move(favourite), known[i]));
     }
     co_await windows.runtime.sleep_for(seconds(60));
     co_await remove_mark(windows);

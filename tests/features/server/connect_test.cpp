@@ -283,6 +283,22 @@ TEST_F(ConnectRequest, AFavouriteWhoseIdentityIsGoneDoesNotConnectByItselfAsSome
     EXPECT_EQ(kinds, (std::map<std::string, Json>{{"one", failure::identity_gone}, {"two", ""}}));
 }
 
+TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
+    Json favourites = Json::array();
+    for (auto address : {"one", "two"})
+        favourites.push_back({{"id", address}, {"address", address}, {"autoConnect", true}});
+    favourites[0]["identityId"] =
+        text_at(*active_identity(folder.path), "id");  // looking it up takes a while
+    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
+    for (int start = 0; start < 10; ++start) {
+        for (auto& tab : std::vector(registry.tabs)) close_tab(registry, tab->session.id);
+        runtime.spawn(connect_favourites(windows));
+        runtime.run_for(61s);
+        ASSERT_EQ(registry.tabs.size(), 2u);
+        ASSERT_EQ(server_of(*registry.transmit), "two") << "he would be heard elsewhere than before";
+    }
+}
+
 TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) {
     Json favourites = Json::array({{{"id", "one"}, {"address", "one"}, {"autoConnect", true}}});
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
