@@ -28,6 +28,7 @@
 
 #include "base/translations.h"
 #include "desktop/qt/conversions.h"
+#include "desktop/qt/menus.h"
 
 namespace kq {
 namespace {
@@ -50,6 +51,7 @@ QString fitting_text(QString text, const QWidget& dialog) {
 }
 
 void open_dialog(QDialog* dialog, Window* window) {
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
     if (!window || is_ours(window->world())) return dialog->open();
     dialog->setWindowIcon(window->windowIcon());
     show_as(window->world(), *dialog, [&] { window->ask(dialog); });
@@ -202,8 +204,8 @@ QPalette Dialogs::colours_for(const Window* owner) const {
 }
 
 void Dialogs::prepare(QDialog& dialog, const Window* owner) const {
+    follow_writing_direction();
     dialog.setPalette(colours_for(owner));
-    dialog.setAttribute(Qt::WA_DeleteOnClose);
     // That of a hidden window would lie behind those of the same world that are always on top.
     auto covers = [&](auto& each) {
         const Window& window = *each.second;
@@ -295,7 +297,6 @@ QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
     QFileDialog* dialog = without_last_places(
         [&] { return new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start))); });
     prepare(*dialog, window);
-    dialog->setAttribute(Qt::WA_DeleteOnClose, false);
     QObject::connect(dialog, &QFileDialog::finished, [dialog] { delete_when_idle(dialog); });
     if (!has_visible_icons(*dialog)) dialog->setPalette(QGuiApplication::palette());
     dialog->setSidebarUrls(usual_places());

@@ -60,12 +60,11 @@ class RoundMenu : public QMenu {
     }
 };
 
-// Whatever draws text asks the application, not the menu.
-void follow_language() {
+}  // namespace
+
+void follow_writing_direction() {
     QGuiApplication::setLayoutDirection(is_right_to_left() ? Qt::RightToLeft : Qt::LeftToRight);
 }
-
-}  // namespace
 
 void dress_menu(QMenu& menu, const QPalette& colours) {
     menu.setStyleSheet(menu_style(colours));
@@ -88,7 +87,7 @@ QMenu* make_menu(QWidget* window) {
 
 void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
                const std::function<void(std::string)>& chosen) {
-    follow_language();
+    follow_writing_direction();
     menu.setProperty("icons", std::ranges::any_of(items, [](auto& item) { return !item.icon_png.empty(); }));
     for (const MenuItem& item : items) {
         if (item.separator) {
@@ -118,7 +117,7 @@ void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
 
 void fill_text_menu(QMenu& menu, QWebEnginePage* page, const QWebEngineContextMenuRequest& clicked,
                     const LinkChoices& link) {
-    follow_language();
+    follow_writing_direction();
     auto add = [&](const char* label, auto action) {
         return menu.addAction(text(lookup_translation(label)), std::move(action));
     };

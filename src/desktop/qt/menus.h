@@ -11,6 +11,9 @@ class QWebEnginePage;
 
 namespace kq {
 
+// That of the language. Whatever draws text asks the application for it, not the menu or the dialog.
+void follow_writing_direction();
+
 QPixmap picture(const std::string& png);
 
 // Like the menus that pages draw.
