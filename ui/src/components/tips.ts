@@ -48,6 +48,6 @@ export function startTips(): void {
     timer = window.setTimeout(() => show(...at), delay);
   });
   document.documentElement.addEventListener('mouseleave', leave);
-  for (const event of ['mousedown', 'keydown', 'wheel', 'blur'])
+  for (const event of ['mousedown', 'dragstart', 'keydown', 'wheel', 'blur'])
     window.addEventListener(event, leave, { passive: true });
 }
