@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-constexpr seconds between_writes(5);
+constexpr seconds between_writes(5), between_whole_takes(30);
 
 std::string_view text_of(std::span<const std::uint8_t> bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
@@ -98,18 +98,37 @@ Task<> Recording::finish() {
 }
 
 Task<> Recording::keep() {
-    if (!recorder.is_running()) co_return Result<>();
-    auto bytes = CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
-    if (bytes.empty()) co_return co_await discard();
-    take = std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes));
-    waits = true;
+    const bool is_new = recorder.is_running();
+    if (is_new) {
+        auto bytes = CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
+        if (bytes.empty()) co_return co_await discard();
+        take = std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes));
+        waits = true;
+    }
+    CO_TRY(co_await write_take());
+    if (is_new && take) runtime.spawn(keep_later());
+    co_return Result<>();
+}
+
+// It is not lost yet: the disk may have room later, or where the user wants it.
+Task<> Recording::write_take() {
+    auto turn = co_await writing.take(runtime);
+    if (!take) co_return Result<>();
     auto kept = co_await runtime.on_pool([file = kept_file, take = take]() -> Result<> {
         TRY(make_folder(file.parent_path()));
         return write_file(file, text_of(*take));
     });
-    // It is not lost yet: the disk may have room where the user wants it.
     if (kept) take.reset();
     tell_kept(kept);
+    co_return Result<>();
+}
+
+Task<> Recording::keep_later() {
+    const auto own = take;
+    while (take == own) {
+        co_await runtime.sleep_for(between_whole_takes);
+        if (take == own) co_await write_take();
+    }
     co_return Result<>();
 }
 
@@ -129,6 +148,7 @@ Task<> Recording::store(std::string path) {
 Task<> Recording::discard() {
     if (recorder.is_running())
         CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
+    auto turn = co_await writing.take(runtime);  // or the file would come back
     take.reset();
     waits = false;
     co_await runtime.on_pool([file = kept_file] {

@@ -26,6 +26,8 @@ class Recording {
 
   private:
     Task<> keep();
+    Task<> write_take();
+    Task<> keep_later();
     Task<> write_along();  // for the case that the program does not live to end it
     void tell_kept(const Result<>& kept);
     double seconds() const;  // since it has begun
@@ -38,6 +40,7 @@ class Recording {
     bool waits;
     bool is_in_memory_only =
         false;                // the disk takes none or not all of it, so the program's end would lose it
+    Turns writing{1};         // of the file with the whole take
     SharedAnswers<> endings;  // the page may ask just as the program ends
     Time started;
 };

@@ -242,6 +242,23 @@ TEST_F(VoiceRequests, ATakeThatTheDiskDoesNotTakeIsToldAndTriedAgain) {
     auto heard = read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value();
     EXPECT_GT(heard.size(), 3 * 48000u);
     EXPECT_GT(std::ranges::max(heard), 0.2f);
+
+    // Nor is the end of it lost when there is room again, or the program ends.
+    for (bool program_ends : {false, true}) {
+        {
+            FullDisk disk(100'000);
+            EXPECT_EQ(ask("finish-recording")["inMemoryOnly"], true);
+        }
+        if (program_ends) runtime.spawn(voice.recording.finish());
+        runtime.run_for(seconds(program_ends ? 1 : 31));
+        EXPECT_EQ(ask("is-recording")["inMemoryOnly"], false);
+        EXPECT_GT(read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value().size(),
+                  3 * 48000u);
+        ask("stop-recording", {{"discard", true}});
+        ask("start-recording");
+        speak(audio, tone(6, 0.5f));
+        ASSERT_TRUE(wait_until([&] { return voice.engine.recorder.samples_from(3 * 48000).size() > 0; }));
+    }
 }
 
 TEST_F(VoiceRequests, WhoChoosesTheKeyOnAFullDiskIsNotHeardWithoutItAtTheNextStart) {
