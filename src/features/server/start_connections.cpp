@@ -87,8 +87,7 @@ Task<> connect_favourites(Windows& windows) {
         send_to_window(windows, "main", "connection:on-favorites-held", nullptr);
         co_return Result<>();
     }
-    // Asked for all at once: the tabs open in the order of their requests, and the microphone on the last
-    // one.
+    // All at once: the tabs open in the order of their requests, and the last one has the microphone.
     auto known = CO_TRY(co_await windows.runtime.on_pool(
         [dir = windows.data_dir, favourites] { return have_identity(dir, favourites); }));
     for (std::size_t i = 0; i < favourites.size(); ++i) {

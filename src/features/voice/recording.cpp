@@ -106,7 +106,7 @@ Task<> Recording::keep() {
         waits = true;
     }
     CO_TRY(co_await write_take());
-    if (is_new && take) runtime.spawn(keep_later());
+    if (is_new && take) runtime.spawn(keep_later(take));
     co_return Result<>();
 }
 
@@ -123,8 +123,7 @@ Task<> Recording::write_take() {
     co_return Result<>();
 }
 
-Task<> Recording::keep_later() {
-    const auto own = take;
+Task<> Recording::keep_later(Take own) {
     while (take == own) {
         co_await runtime.sleep_for(between_whole_takes);
         if (take == own) co_await write_take();

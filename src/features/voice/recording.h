@@ -25,9 +25,11 @@ class Recording {
     Json state() const;  // as the pages get it
 
   private:
+    using Take = std::shared_ptr<const std::vector<std::uint8_t>>;
+
     Task<> keep();
     Task<> write_take();
-    Task<> keep_later();
+    Task<> keep_later(Take own);
     Task<> write_along();  // for the case that the program does not live to end it
     void tell_kept(const Result<>& kept);
     double seconds() const;  // since it has begun
@@ -36,7 +38,7 @@ class Recording {
     Events& events;
     Recorder& recorder;
     const fs::path kept_file;
-    std::shared_ptr<const std::vector<std::uint8_t>> take;  // none = it lies in the file
+    Take take;  // none = it lies in the file
     bool waits;
     bool is_in_memory_only =
         false;                // the disk takes none or not all of it, so the program's end would lose it
