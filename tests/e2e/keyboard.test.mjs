@@ -2,13 +2,13 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { downTo, openMenu, overhearMenus } from './menu.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-const press = (...keys) => execFileSync('xdotool', ['key', '--delay', '40', ...keys]);
+// A key that goes down again at once counts as held.
+const press = (...keys) => execFileSync('xdotool', ['sleep', '0.1', 'key', '--delay', '40', ...keys]);
 // The same, and the page has done what they ask for.
 async function pressed(page, ...keys) {
   await page.evaluate(() => {
@@ -31,7 +31,6 @@ async function jump(page, name) {
   await shows(page, '.jump [aria-selected=true]', name);
   press('Return');
   await focused(page, row(name));
-  await sleep(100); // the same key would count as still held
 }
 
 test('an evening without a mouse', async (t) => {

@@ -56,7 +56,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const server = await startServer(t, '--echo');
   const { page: pageOf, startAgain } = await startProgram(t, program);
   const page = await pageOf('main');
-  const press = (key) => execFileSync('xdotool', ['key', key]);
+  const press = (key) => execFileSync('xdotool', ['sleep', '0.1', 'key', key]); // at once it would count as held
   // The focus goes back to where it was before.
   const closeMenu = async () => {
     press('Escape');
