@@ -2,7 +2,7 @@ import { errorText, onEvent, quietly, request } from '../backend/backend';
 import { holdWindow } from '../backend/closing';
 import type { RecordingState } from '../backend/voice';
 import { t } from '../texts';
-import { openDialog, run, showNotice } from './dialogs';
+import { dismissNotice, openDialog, run, showNotice } from './dialogs';
 import { connections } from './servers';
 import { changeSettings, settings } from './settings';
 import { Store } from './store';
@@ -25,13 +25,15 @@ function tellServers(): void {
 
 // The program does not end without a word while that would lose the take.
 let letGo: (() => void) | null = null;
+let warning = 0;
 export const wouldBeLost = (): boolean => letGo !== null;
 function holdWhatWouldBeLost(state: RecordingState): void {
+  if (!state.inMemoryOnly || !state.recording) dismissNotice(warning);
   if (state.inMemoryOnly === wouldBeLost()) return;
   letGo?.();
   letGo = state.inMemoryOnly ? holdWindow() : null;
   if (letGo && state.recording)
-    showNotice(t('recording.inMemoryOnly'), true, {
+    warning = showNotice(t('recording.inMemoryOnly'), true, {
       label: t('toolbar.stopRecording'),
       run: () => recording.get() && run(stopRecording()),
     });
