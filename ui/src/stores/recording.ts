@@ -35,7 +35,7 @@ function holdWhatWouldBeLost(state: RecordingState): void {
   if (letGo && state.recording)
     warning = showNotice(t('recording.inMemoryOnly'), true, {
       label: t('toolbar.stopRecording'),
-      run: () => recording.get() && run(stopRecording()),
+      run: () => run(stopRecording()),
     });
 }
 
