@@ -200,8 +200,8 @@ test('sound comes back by itself', async (t) => {
     const [length, loudness] = await main.evaluate(async () => {
       const { data } = await window.kq.ipc('voice:stop-recording', {});
       const samples = new Int16Array(data.buffer, 44);
-      const end = samples.subarray(-48_000).subarray(0, 9600);
-      return [samples.length / 48_000, Math.sqrt(end.reduce((sum, sample) => sum + sample ** 2, 0) / 9600) / 32_768];
+      const end = samples.subarray(-2 * 48_000); // longer than the computer may be held up meanwhile
+      return [samples.length / 48_000, Math.sqrt(end.reduce((sum, sample) => sum + sample ** 2, 0) / end.length) / 32_768];
     });
     // A busy machine takes its time for the order to begin, and to end.
     const [least, most] = [times[2] - times[1], performance.now() - times[0]].map((each) => each / 1000);
