@@ -129,7 +129,7 @@ test('people watch a video together', async (t) => {
   await t.test('guests may, when they are allowed to', async () => {
     await ana.locator('.stage input[type=checkbox]').click();
     await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
-    await sleep(2000);
+    await sleep(3000); // a jump so soon after the video went on would count as the program's own
     await inPlayer(mira, 'touch.seekTo(300)');
     await until('the new place', async () => (await times()).every(({ now }) => now > 290));
     await areTogether();

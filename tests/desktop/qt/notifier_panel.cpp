@@ -50,8 +50,9 @@ int take_news(sd_bus_message* message, void*, sd_bus_error*) {
     const char *program = "", *picture = "", *title = "", *text = "";
     unsigned replaced = 0;
     sd_bus_message_read(message, "susss", &program, &replaced, &picture, &title, &text);
-    std::cout << title << ": " << text << std::endl;
-    return sd_bus_reply_method_return(message, "u", ++news_count);
+    int result = sd_bus_reply_method_return(message, "u", ++news_count);
+    std::cout << title << ": " << text << std::endl;  // who reads it may end this program at once
+    return result;
 }
 int end_news(sd_bus_message* message, void*, sd_bus_error*) {
     unsigned number = 0;
