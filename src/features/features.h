@@ -17,7 +17,7 @@ Feature add_extensions;     // the catalog of themes and sound packs
 Feature add_files;          // the files of channels
 Feature add_forum;          // the account at the maker's forum, and its badges
 Feature add_icons;          // of servers, channels, groups and people
-Feature add_info;           // what is known of servers and channels, and the form of a server
+Feature add_info;           // what is known of servers, channels and people
 Feature add_lifetime;       // start, second start and end of the program
 Feature add_link_previews;  // the card below a message with a link
 Feature add_media;          // screens, cameras, and videos that people watch together
@@ -31,6 +31,7 @@ Feature add_pokes;          // the window with received pokes
 Feature add_profiles;       // identities, favourites, contacts
 Feature add_reports;        // to the maker, and the logs
 Feature add_server;         // connecting, and the tabs
+Feature add_server_form;    // its settings, for those who run it
 Feature add_server_list;    // servers that everybody may visit
 Feature add_sounds;         // of events
 Feature add_spatial;        // where the others are heard

@@ -152,18 +152,12 @@ void add_requests(Router& router, const Info& info, const InfoRequests& requests
 
 void add_info_requests(Router& router, const Info& info) {
     follow_news(info);
-    add_requests(router, info, server_requests);
+    add_requests(router, info, info_requests);
 }
 
 void add_info(Program& program) {
     add_info_requests(program.router, program.keep<Info>(program.tabs, program.services.forum));
     look_up_licences(program.connections, program.http, program.services.licence);
-    program.windows.add({.label = "server-edit",
-                         .size = {680, 460},
-                         .minimum = {560, 340},
-                         .title = "serverEdit.windowTitle",
-                         .for_server = true,
-                         .background = "#28282e"});
     program.windows.add({.label = "dialog-client-connection-info",
                          .size = {560, 620},
                          .minimum = {460, 360},

@@ -36,7 +36,7 @@ Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, st
 void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyMap& fresh);
 
 using InfoRequests = std::unordered_map<std::string, Task<Json> (*)(const Info& info, IpcRequest& request)>;
-extern const InfoRequests server_requests;
+extern const InfoRequests info_requests;
 void add_requests(Router& router, const Info& info, const InfoRequests& requests);
 
 }  // namespace kq

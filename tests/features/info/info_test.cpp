@@ -16,17 +16,6 @@ struct InfoTest : InTheLobby {
     InfoTest() { add_info_requests(router, info); }
 };
 
-TEST_F(InfoTest, AnEditedServerIsKnownAtOnce) {
-    const std::vector<Case> cases{
-        {"connection:edit-server",
-         {{"virtualserver_name", "Home"}, {"virtualserver_password", "a b"}},
-         {"serveredit virtualserver_name=Home virtualserver_password=a\\sb"}},
-    };
-    expect_commands(cases);
-    EXPECT_EQ(tab->session.server_name, "Home");
-    expect_none_without_login(cases);
-}
-
 TEST_F(InfoTest, ThePanelFollowsTheSelectedNodeOnly) {
     auto after = [&](std::string_view news) {
         emitted.clear();
@@ -50,24 +39,6 @@ TEST_F(InfoTest, ThePanelFollowsTheSelectedNodeOnly) {
                 ElementsAre("Rob"));
     hear("initserver virtualserver_name=Home aclid=1");  // a new login: "u-2" may be somebody else
     EXPECT_THAT(after("notifyclientupdated clid=2 client_nickname=Bob"), IsEmpty());
-}
-
-TEST_F(InfoTest, AServerThatCannotBeReadHasNoForm) {
-    answer({{"servergetvariables", refusal(2568)}});
-    EXPECT_EQ(ask("connection:get-editable-server-properties").error().server_code, 2568);
-    answer({{"servergetvariables", row({{"virtualserver_antiflood_points_tick_reduce", "7"}})}});
-    EXPECT_EQ(
-        ask("connection:get-editable-server-properties")->at("virtualserver_antiflood_points_tick_reduce"),
-        7);
-    commands.clear();
-    hear("notifyserveredited virtualserver_maxclients=9 virtualserver_password=secret");
-    auto form = ask("connection:get-editable-server-properties");
-    EXPECT_EQ(form->at("virtualserver_maxclients"), 9);
-    EXPECT_EQ(form->at("virtualserver_flag_password"), true);
-    EXPECT_THAT(commands, IsEmpty());
-    answer({{"serveredit", refusal(2568, "no right")}});
-    EXPECT_EQ(ask("connection:edit-server", {{"virtualserver_name", "X"}}).error().text,
-              "Serveredit fehlgeschlagen: no right");
 }
 
 TEST_F(InfoTest, ADescriptionThatHasChangedIsReadAgainWhileItIsInSight) {

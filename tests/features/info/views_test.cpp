@@ -4,7 +4,6 @@
 #include "features/info/channel_view.h"
 #include "features/info/client_view.h"
 #include "features/info/connection_view.h"
-#include "features/info/server_form.h"
 #include "session/properties.h"
 
 namespace kq {
@@ -31,56 +30,6 @@ TEST(Properties, AreReadAsFarAsTheyMakeSense) {
     EXPECT_EQ(json_number(-12.5).dump(), "-12.5");
     EXPECT_EQ(limit_of({}, "key"), "unlimited");
     EXPECT_EQ(limit_of({{"key", "0"}}, "key"), 0);
-}
-
-TEST(ServerForm, ShowsWhatTheServerHasToldAndNeverThePassword) {
-    auto empty = server_form({}, "Home");
-    EXPECT_EQ(empty.size(), 43u);
-    EXPECT_EQ(empty["virtualserver_name"], "Home");
-    EXPECT_EQ(empty["virtualserver_maxclients"], 32);
-    EXPECT_EQ(empty["virtualserver_log_query"], true);
-    auto form = server_form({{"virtualserver_name", ""},
-                             {"virtualserver_password", "secret"},
-                             {"virtualserver_icon_id", "-1"},
-                             {"virtualserver_log_query", "0"},
-                             {"virtualserver_weblist_enabled", "1"},
-                             {"virtualserver_priority_speaker_dimm_modificator", "-12.5"}},
-                            "Home");
-    EXPECT_EQ(form["virtualserver_name"], "");
-    EXPECT_EQ(form["virtualserver_password"], "");
-    EXPECT_EQ(form["virtualserver_flag_password"], true);
-    EXPECT_EQ(server_form({{"virtualserver_flag_password", "0"}}, "")["virtualserver_flag_password"], false);
-    EXPECT_EQ(form["virtualserver_icon_id"], 4294967295);
-    EXPECT_EQ(form["virtualserver_log_query"], false);
-    EXPECT_EQ(form["virtualserver_weblist_enabled"], true);
-    EXPECT_EQ(form["virtualserver_priority_speaker_dimm_modificator"], -12.5);
-}
-
-TEST(ServerForm, BecomesTheParametersOfAnEdit) {
-    EXPECT_EQ(server_changes({{"connectionId", "3"},
-                              {"virtualserver_name", "A"},
-                              {"virtualserver_maxclients", 50},
-                              {"virtualserver_weblist_enabled", true},
-                              {"virtualserver_welcomemessage", ""},
-                              {"virtualserver_icon_id", -1},
-                              {"virtualserver_priority_speaker_dimm_modificator", -12.5},
-                              {"virtualserver_download_quota", 1e21},
-                              {"virtualserver_hostmessage", nullptr},
-                              {"virtualserver_unique_identifier", "x"},
-                              {"virtualserver_password", " typed "}}),
-              (Parameters{{"virtualserver_download_quota", "1000000000000000000000"},
-                          {"virtualserver_icon_id", "4294967295"},
-                          {"virtualserver_maxclients", "50"},
-                          {"virtualserver_name", "A"},
-                          {"virtualserver_priority_speaker_dimm_modificator", "-12.5"},
-                          {"virtualserver_weblist_enabled", "1"},
-                          {"virtualserver_welcomemessage", ""},
-                          {"virtualserver_password", " typed "}}));
-    for (const Json& form : {Json("text"), Json{{"connectionId", "3"}}, Json{{"virtualserver_password", ""}},
-                             Json{{"virtualserver_password", "optional"}}})
-        EXPECT_FALSE(server_changes(form)) << form;
-    EXPECT_EQ(server_changes({{"virtualserver_password", nullptr}, {"virtualserver_flag_password", true}}),
-              (Parameters{{"virtualserver_password", ""}}));
 }
 
 TEST(ChannelView, SumsUpAChannel) {

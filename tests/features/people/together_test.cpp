@@ -5,6 +5,7 @@
 #include "features/channels/channels.h"
 #include "features/chat/chat.h"
 #include "features/people/people.h"
+#include "features/server_form/server_form.h"
 #include "server/headless_client.h"
 #include "server/test_server.h"
 #include "support/test_program.h"
@@ -29,6 +30,7 @@ struct Together : testing::Test, TestProgram {
             return host->plug_in(std::move(receiver));
         };
         add_info_requests(router, info);
+        add_server_form_requests(router, info);
         add_channel_requests(router, info);
         add_people_requests(router, info);
         add_chat(program);

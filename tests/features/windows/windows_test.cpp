@@ -25,8 +25,8 @@ struct WindowsTest : testing::Test, TestProgram {
         program.keep<AccountFile>(runtime, settings,
                                   secrets);  // add_forum looks at it for ever, and is never idle
         for (Feature* add : {add_lifetime, add_windows, add_pokes, add_server, add_files, add_icons, add_info,
-                             add_channels, add_people, add_permissions, add_admin, add_profiles, add_about,
-                             add_server_list, add_reports, add_updates})
+                             add_server_form, add_channels, add_people, add_permissions, add_admin,
+                             add_profiles, add_about, add_server_list, add_reports, add_updates})
             add(program);
         runtime.run_until_idle();
     }

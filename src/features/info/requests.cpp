@@ -1,12 +1,7 @@
 #include "base/translations.h"
 #include "features/info/connection_view.h"
 #include "features/info/panel.h"
-#include "features/info/server_form.h"
 #include "session/current_tab.h"
-#include "session/event_log.h"
-#include "session/server_properties.h"
-
-// The server as a whole, and the connections to it.
 
 namespace kq {
 namespace {
@@ -18,30 +13,6 @@ Task<Json> selected(const Info& info, IpcRequest& request) {
     auto node = text_or_member(request.payload, "nodeId");
     select_node(info, *tab, node);
     co_return node;
-}
-
-Task<Json> editable_properties(const Info& info, IpcRequest& request) {
-    auto tab = find_current_tab(info.tabs, request);
-    if (!tab || !tab->session.is_connected()) co_return nullptr;
-    auto& server = tab->of_login<InfoState>().server;
-    // The greeting names only some of the settings.
-    if (!server.contains("virtualserver_antiflood_points_tick_reduce"))
-        for (const auto& row : CO_TRY(co_await send_request(tab, "servergetvariables", {}, {}, 8s)))
-            keep_server_properties(*tab, row);
-    co_return server_form(server, tab->session.server_name);
-}
-
-Task<Json> edit_server(const Info& info, IpcRequest& request) {
-    auto tab = CO_TRY(connected_tab(info.tabs, request));
-    auto changes = CO_TRY(server_changes(request.payload));
-    auto reply = co_await send_request(tab, "serveredit", changes);
-    if (!reply)
-        co_return std::unexpected(reworded(reply.error(), "failure.serverEdit", {{"reason", reply.error()}}));
-    PropertyMap properties(changes.begin(), changes.end());
-    keep_server_properties(*tab, properties);
-    apply_server_properties(*tab, properties);
-    log_event(*tab, lookup_translation("log.serverEdited"), "info");
-    co_return nullptr;
 }
 
 Task<Json> server_connection_info(const Info& info, IpcRequest& request) {
@@ -91,10 +62,8 @@ Task<Json> client_connection_info(const Info& info, IpcRequest& request) {
 
 }  // namespace
 
-const InfoRequests server_requests = {
+const InfoRequests info_requests = {
     {"connection:select-node", selected},
-    {"connection:get-editable-server-properties", editable_properties},
-    {"connection:edit-server", edit_server},
     {"connection:get-server-connection-info", server_connection_info},
     {"connection:get-client-connection-info", client_connection_info},
 };

@@ -1,4 +1,4 @@
-#include "features/info/server_form.h"
+#include "features/server_form/server_form.h"
 
 #include "base/numbers.h"
 #include "protocol/password.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/json.h"
+#include "features/info/info.h"
 #include "protocol/command.h"
 
 namespace kq {
@@ -12,5 +12,7 @@ Json server_form(const PropertyMap& server, const std::string& fallback_name);
 // What to send with "serveredit" for the members that the user has changed. An empty password leaves the one
 // that is set, null takes it away.
 Result<Parameters> server_changes(const Json& form);
+
+void add_server_form_requests(Router& router, const Info& info);
 
 }  // namespace kq
