@@ -18,6 +18,8 @@ namespace {
 // the same, has done so a short while ago: a theme may take its time.
 constexpr seconds soon{30};
 constexpr std::chrono::minutes a_while{10};
+// Windows that die within it may have died together, of something that befell the browser: they count as one.
+constexpr seconds a_moment{1};
 
 struct ThemeDoor {
     Runtime& runtime;
@@ -50,8 +52,10 @@ bool is_to_blame(ThemeDoor& door, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::page_stuck) return true;
     if (event.kind != WindowEvent::Kind::page_died || event.text == WindowEvent::by_others) return false;
     auto now = door.runtime.now();
+    if (door.chosen && now - *door.chosen < soon) return true;
+    if (door.died && now - *door.died < a_moment) return false;
     auto before = std::exchange(door.died, now);
-    return (door.chosen && now - *door.chosen < soon) || (before && now - *before < a_while);
+    return before && now - *before < a_while;
 }
 
 Task<> give_way(ThemeDoor& door) {

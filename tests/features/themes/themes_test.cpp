@@ -107,6 +107,8 @@ TEST_F(ThemesTest, OneThatStopsWindowsGivesWayAndTheUserIsTold) {
     ASSERT_EQ(desktop.messages.size(), 1u);
     EXPECT_THAT(desktop.messages[0].text, testing::HasSubstr("heavy"));
     EXPECT_EQ(look_after({seconds(40), seconds(1000)}), "heavy") << "windows also die of other things";
+    EXPECT_EQ(look_after({seconds(40), seconds(40)}), "heavy")
+        << "what befalls all at once is no theme's fault";
     EXPECT_EQ(look_after({seconds(40), seconds(80)}), "");
     EXPECT_EQ(look_after({seconds(10), seconds(20)}, WindowEvent::by_others), "heavy");
     EXPECT_EQ(look_after({seconds(10), seconds(20)}, "", "plugin-host-1"), "heavy") << "it wears none";
