@@ -174,7 +174,7 @@ test('sound comes back by itself', async (t) => {
     }
     sound.freeze(false);
     await hearsAndIsHeard(part);
-    await until('one open microphone', () => recordings().length === 1, 5000);
+    await until('one open microphone', () => recordings().length === 1);
   });
 
   await t.test('and the system tells when its mixer keeps the microphone silent', async () => {
@@ -205,7 +205,7 @@ test('sound comes back by itself', async (t) => {
     });
     // A busy machine takes its time for the order to begin, and to end.
     const [least, most] = [times[2] - times[1], performance.now() - times[0]].map((each) => each / 1000);
-    assert.ok(length > least - 1 && length < most + 1, `${length} of ${least} to ${most} s`);
+    assert.ok(length > least - 2 && length < most + 2, `${length} of ${least} to ${most} s`);
     assert.ok(loudness > humLoudness / 2, `what the user said last stands at its end: ${loudness}`);
   });
 

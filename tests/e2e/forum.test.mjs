@@ -78,9 +78,9 @@ test('who logs in shows his badges on all servers, until he logs out', async (t)
     });
     return (await Promise.all(each)).join(' / ');
   };
-  const sees = async (wanted, patience = 2000) => {
+  const sees = async (wanted) => {
     let last;
-    await until(wanted, async () => (last = await seen()) === wanted, patience).catch(() => assert.equal(last, wanted));
+    await until(wanted, async () => (last = await seen()) === wanted).catch(() => assert.equal(last, wanted));
   };
 
   const page = await ann.openAccount();
@@ -119,7 +119,7 @@ test('who logs in shows his badges on all servers, until he logs out', async (t)
 
   await second.stop();
   await second.startAgain();
-  await sees(`${three} / ${three}`, 30_000);
+  await sees(`${three} / ${three}`);
 
   await press(page, 'Log out');
   await sees(' / ');

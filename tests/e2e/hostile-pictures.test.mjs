@@ -175,7 +175,7 @@ test('no picture of others harms the program', async (t) => {
         type(bytes),
       );
       const isDrawn = () => hers.evaluate(() => document.querySelector('.attachments img')?.naturalWidth > 0);
-      const isShown = await until('its preview', isDrawn, name === 'honest' ? 15_000 : 3_000).catch(
+      const isShown = await until('its preview', isDrawn, name === 'honest' ? undefined : 3_000).catch(
         () => false,
       );
       await hers.locator('.attachments button').click();

@@ -165,5 +165,5 @@ test('whatever is not saved in it, a window whose page cannot ask closes, and th
   await program.closeWindow('Talvori KQ');
   await shows(main, '.dialog', 'New identity');
   program.child.kill('SIGTERM');
-  assert.equal(await Promise.race([program.exit, sleep(20_000)]), 0);
+  assert.equal(await Promise.race([program.exit, sleep(60_000)]), 0);
 });

@@ -16,7 +16,7 @@ def texts(parent):
         yield from texts(child)
 
 
-# Readers go into a cell, and the engine gives rows of a tree the same role: what has a text in there is read in place
+# Readers go into a cell, and the browser gives rows of a tree the same role: what has a text in there is read in place
 # of the row's own name.
 def name(source):
     inner = texts(source) if source.get_role() == Atspi.Role.TABLE_CELL else []

@@ -33,6 +33,9 @@ async function startInPanel(t) {
   return { server, program, main };
 }
 
+// The window and the connection are known before the menu is; nobody sees when it has changed.
+const menuFollows = () => sleep(1500);
+
 // Lines of the tray's menu, separators aside; those that cannot be chosen are passed over by the keys.
 async function choose(program, line, isThere = () => true) {
   const lines = ['show', 'hide', 'connect', 'disconnect', 'microphone', 'speakers', 'quit'].filter(isThere);
@@ -49,17 +52,17 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   const isShown = () => shell(main, 'window|is_visible');
   const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
   assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
-  await sleep(500); // the menu follows
+  await menuFollows();
 
   const place = () => shell(main, 'window|outer_position');
   execFileSync('wmctrl', ['-r', 'Talvori KQ', '-e', '0,40,50,-1,-1']); // as with the mouse
   await until('the moved window', async () => (await place()).x === 40);
   await choose(program, 'hide');
   await until('the hidden window', async () => !(await isShown()));
-  await sleep(500);
+  await menuFollows();
   await choose(program, 'microphone', (line) => line !== 'hide');
   await until('the closed microphone', isMuted);
-  await sleep(500);
+  await menuFollows();
   await choose(program, 'microphone', (line) => line !== 'hide');
   await until('the open microphone', async () => !(await isMuted()));
   input('mousemove', 16, 16, 'click', '--repeat', 2, '--delay', 60, 1);
@@ -73,7 +76,7 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   await press(main, 'Stay in the background');
   await until('the hidden window', async () => !(await isShown()));
   assert.equal((await ipc(main, 'connection:list')).connections?.length, 1);
-  await sleep(500);
+  await menuFollows();
   await choose(program, 'quit', (line) => line !== 'hide');
   await until('the window with its question', isShown);
   press(main, 'Quit').catch(() => {});
@@ -89,14 +92,14 @@ test('disconnecting there asks in the window when something would be lost', asyn
   await ipc(main, 'chat:send-message', { channelId: 'server-root', text: order });
   await main.waitForSelector('.chat-tab.private.unread');
   await ipc(main, 'app:hide-main-window');
-  await sleep(800);
+  await menuFollows();
   await choose(program, 'disconnect', (line) => line !== 'hide');
   await until('the window', () => shell(main, 'window|is_visible'));
   await shows(main, '.dialog', 'Unread private messages: 1');
   await press(main, 'Cancel');
 
   await main.click('.chat-tab.private button');
-  await sleep(1000);
+  await menuFollows();
   await choose(program, 'disconnect');
   await until('the end', async () => (await ipc(main, 'connection:list')).connections.length === 0);
 });
