@@ -40,6 +40,7 @@ std::optional<std::string> plain_mail_address(std::string_view text);
 
 // How far away a machine is: nearer ones trust who reaches them.
 enum class Reach { this_computer, own_network, internet };
-Reach reach_of(std::string_view number);  // "192.0.2.1", "2001:db8::1"; anything else counts as the nearest
+// Of an IP address, "192.0.2.1" or "2001:db8::1"; anything else counts as the nearest.
+Reach reach_of(std::string_view address);
 
 }  // namespace kq

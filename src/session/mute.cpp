@@ -83,7 +83,7 @@ void undeafen(Tab& tab) {
 void set_input_muted(TabRegistry& registry, bool muted) {
     auto tab = registry.active_tab();
     MuteState& preferred = registry.preferred;
-    // The next tab begins with these, and the sound may come back there.
+    // The next tab begins with what is preferred: once the sound comes back there, so does this.
     if (preferred.output_muted && (muted || !tab)) preferred.mic_muted_before_deafen = muted;
     if (!tab) {
         preferred.input_muted = muted;
@@ -153,7 +153,7 @@ void keep_microphone(const Tab& taker) {
 void lend_microphone_back(Tab& taker) {
     if (taker.session.input_muted) return;
     auto& tabs = taker.registry.tabs;
-    // It may have gone from one such tab to the next.
+    // The microphone may have gone through several tabs on which nobody has heard the user yet.
     for (std::string id = taker.session.id; !id.empty();) {
         auto before = std::ranges::find_if(
             tabs, [&](const auto& tab) { return tab->session.microphone_taken_by == id; });

@@ -2,7 +2,7 @@
 //
 // They speak in lines of JSON. The server says, of a client and his streams:
 //   {client, offer}                 his session description; the answer comes back as {client, answer}
-//   {client, candidate, line}       a way to reach him; ours come back in the same form
+//   {client, candidate, line}       an ICE candidate for a media line; ours come back in the same form
 //   {client, reset: true}           he begins anew, or has gone
 //   {client, begin: stream, type, ssrc, sound}   what he sends under these numbers is this stream from now on
 //   {client, end: stream}
@@ -16,7 +16,7 @@ const require = createRequire(new URL('../../ui/package.json', import.meta.url))
 const { PeerConnection, Video, Audio } = require('node-datachannel');
 
 const mostKept = 2000; // packets of each source, to send them again
-const bitrate = 8_000_000; // the line that senders may count on: who hears of none shrinks his picture
+const bitrate = 8_000_000; // the bandwidth that senders may count on: who hears of none shrinks his picture
 const askAgainEvery = 200; // ms
 const mostTimesAsked = 10;
 const mostAskedAtOnce = 200;

@@ -14,8 +14,8 @@ constexpr int large_block = 1 << 20;
 
 // What pages from the internet load, and their frames, must reach nothing at home, whatever its name and
 // however they come there: RequestGuard knows only the name, and hears of redirections when they are being
-// followed. The browser looks at the number that it has connected to, before it sends anything. Over HTTPS it
-// first asks whoever is there whether he wants to be reached. For sockets see names_at_home.h.
+// followed. The browser looks at the address that it has connected to, before it sends anything. Over HTTPS
+// it first asks whoever is there whether he wants to be reached. For sockets see names_at_home.h.
 constexpr char checks_at_home[] =
     "--enable-features="
     "BlockInsecurePrivateNetworkRequests,"

@@ -17,11 +17,11 @@ namespace {
 
 constexpr std::size_t most_names = 50'000;
 constexpr std::chrono::minutes longest_memory{2};  // of the browser, for an answer
-constexpr std::chrono::minutes longest_wait{5};    // of a socket for its number
+constexpr std::chrono::minutes longest_wait{5};    // of a socket for its address
 
 struct Name {
     bool outside = false;         // it has led to the internet
-    std::optional<Time> at_home;  // when it last led to a number here
+    std::optional<Time> at_home;  // when it last led to an address here
     Time kept_out;                // until then it must not
 };
 
@@ -52,7 +52,7 @@ bool is_at_home(const sockaddr& address) {
 }
 
 // 0.0.0.0 and its like.
-bool is_no_number(const sockaddr& address) {
+bool is_unspecified(const sockaddr& address) {
     if (address.sa_family == AF_INET)
         return reinterpret_cast<const sockaddr_in&>(address).sin_addr.s_addr == INADDR_ANY;
     if (address.sa_family != AF_INET6) return false;
@@ -60,7 +60,7 @@ bool is_no_number(const sockaddr& address) {
     return IN6_IS_ADDR_UNSPECIFIED(&six) || (IN6_IS_ADDR_V4MAPPED(&six) && six.s6_addr32[3] == INADDR_ANY);
 }
 
-void make_no_number(sockaddr& address) {
+void make_unspecified(sockaddr& address) {
     if (address.sa_family == AF_INET)
         reinterpret_cast<sockaddr_in&>(address).sin_addr.s_addr = INADDR_ANY;
     else
@@ -75,7 +75,7 @@ void check_answer(std::string_view host, addrinfo* answer) {
         if (!is_at_home(*answer->ai_addr))
             name->outside = true;
         else if (now < name->kept_out)
-            make_no_number(*answer->ai_addr);
+            make_unspecified(*answer->ai_addr);
         else
             name->at_home = now;
     }
@@ -119,11 +119,11 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
     return error;
 }
 
-// The system takes 0.0.0.0 for this computer, but the browser for a number on the internet, which all pages
+// The system takes 0.0.0.0 for this computer, but the browser for an address on the internet, which all pages
 // may reach.
 extern "C" int connect(int socket, const sockaddr* address, socklen_t size) {
     static const auto system_call = reinterpret_cast<decltype(&connect)>(::dlsym(RTLD_NEXT, "connect"));
-    if (!address || !kq::is_no_number(*address) || !kq::is_browser(__builtin_return_address(0)))
+    if (!address || !kq::is_unspecified(*address) || !kq::is_browser(__builtin_return_address(0)))
         return system_call(socket, address, size);
     errno = ECONNREFUSED;
     return -1;

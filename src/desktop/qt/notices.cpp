@@ -39,7 +39,7 @@ void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()
            << notice->message().toHtmlEscaped()
-           // Xfce knows none without a name.
+           // An action without a name is none for Xfce.
            << QStringList{"default", text(lookup_translation("common.open"))}
            << QVariantMap{{"desktop-entry", text(program_identifier)}} << -1;
     auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(wanted), this);

@@ -405,9 +405,10 @@ void Window::place(const WindowChange& change) {
     else if (wanted.native_frame)
         room -= isVisible() ? frameGeometry().size() - size() : usual_frame;
     if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size).boundedTo(room));
-    // On Wayland a window that the desktop has spread stays so: it may cut off whoever draws another size.
-    constexpr auto spread = Qt::WindowMaximized | Qt::WindowFullScreen;
-    if (is_on_wayland() && windowHandle() && (windowHandle()->windowStates() & spread)) return;
+    // A maximised window on Wayland must draw the size that it was given, or the compositor may end the
+    // program's connection.
+    constexpr auto given = Qt::WindowMaximized | Qt::WindowFullScreen;
+    if (is_on_wayland() && windowHandle() && (windowHandle()->windowStates() & given)) return;
     if (change.size) {
         auto size = pixels(*change.size).boundedTo(room);
         wanted.resizable ? resize(size) : setFixedSize(size);
@@ -623,12 +624,12 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
             QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);
         }
 
-    // The page would take it once it has the answer.
+    // The page waits for the answer, and would take what is typed and clicked there only then.
     if (open_question && event->isInputEvent() && receiver->isWidgetType() &&
         !static_cast<QWidget*>(receiver)->isWindow())
         return true;
 
-    // What is chosen in a menu comes by here, too.
+    // Keys and clicks in a menu come by here, too: they open none.
     if (receiver == focusProxy()) {
         if (event->type() == QEvent::MouseButtonPress) opens_by_key = false;
         if (event->type() == QEvent::KeyPress)

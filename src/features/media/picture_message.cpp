@@ -33,7 +33,7 @@ void write_head(std::string& message, MessageKind kind, int width, int height,
     std::memcpy(message.data(), &head, sizeof(head));
 }
 
-// Brightness for each point, then two colours for each four of them.
+// I420: brightness for each point, then two colours for each four of them.
 struct Planes {
     Planes(std::uint8_t* first, PictureSize size)
         : width(size.width),

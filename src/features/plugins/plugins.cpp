@@ -257,9 +257,9 @@ Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
     co_return Result<>();
 }
 
-// Why a fetch has failed, for one, only the engine says, and it speaks for the page itself. What the scripts
+// Why a fetch has failed, for one, only the browser says, and it speaks for the page itself. What the scripts
 // there say or throw comes into the plugin's log by its own way.
-std::function<void(std::string, std::string)> Plugins::hear_engine(const Pointer& plugin, std::string page) {
+std::function<void(std::string, std::string)> Plugins::hear_browser(const Pointer& plugin, std::string page) {
     return [this, weak = std::weak_ptr(plugin), page = std::move(page)](std::string text,
                                                                         const std::string& script) {
         if (script != page) return;
@@ -293,7 +293,7 @@ Task<> Plugins::load_page(Pointer plugin) {
                    .grants = {.sound = true},
                    .icon = icon,
                    .answer_at_once = opened->ask_at_once,
-                   .hears_console = hear_engine(plugin, opened->address),
+                   .hears_console = hear_browser(plugin, opened->address),
                    .may_load = [address =
                                     opened->address](const std::string& next) { return next == address; }},
          .page = opened->address,

@@ -125,8 +125,8 @@ class Plugins {
     Task<> start_after(InstalledPlugin installed, Pointer earlier);
     Task<> bring_up(Pointer plugin, Pointer earlier);
     Task<> load_page(Pointer plugin);
-    std::function<void(std::string text, std::string script)> hear_engine(const Pointer& plugin,
-                                                                          std::string page);
+    std::function<void(std::string text, std::string script)> hear_browser(const Pointer& plugin,
+                                                                           std::string page);
     Task<> watch(Pointer plugin);
     Task<> end_flood(Pointer plugin);
     void enter(Pointer plugin, RunningPlugin::Stage stage, const Error& failure = {});

@@ -54,7 +54,7 @@ Task<> offer_mail(Windows& windows, std::string address) {
     co_return Result<>();
 }
 
-// The engine may take seconds to open the window again. Until then another link would take it for none.
+// The browser may take seconds to open the window again. Until then another link would take it for none.
 struct PreviewOpens {
     Turns turns{1};
 };

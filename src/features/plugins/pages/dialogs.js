@@ -1,4 +1,4 @@
-// For the pages of a plugin's windows: the engine's own dialogs would hold up all pages of the program, these only the
+// For the pages of a plugin's windows: the browser's own dialogs would hold up all pages of the program, these only the
 // one that asks.
 'use strict';
 (() => {

@@ -170,7 +170,7 @@ const methods = {
   },
 };
 
-// When a module cannot be loaded the engine names the entry alone, whoever has imported it, and for a package it speaks
+// When a module cannot be loaded the browser names the entry alone, whoever has imported it, and for a package it speaks
 // of paths.
 async function missingImport(address, importer = '', seen = new Set()) {
   const nameOf = (script) => script.slice(script.indexOf('/plugin/') + 1);

@@ -53,7 +53,7 @@
     }
   }
 
-  // The engine hands over a short text in a tenth of the time that a request takes. It cuts off what is longer than 10 KB.
+  // The browser hands over a short text in a tenth of the time that a request takes. It cuts off what is longer than 10 KB.
   const longestQuestion = 8000;
   const askAtOnce = window.prompt.bind(window);
   window.prompt = () => null; // nobody would see it
