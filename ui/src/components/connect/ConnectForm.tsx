@@ -1,10 +1,8 @@
 import './connect.css';
-import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type FormEvent, type InputHTMLAttributes, useEffect, useRef, useState } from 'react';
-import { disconnect } from '../../actions/connect';
 import { onPastedLink, partsOf, readLink } from '../../actions/connectLink';
 import type { ConnectLink } from '../../backend/app';
-import { errorKind, errorText, errorWords, quietly, request } from '../../backend/backend';
+import { errorKind, errorText, errorWords } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { wayOut } from '../../stores/dialogs';
 import { isSameServer } from '../../stores/serverAddress';
@@ -14,8 +12,10 @@ import { Store, useStore } from '../../stores/store';
 import { say, t, type TextKey, type Words } from '../../texts';
 import { Failure } from '../Failure';
 import { useWork } from '../useWork';
+import { ConnectButtons } from './ConnectButtons';
 import { ForumAccountField, useForumAccount } from './ForumAccountField';
 import { IdentityField } from './IdentityField';
+import { useEntered } from './useEntered';
 
 interface ConnectFormProps {
   connect: (payload: ConnectPayload) => Promise<void>; // its failure is shown in the form
@@ -44,32 +44,11 @@ const withoutServer = ({ identityId, newTab, nickname }: ConnectPayload) => ({
 
 const noStatus = new Store<ServerStatus | null>(null);
 
-// In another language the page begins afresh, and with it this form: he goes on with what he has entered, as long as it
-// stands there.
-let left: { place: string; values: ConnectPayload } | null = null;
-let forms = 0;
-
 export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
-  const place = tab?.id ?? '';
-  const [values, setValues] = useState<ConnectPayload>(() =>
-    left?.place === place
-      ? left.values
-      : { address: settings.get().lastAddresses[0] ?? '', nickname: settings.get().nickname, newTab: true },
-  );
-  useEffect(() => void (left = { place, values }), [place, values]);
-  useEffect(() => {
-    forms++;
-    return () => {
-      forms--;
-      setTimeout(() => forms === 0 && (left = null));
-    };
-  }, []);
+  const { values, setValues, filledFrom, hadPassword, setHadPassword } = useEntered(tab);
   const { lastAddresses, accountShownAt } = useStore(settings);
-  const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(false);
-  const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [failed, setFailed] = useState<Words>('');
-  const [hadPassword, setHadPassword] = useState(false); // the last try
   const hasSaidName = useRef(false); // the name of a link is not the user's own
   const [help, setHelp] = useState<ReturnType<typeof wayOut>>();
   const { busy, error, work } = useWork((reason) => {
@@ -86,27 +65,6 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const showsAccount =
     values.useForumIdentity ?? accountShownAt.some((known) => isSameServer(known, values.address));
 
-  useEffect(() => {
-    quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
-  }, []);
-  const kept = useRef(left?.place === place ? tab : null); // what he has entered for it stands there already
-  useEffect(() => {
-    if (!tab) return;
-    const isKept = kept.current === tab;
-    kept.current = null;
-    const login = request('connection:get-login', { connectionId: tab.id });
-    quietly(
-      login.then((entered) => {
-        // A privilege key is nowhere but in the form.
-        if (!isKept)
-          setValues((before) =>
-            before.address === entered?.address ? { ...before, ...entered } : { ...entered! },
-          );
-        setHadPassword(Boolean(entered?.password));
-        setFilledFrom(tab);
-      }),
-    );
-  }, [tab]);
   useEffect(() => onResize?.(), [showMore, failure, account === null]);
   // All that comes with a link is seen before it counts.
   function take(link: ConnectLink, before = ''): void {
@@ -178,35 +136,14 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         onChange={(useForumIdentity) => setValues({ ...values, useForumIdentity })}
       />
       {!mistake && <Failure text={say(failure)} action={status ? undefined : help} />}
-      <div className="connect-buttons">
-        <button
-          type="button"
-          className="kq-btn quiet"
-          aria-expanded={showMore}
-          onClick={() => setShowMore(!showMore)}
-        >
-          {showMore ? <ChevronUp size={14} /> : <ChevronDown size={14} />}
-          {t('connect.more')}
-        </button>
-        {hasServers && !tab && (
-          <label className="check">
-            <input
-              type="checkbox"
-              checked={values.newTab}
-              onChange={(event) => setValues({ ...values, newTab: event.target.checked })}
-            />
-            {t('connect.newTab')}
-          </label>
-        )}
-        {tab && (
-          <button type="button" className="kq-btn" onClick={(event) => disconnect(tab.id, event)}>
-            {t(isBusy ? 'common.cancel' : 'common.close')}
-          </button>
-        )}
-        <button type="submit" className="kq-btn kq-btn-primary" disabled={isBusy}>
-          {t(isBusy ? 'connect.connecting' : 'connect.connect')}
-        </button>
-      </div>
+      <ConnectButtons
+        tab={tab}
+        isBusy={isBusy}
+        showMore={showMore}
+        setShowMore={setShowMore}
+        newTab={values.newTab}
+        setNewTab={(newTab) => setValues({ ...values, newTab })}
+      />
       {/* Below the button that opens it, which stays under the pointer. */}
       {showMore && (
         <div className="connect-fields">
