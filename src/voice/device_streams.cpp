@@ -25,6 +25,14 @@ std::string_view chosen_name(std::string_view id) {
     return id;
 }
 
+// Microphones as the user knows them: a device may have several.
+std::set<std::string> plugged_in(const AudioDevices& devices) {
+    std::set<std::string> microphones(devices.inputs.begin(), devices.inputs.end());
+    for (auto& device : devices.unplugged_inputs) microphones.erase(device);
+    for (auto& [device, plugs] : devices.microphones) microphones.insert(plugs.begin(), plugs.end());
+    return microphones;
+}
+
 }  // namespace
 
 using std::chrono::seconds;
@@ -119,22 +127,21 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
 // Which microphone hears the user may change without him, when he pulls one out. One that he has just plugged
 // in is his choice.
 void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device) {
-    auto is_among = [](const AudioDevices& known, const std::string& microphone) {
-        bool is_device = std::ranges::count(known.inputs, microphone) > 0;
-        return (is_device && !known.unplugged_inputs.contains(microphone)) ||
-               std::ranges::any_of(known.microphones,
-                                   [&](auto& each) { return std::ranges::count(each.second, microphone); });
-    };
     if (input && missing.empty()) spoken_into = hearing;
     if (devices.inputs.empty() && devices.outputs.empty()) return;  // the sound server has gone, not they
-    const AudioDevices earlier = std::exchange(seen, devices);
-    if (device.empty() || devices.unplugged_inputs.contains(device)) return;
+    const std::set<std::string> microphones = plugged_in(devices);
+    if (device.empty() || devices.unplugged_inputs.contains(device)) {
+        // What comes now is new to him, though it may be there for a moment before it becomes the usual one.
+        std::erase_if(seen, [&](auto& microphone) { return !microphones.contains(microphone); });
+        return;
+    }
+    const std::set<std::string> earlier = std::exchange(seen, microphones);
     auto several = devices.microphones.find(device);
     auto before =
         std::exchange(hearing, several == devices.microphones.end() ? device : several->second.front());
     // Of several that go one after another, as with a dock, he knows the one that he spoke into.
-    if (before != hearing) missing = spoken_into != hearing && is_among(earlier, hearing) ? spoken_into : "";
-    if (is_among(devices, missing)) missing.clear();
+    if (before != hearing) missing = spoken_into != hearing && earlier.contains(hearing) ? spoken_into : "";
+    if (microphones.contains(missing)) missing.clear();
 }
 
 DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {

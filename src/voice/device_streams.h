@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -96,8 +97,8 @@ class DeviceStreams {
     bool look_again = false;
     Time looked_at{};
     Error input_trouble, output_trouble;  // why they are not open
-    // Microphones as the user knows them: a device may have several.
-    AudioDevices seen;
+    // Microphones as the user knows them.
+    std::set<std::string> seen;        // those that were there when one was last chosen, and still are
     std::string hearing, spoken_into;  // now, and the last one that was open for a while
     std::string missing;               // he has pulled it out, and may not know that another one hears him
     Error notice;  // about the microphone as the system has it: it may be open, and nobody hears anything
