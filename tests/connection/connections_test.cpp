@@ -755,14 +755,16 @@ TEST_F(ConnectionsTest, VoiceIsHeardOnlyFromThoseWhoAreThere) {
 TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     int demanded = security_level(identity()) + 2;
     std::vector<std::string> stored;
+    int reached = 0;  // more than was demanded, with some luck
     connections.store_identity = [&](const std::string& id, const Identity& better) {
-        stored.push_back(id + " " + std::to_string(security_level(better) >= demanded));
+        reached = security_level(better);
+        stored.push_back(id + " " + std::to_string(reached >= demanded));
         return Result<>();
     };
     server->world.security_level = demanded;
     connect();
     EXPECT_THAT(stored, ElementsAre("me 1"));
-    server->world.security_level = demanded + 5;
+    server->world.security_level = reached + 1;
     server->shut_down();
     runtime.run_for(10s);
     EXPECT_EQ(stored.size(), 2u) << "it may want more later";
