@@ -99,16 +99,18 @@ DrawingSize size_of(RsvgHandle* drawing) {
     return size;
 }
 
-// Sharp on screens that show two pixels for one.
+// Sharp on screens that show two pixels for one, and with so few that pages can take it when it is noise,
+// which no PNG makes smaller.
 Painted paint_drawing(const std::string& file) {
-    constexpr double smallest = 128, largest = 2000;
+    constexpr double smallest = 128, largest = 2000, most_pixels = 1'600'000;
     std::unique_ptr<RsvgHandle, void (*)(void*)> drawing(
         rsvg_handle_new_from_data(reinterpret_cast<const guint8*>(file.data()), file.size(), nullptr),
         g_object_unref);
     if (!drawing) return {};
     auto size = size_of(drawing.get());
     const double longest = std::max(size.across, size.down);
-    const double scale = std::clamp(2 * longest, smallest, largest) / longest;
+    double scale = std::clamp(2 * longest, smallest, largest) / longest;
+    scale *= std::min(1.0, std::sqrt(most_pixels / (size.across * scale * size.down * scale)));
     auto side = [&](double length) { return std::max(1, int(std::lround(length * scale))); };
     QImage image(side(size.across), side(size.down), QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);

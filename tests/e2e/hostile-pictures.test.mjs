@@ -5,7 +5,9 @@ import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { crc32, deflateSync } from 'node:zlib';
+import { testOutside } from './outside.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, row } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -69,7 +71,7 @@ const files = {
 };
 const type = (bytes) => ({ 0x3c: 'image/svg+xml', 0x89: 'image/png' })[bytes[0]] ?? 'image/jpeg';
 
-test('no picture of others harms the program', async (t) => {
+test('no picture of others harms the program', { skip: 'KQ_OUTSIDE' in process.env }, async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const web = await startServices(t);
   for (const [name, bytes] of Object.entries(files)) {
@@ -212,4 +214,30 @@ test('no picture of others harms the program', async (t) => {
     t.diagnostic(`${Math.round(most)} MB at most`);
     assert.ok(most < 400, `${most} MB`);
   }
+});
+
+// No PNG makes it smaller, and the page stood still over its pixels until it was ended, and the microphone with it.
+testOutside('a drawing of noise is only a picture, as a banner and behind a link', fileURLToPath(import.meta.url), async (t, site) => {
+  const side = 2000;
+  const noise = drawing(side, `<filter id="f"><feTurbulence baseFrequency=".9"/></filter><path d="M0 0h${side}v${side}H0" filter="url(#f)"/>`);
+  const web = await startServices(t, {}, site);
+  const answer = (type, body) => (_, response) => response.setHeader('Content-Type', type).end(body);
+  web.answers['/noise'] = answer('image/svg+xml', noise);
+  web.answers['/page'] = answer('text/html', `<title>Look</title><meta property="og:image" content="${web.address}/noise">`);
+
+  const server = await startServer(t);
+  const page = await (await startProgram(t, english)).page('main');
+  await ipc(page, 'app:patch-view-preferences', { loadsPreviews: true });
+  assert.equal(await ipc(page, 'connection:connect', { address: server.address, nickname: 'Ana' }), 'connected');
+  await ipc(page, 'voice:set-muted', false);
+  await page.evaluate(() => void (window.isTheFirst = true));
+  await page.locator('.tree-row.server').click();
+  const isDrawn = (where) =>
+    until(where, () => page.evaluate((what) => document.querySelector(what)?.naturalWidth > 0, `${where} img`));
+  await ipc(page, 'connection:edit-server', { virtualserver_hostbanner_gfx_url: `${web.address}/noise` });
+  await isDrawn('.banner');
+  await ipc(page, 'chat:send-message', { channelId: 'ch-1', text: `${web.address}/page` });
+  await isDrawn('.link-card');
+  assert.ok(await page.evaluate(() => window.isTheFirst), 'the page has died');
+  assert.equal((await ipc(page, 'voice:get-state')).muted, false);
 });

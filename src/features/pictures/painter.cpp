@@ -99,7 +99,10 @@ std::string file_of(const QImage& image, const char* kind) {
 }
 
 // Its numbers and units are ours, whatever the drawing has written.
-std::string framed(const Painted& painted) {
+Result<std::string> framed(const Painted& painted) {
+    constexpr std::size_t longest_address = 9'000'000;  // a page stands still for seconds over a longer one
+    const auto address = data_url("image/png", file_of(painted.image, "png"));
+    if (address.size() > longest_address) return fail("it is too large for a page");
     auto length = [](double number, int unit) {
         return fmt::format("{}{}", number,
                            length_units[std::clamp(unit, 0, int(std::size(length_units)) - 1)]);
@@ -109,7 +112,7 @@ std::string framed(const Painted& painted) {
         R"(<svg xmlns="http://www.w3.org/2000/svg" width="{}" height="{}" viewBox="0 0 {} {}">)"
         R"(<image width="{}" height="{}" preserveAspectRatio="none" href="{}"/></svg>)",
         length(size.width, size.width_unit), length(size.height, size.height_unit), size.across, size.down,
-        size.across, size.down, data_url("image/png", file_of(painted.image, "png")));
+        size.across, size.down, address);
 }
 
 PaintRequest request_for(PictureKind kind, std::string_view type, QSize most = {0, 0}) {
@@ -234,7 +237,7 @@ Task<QImage> Painter::drawing(const std::string& svg) {
 Task<PageFile> Painter::for_page(PageFile file) {
     if (!file.type.contains("svg")) co_return file;  // its server may have said more: "; charset=utf-8"
     co_return co_await in_turn(PictureKind::small, Haste::none, [&](Process& program) -> Result<PageFile> {
-        file.content = framed(TRY(program.paint(request_for(PictureKind::small, "svg"), file.content)));
+        file.content = TRY(framed(TRY(program.paint(request_for(PictureKind::small, "svg"), file.content))));
         return std::move(file);
     });
 }

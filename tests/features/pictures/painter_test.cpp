@@ -90,6 +90,19 @@ TEST_F(PainterTest, PagesGetADrawingAsItsPixels) {
               QSize(2000, 20));
 }
 
+// Over an address of more than 10 million letters a page stands still for seconds, and in the end it is gone.
+TEST_F(PainterTest, APageCanTakeADrawingOfNoise) {
+    const std::string noise =
+        "<filter id='f'><feTurbulence baseFrequency='.9'/></filter>"
+        "<rect width='100%' height='100%' filter='url(#f)'/>";
+    for (auto size : {"width='2000' height='2000'", "width='900' height='2000'"}) {
+        auto page = result(painter.for_page({drawing(noise, size), "image/svg+xml"}));
+        ASSERT_TRUE(page) << size;
+        EXPECT_GT(page->content.size(), 7'000'000) << "it is no noise";
+        EXPECT_LT(page->content.size(), 9'000'000) << size;
+    }
+}
+
 // Each of them has taken all time or memory of a program that read it, or ended it.
 TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
     std::string copies = "<path id='a0' d='M0 0h9'/>";
