@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { isTooLarge } from './session';
 
 interface PictureProps {
   stream: MediaStream;
@@ -8,14 +9,18 @@ interface PictureProps {
 }
 
 // A screen that stands still sends its next picture after seconds: until then another place shows the one before.
-const lastOf = new WeakMap<MediaStream, string>();
+export const lastOf = new WeakMap<MediaStream, string>();
 
-function keep(stream: MediaStream, shown: HTMLVideoElement): void {
-  if (!shown.videoWidth) return;
+const widest = 1920;
+
+export function keep(stream: MediaStream, shown: HTMLVideoElement): void {
+  const { videoWidth: width, videoHeight: height } = shown;
+  if (!width || isTooLarge({ width, height })) return;
+  const scale = Math.min(1, widest / width);
   const copy = document.createElement('canvas');
-  copy.width = shown.videoWidth;
-  copy.height = shown.videoHeight;
-  copy.getContext('2d')!.drawImage(shown, 0, 0);
+  copy.width = Math.round(width * scale);
+  copy.height = Math.round(height * scale);
+  copy.getContext('2d')!.drawImage(shown, 0, 0, copy.width, copy.height);
   lastOf.set(stream, copy.toDataURL('image/jpeg'));
 }
 

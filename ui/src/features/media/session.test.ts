@@ -25,7 +25,10 @@ class Connection {
   }
   getTransceivers = () => this.transceivers;
   addTransceiver(_: object, { direction }: { direction: string }) {
-    const ends = { receiver: { track: {} }, sender: { replaceTrack: async () => {} } };
+    const ends = {
+      receiver: { track: { kind: 'video', getSettings: () => size } },
+      sender: { replaceTrack: async () => {} },
+    };
     const transceiver = { direction, mid: String(this.transceivers.length), ...ends };
     this.transceivers.push(transceiver);
     return transceiver;
@@ -39,6 +42,7 @@ class Connection {
   }
 }
 
+const size = { width: 0, height: 0 }; // of the pictures that come
 const lost = vi.fn();
 const server = { id: '1' } as Server;
 const track = {} as MediaStreamTrack;
@@ -83,6 +87,34 @@ test('the server learns of one broadcast and its description before it hears of 
   }
   await Promise.all(both);
   expect(order).toEqual(['one', 'description', 'two', 'description']);
+});
+
+test('what a large picture has taken is given back, and its place is not used again', async () => {
+  const given = vi.spyOn(connection, 'setRemoteDescription');
+  const answered = async (step: Promise<unknown>) => {
+    await vi.advanceTimersByTimeAsync(1);
+    const lines = connection.transceivers.map(
+      ({ mid }) => `m=video\r\na=mid:${mid}\r\na=ssrc:${mid}1 label\r\n`,
+    );
+    listeners.get('media:on-rtc-description')!({ connectionId: '1', mode: 'answer', sdp: lines.join('') });
+    await step;
+    return (given.mock.lastCall as unknown as [{ sdp: string }])[0].sdp.match(/(?<=ssrc:)\d+/g);
+  };
+  for (const [side, streams] of [
+    [640, ['01']],
+    [9000, null],
+    [640, ['11']],
+  ] as const) {
+    await answered(session.watch(['video'], async () => {}));
+    const transceiver = connection.transceivers.at(-1)!;
+    Object.assign(size, { width: side, height: side });
+    (connection as unknown as RTCPeerConnection).ontrack!({
+      transceiver,
+      track: {},
+      streams: [{ id: 'his' }],
+    } as unknown as RTCTrackEvent);
+    expect(await answered(session.leave('his')), String(side)).toEqual(streams);
+  }
 });
 
 test('a connection that stands still is given up, one that recovers is not', async () => {

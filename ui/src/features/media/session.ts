@@ -15,12 +15,17 @@ const patience = 10_000; // ms for an answer, and for a connection that stands s
 const mostCandidates = 100; // addresses of the server; each is tried, whomever it leads to
 const firstBitrate = 4000; // kbit/s; WebRTC begins with 300 otherwise, and text stays blurred for long
 
+// Larger pictures get through, too, and each takes gigabytes.
+export const isTooLarge = ({ width = 0, height = 0 }: { width?: number; height?: number }) =>
+  Math.max(width, height) > 8192 || Math.min(width, height) > 4320;
+
 // The one WebRTC connection between this page and a server: it carries what the user shows and what he
 // watches. The page offers, the server answers; an offer of the server is answered, too.
 export class Session {
   private readonly connection = openConnection();
   private readonly sending = new Map<Track, RTCRtpTransceiver>();
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>(); // what they carry; null = free
+  private readonly spent = new Set<string | null>(); // the names of transceivers that are not used again
   private readonly unfollow: (() => void)[];
   private step: Promise<unknown>; // descriptions change one after the other
   private offered: Promise<unknown> = Promise.resolve();
@@ -121,6 +126,7 @@ export class Session {
   watch(kinds: ('video' | 'audio')[], join: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
       await join();
+      this.spendLarge();
       for (const kind of kinds) {
         const free = [...this.receiving].find(([each, of]) => !of && each.receiver.track.kind === kind)?.[0];
         if (free) free.direction = 'recvonly';
@@ -138,8 +144,24 @@ export class Session {
         transceiver.direction = 'inactive';
         this.receiving.set(transceiver, null);
       }
+      this.spendLarge();
       await this.offer();
+      // What was on its way is still decoded.
+      window.setTimeout(() => this.spendLarge() && quietly(this.inTurn(() => this.offer())), 5000);
     });
+  }
+
+  // The browser keeps room for the largest picture that has come, for as long as an answer names its stream. So where a
+  // large one has come nothing else does, and the answers no longer name it.
+  private spendLarge(): boolean {
+    const large = [...this.receiving.keys()].filter(
+      (each) => each.direction === 'inactive' && isTooLarge(each.receiver.track.getSettings()),
+    );
+    for (const each of large) {
+      this.receiving.delete(each);
+      this.spent.add(each.mid);
+    }
+    return large.length > 0;
   }
 
   private look(): void {
@@ -181,7 +203,7 @@ export class Session {
       begun();
       await connection.setRemoteDescription({
         type: 'answer',
-        sdp: withFirstBitrate(this.withoutExcess(await answer)),
+        sdp: withFirstBitrate(this.withoutSpent(this.withoutExcess(await answer))),
       });
       this.addEarly();
       this.look();
@@ -213,6 +235,14 @@ export class Session {
     return sdp.replace(/^a=(candidate:.*)\r?\n/gm, (line, candidate: string) =>
       this.mayTry(candidate) ? line : '',
     );
+  }
+
+  private withoutSpent(sdp: string): string {
+    const isSpent = (part: string) => this.spent.has(/^a=mid:(.*?)\r?$/m.exec(part)?.[1] ?? null);
+    return sdp
+      .split(/^(?=m=)/m)
+      .map((part) => (isSpent(part) ? part.replace(/^a=ssrc:.*\r?\n/gm, '') : part))
+      .join('');
   }
 
   private add(candidate: RTCIceCandidateInit): void {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { notices } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { renewWatched, setVolume, startWatching, stopWatching, watch, watched } from './watched';
@@ -87,4 +88,32 @@ test('a picture comes back, too, when it was missed before the line was known to
   status.set({ state: 'connected' });
   await list(screen(8));
   expect(watched.get()).toHaveLength(1);
+});
+
+test('a picture that would take gigabytes is left as soon as it grows, and its viewer reads why', async () => {
+  vi.stubGlobal(
+    'MediaStream',
+    class {
+      constructor(readonly tracks: object[]) {}
+      getVideoTracks = () => this.tracks;
+    },
+  );
+  await list(screen(7));
+  for (const [width, height, isLeft] of [
+    [7680, 4320, false],
+    [4320, 8192, false],
+    [8193, 90, true],
+    [4321, 4321, true],
+  ] as const) {
+    const size = { width: 640, height: 480 };
+    notices.set([]);
+    watched.set([]);
+    await watch(server, screen(7));
+    network.take(server, '7', { kind: 'video', getSettings: () => size });
+    await vi.advanceTimersByTimeAsync(5000);
+    Object.assign(size, { width, height });
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(watched.get(), `${width} x ${height}`).toHaveLength(isLeft ? 0 : 1);
+    expect(notices.get()).toHaveLength(isLeft ? 1 : 0);
+  }
 });

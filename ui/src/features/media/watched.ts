@@ -5,6 +5,7 @@ import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import type { Broadcast } from './channels';
 import { type PlayedSound, playSound } from './playSound';
+import { isTooLarge } from './session';
 import { hasSession, onTrack, sessionOf } from './sessions';
 
 // What the user watches, or is about to.
@@ -88,6 +89,18 @@ function giveUp(server: Server, broadcast: Broadcast): void {
   tellEnd(broadcast);
 }
 
+const takesGigabytes = ({ picture }: Watched) =>
+  picture?.getVideoTracks().some((track) => isTooLarge(track.getSettings()));
+
+// A picture may change its size at any time, also while the user looks at another tab.
+function followSize(picture: MediaStream): void {
+  const one = watched.get().find((each) => each.picture === picture);
+  if (!one) return;
+  if (!takesGigabytes(one)) return void window.setTimeout(() => followSize(picture), 1000);
+  quietly(leave(one.server, one.broadcast));
+  showNotice(t('media.tooLarge', { name: one.broadcast.nickname ?? '' }));
+}
+
 function drop(server: Server, broadcast: Broadcast): void {
   watched.set(watched.get().filter((each) => each.server !== server || !isSame(each.broadcast, broadcast)));
   const key = keyOf(server, String(broadcast.broadcastId));
@@ -128,7 +141,11 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
     const volume = volumes.get(sourceOf(server, one.broadcast)) ?? 100;
     sound.setVolume(volume);
     replace(one, { volume });
-  } else replace(one, { picture: new MediaStream([track]), isApart: false });
+    return;
+  }
+  const picture = new MediaStream([track]);
+  replace(one, { picture, isApart: false });
+  followSize(picture);
 }
 
 // What has ended under the eyes of the user comes back when it is shown again at once: its session may have been renewed, or
@@ -145,7 +162,7 @@ async function followList(server: Server): Promise<void> {
   const ended = watched
     .get()
     .filter((one) => one.server === server && !list.some((each) => isSame(each, one.broadcast)));
-  for (const { broadcast } of ended) miss(server, broadcast);
+  for (const one of ended) (takesGigabytes(one) ? drop : miss)(server, one.broadcast);
   for (const { broadcast } of ended)
     if (hasSession(server)) await sessionOf(server).leave(String(broadcast.broadcastId));
   for (const broadcast of list) {

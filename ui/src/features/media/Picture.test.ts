@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest';
+import { keep, lastOf } from './Picture';
+
+test('the last picture is kept no larger than it is shown, and none that takes gigabytes', () => {
+  const draw = vi.fn();
+  const copy = () => ({
+    width: 0,
+    height: 0,
+    getContext: () => ({ drawImage: draw }),
+    toDataURL() {
+      return `${this.width} x ${this.height}`;
+    },
+  });
+  vi.stubGlobal('document', { createElement: copy });
+  for (const [videoWidth, videoHeight, kept] of [
+    [640, 480, '640 x 480'],
+    [3840, 2160, '1920 x 1080'],
+    [16383, 16383, undefined],
+  ] as const) {
+    const stream = {} as MediaStream;
+    draw.mockClear();
+    keep(stream, { videoWidth, videoHeight } as HTMLVideoElement);
+    expect(lastOf.get(stream)).toBe(kept);
+    expect(draw).toHaveBeenCalledTimes(kept ? 1 : 0);
+  }
+});
