@@ -14,10 +14,11 @@ set(CPACK_DEBIAN_PACKAGE_SECTION net)
 # A newer build of the same version is newer for apt, too, and so is that for the next Debian.
 set(CPACK_DEBIAN_PACKAGE_VERSION ${PROJECT_VERSION}+${KQ_BUILD_TIME}~deb${debian})
 # What is linked is found; this is not: the browser's process, pictures and texts of its windows, and what the program
-# runs.
+# runs. The library is named for who goes from Debian 12 to 13: apt exchanges it for its successor if it reads that name
+# first, and would remove the program otherwise.
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_DEPENDS "libqt6webenginecore6-bin, qt6-image-formats-plugins, qt6-translations-l10n, \
-openssl, pkexec, xdg-utils")
+openssl, pkexec, xdg-utils, libpipewire-0.3-0t64 | libpipewire-0.3-0")
 set(CPACK_DEBIAN_PACKAGE_RECOMMENDS qt6-wayland)
 include(CPack)
 
