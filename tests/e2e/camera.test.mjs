@@ -1,5 +1,6 @@
 // The user chooses a camera, sees himself, and then others do. The browser plays the cameras.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
@@ -7,11 +8,14 @@ import { startServer } from './server.mjs';
 
 const env = { ...english.env, QTWEBENGINE_CHROMIUM_FLAGS: '--use-fake-device-for-media-stream=device-count=3' };
 
+// As on Wayland, where a program hears only the keys that are pressed in its windows.
+const onlyInFront = { QT_QPA_PLATFORM: 'xcb', WAYLAND_DISPLAY: 'none' };
+
 test('one of several cameras is shown', async (t) => {
   const server = await startServer(t, '--video');
   const [[mira], [ana, watcher]] = await Promise.all(
     ['Mira', 'Ana'].map(async (nickname) => {
-      const program = await startProgram(t, { env });
+      const program = await startProgram(t, { env: nickname === 'Ana' ? { ...env, ...onlyInFront } : env });
       const page = await program.page('main');
       await ipc(page, 'connection:connect', { address: server.address, nickname });
       await shows(page, '.voice-dock', `${nickname} · Lobby`);
@@ -57,6 +61,15 @@ test('one of several cameras is shown', async (t) => {
     await own.mouse.click(200, 200, { clickCount: 2 });
     await until(`full screen: ${fills}`, () => own.evaluate((is) => !document.fullscreenElement !== is, fills));
   }
+  const keys = (...names) => execFileSync('xdotool', ['key', '--delay', '100', ...names]);
+  const { id } = await watcher.window('What Mira shows');
+  execFileSync('xdotool', ['windowactivate', '--sync', id]);
+  await ipc(ana, 'voice:set-muted', false);
+  await ipc(ana, 'app:patch-view-preferences', { hotkeys: [{ action: 'microphone-mute', binding: 'f7' }] });
+  keys('ctrl+w', 'Alt_L', 'ctrl+t', 'F7');
+  await until('what the key does that she has chosen', async () => (await ipc(ana, 'voice:get-state')).muted);
+  assert.equal((await ipc(ana, 'connection:list')).connections.length, 1);
+  assert.equal(await ana.$('.menu-popover, .dialog'), null, 'what belongs to the main window stays there');
   await watcher.closeWindow('What Mira shows');
   await shows(ana, '.stage', 'Mira: camera');
 

@@ -174,7 +174,8 @@ export function startHotkeys(isMainWindow: boolean): void {
   });
 }
 
-// A picture in a window of its own: its keys and buttons do here what they do in ours, unless the backend hears them.
+// A picture in a window of its own: the keys and buttons that the user has chosen work there, too. Those of the menus,
+// which he does not see there, take trusted events only.
 export function passOnKeys(child: Window): void {
   const passOn = (event: Event) => {
     if (voice.get()?.keysEverywhere !== false) return;

@@ -19,6 +19,7 @@ export function useShortcuts(
     const isBusy = () => document.querySelector('.modal, .menu-popover') !== null;
 
     function onKeyDown(event: KeyboardEvent): void {
+      if (!event.isTrusted) return; // was pressed in another window, see passOnKeys
       isAltAlone =
         event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
       if (event.defaultPrevented) return;
