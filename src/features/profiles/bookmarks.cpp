@@ -16,7 +16,9 @@ constexpr std::uint64_t largest_import = 4 << 20;  // the main window has them a
 // What the user answers while he connects is asked anew each time: a file of somebody else's must not say
 // that he accepts another key of the server.
 void without_answers(Json& bookmark) {
-    for (auto key : {"serverKey", "privilegeKey", "reconnect", "newTab", "keepsTrying"}) bookmark.erase(key);
+    for (auto key :
+         {"serverKey", "privilegeKey", "reconnect", "newTab", "keepsTrying", "keepsActiveIdentity"})
+        bookmark.erase(key);
 }
 
 // With the members that every bookmark has; null when it cannot be one. Files of others call the label

@@ -100,7 +100,7 @@ class RememberedRequests {
         if (found == requests.end()) return nullptr;
         Json favourite = Json::object();
         for (const char* name : {"address", "nickname", "password", "defaultChannel", "channelPassword",
-                                 "identityId", "useForumIdentity"})
+                                 "identityId", "keepsActiveIdentity", "useForumIdentity"})
             if (const Json* value = member(found->second.payload, name)) favourite[name] = *value;
         return favourite;
     }
@@ -147,6 +147,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         auto lost = request.text("reconnect");
         bool new_tab = flag_at(request.payload, "newTab", !lost.empty());
         auto known_by = past->complete(request, lost);
+        if (known_by.empty() && request.flag("keepsActiveIdentity")) known_by = request.text("identityId");
         auto& runtime = registry.runtime;
         ConnectOptions options{.address = request.text("address"),
                                .nickname = request.text("nickname"),

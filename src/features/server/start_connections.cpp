@@ -93,6 +93,7 @@ Task<> connect_favourites(Windows& windows) {
     for (std::size_t i = 0; i < favourites.size(); ++i) {
         Json& favourite = favourites[i];
         if (text_at(favourite, "nickname").empty()) favourite["nickname"] = text_at(view, "nickname");
+        favourite["keepsActiveIdentity"] = true;  // also when the pages ask for what it lacks
         windows.runtime.spawn(connect_favourite(windows, std::move(favourite), known[i]));
     }
     co_await windows.runtime.sleep_for(seconds(60));

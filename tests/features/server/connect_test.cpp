@@ -283,6 +283,27 @@ TEST_F(ConnectRequest, AFavouriteWhoseIdentityIsGoneDoesNotConnectByItselfAsSome
     EXPECT_EQ(kinds, (std::map<std::string, Json>{{"one", failure::identity_gone}, {"two", ""}}));
 }
 
+TEST_F(ConnectRequest, AFavouritesIdentityIsForItsServerAlone) {
+    auto usual = *active_identity(folder.path), hidden = *create_identity(folder.path, "Hidden");
+    Json favourite{{"id", "f"}, {"address", "one"}, {"identityId", hidden["id"]}, {"autoConnect", true}};
+    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", Json::array({favourite})));
+    servers["one:9987"]->world.password = hash_password("secret");
+    runtime.spawn(connect_favourites(windows));
+    runtime.run_for(1min);
+
+    // The pages ask for the password, and go on from what they have heard.
+    auto request = events_named("connection:on-favorite-tried").at(0)["favorite"];
+    request["password"] = "secret";
+    request["reconnect"] = *registry.active;
+    EXPECT_EQ(connect("one", request), "connected");
+    EXPECT_EQ(connect("two", {{"newTab", true}}), "connected");
+    auto id_at = [&](const char* server) {
+        return servers[server]->world.clients.begin()->second.properties["client_unique_identifier"];
+    };
+    EXPECT_EQ(id_at("one:9987"), text_at(hidden, "uniqueId"));
+    EXPECT_EQ(id_at("two:9987"), text_at(usual, "uniqueId"));
+}
+
 TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
     Json favourites = Json::array();
     for (auto address : {"one", "two"})

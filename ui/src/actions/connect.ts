@@ -174,7 +174,7 @@ export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
     if (window.kq.label !== 'main') send('app:focus-main-window');
     return;
   }
-  await connect(favorite);
+  await connect({ ...favorite, keepsActiveIdentity: true });
 }
 
 // The backend has tried to connect to it at the start, before any page was there to ask.

@@ -50,7 +50,8 @@ export interface ServerInfo {
 
 export interface ConnectPayload {
   address: string;
-  identityId?: string;
+  identityId?: string; // becomes the active one
+  keepsActiveIdentity?: boolean; // it does not: a favourite says it for its server alone
   nickname?: string;
   password?: string;
   defaultChannel?: string;

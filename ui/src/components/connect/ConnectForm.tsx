@@ -36,8 +36,8 @@ const mistakes: Record<string, Field> = {
 };
 
 // What was entered for one server is not for another.
-const withoutServer = ({ identityId, newTab, nickname }: ConnectPayload) => ({
-  identityId,
+const withoutServer = ({ identityId, keepsActiveIdentity, newTab, nickname }: ConnectPayload) => ({
+  identityId: keepsActiveIdentity ? undefined : identityId,
   newTab,
   nickname,
 });
@@ -152,7 +152,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
           {field('privilegeKey', 'connect.privilegeKey')}
           <IdentityField
             value={values.identityId}
-            onChange={(identityId) => setValues({ ...values, identityId })}
+            onChange={(identityId) => setValues({ ...values, identityId, keepsActiveIdentity: undefined })}
           />
         </div>
       )}

@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react';
-import { request } from '../../backend/backend';
+import { useState } from 'react';
+import { quietly, request } from '../../backend/backend';
 import type { Identity } from '../../backend/identity';
 import { Choice } from '../Choice';
 import { run } from '../../stores/dialogs';
+import { useOnFocus } from '../useOnFocus';
 import { t } from '../../texts';
 
 interface IdentityFieldProps {
@@ -12,7 +13,11 @@ interface IdentityFieldProps {
 
 export function IdentityField({ value, onChange }: IdentityFieldProps) {
   const [identities, setIdentities] = useState<Identity[]>([]);
-  useEffect(() => run(request('identity:list').then(setIdentities)), []);
+  const [active, setActive] = useState('…');
+  useOnFocus(() => {
+    run(request('identity:list').then(setIdentities));
+    quietly(request('identity:get-active').then(({ name }) => setActive(name)));
+  });
   const isGone = value && identities.length > 0 && identities.every(({ id }) => id !== value);
   return (
     <div className="field">
@@ -21,7 +26,7 @@ export function IdentityField({ value, onChange }: IdentityFieldProps) {
         label={t('connect.identity')}
         value={value ?? ''}
         options={[
-          { value: '', label: t('connect.activeIdentity') },
+          { value: '', label: t('connect.activeIdentity', { name: active }) },
           ...identities.map(({ id, name }) => ({ value: id, label: name })),
           ...(isGone ? [{ value, label: t('failure.identityMissing') }] : []),
         ]}

@@ -1,0 +1,29 @@
+// As whom the servers know the user.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+test('a favourite says who he is on its server, and nowhere else', async (t) => {
+  const [group, friends] = [await startServer(t), await startServer(t)];
+  const program = await startProgram(t, english);
+  const page = await program.page('main');
+  const usual = await ipc(page, 'identity:get-active');
+  const anon = await ipc(page, 'identity:create', { name: 'Anon' });
+  const favorite = { id: '', label: 'Group', address: group.address, nickname: 'Nobody', identityId: anon.id };
+  await ipc(page, 'bookmarks:save', favorite);
+  const idOf = (name) =>
+    until(name, async () => {
+      const [server] = await ipc(page, 'connection:get-tree');
+      return server?.children.flatMap(({ children }) => children).find((each) => each.name === name)?.meta.uid;
+    });
+
+  await page.locator('::-p-xpath(//button[.="Favorites"])').click();
+  await page.locator('::-p-aria([name="Group"][role="menuitem"])').click();
+  assert.equal(await idOf('Nobody'), anon.uniqueId);
+  await program.startAgain(`tkqserver://${friends.address}?nickname=Mira`);
+  await shows(page, '.dialog', 'Connect to this server?');
+  await page.locator('.dialog .kq-btn-primary').click();
+  assert.equal(await idOf('Mira'), usual.uniqueId);
+});
