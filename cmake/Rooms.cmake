@@ -88,18 +88,21 @@ function(kq_room folder)
     set_property(GLOBAL APPEND PROPERTY KQ_ROOMS ${folder})
 endfunction()
 
-# kq_test(<name> SOURCES file... USES room... [LIBRARIES library...] [THREADS | SCREEN])
+# kq_test(<name> SOURCES file... USES room... [LIBRARIES library...] [THREADS | SCREEN | FAST])
 #
 # THREADS: also built and run under the thread sanitizer; all others are left out of that build.
 # SCREEN: opens real windows, so it belongs to the release build, and runs on a virtual screen.
+# FAST: tries so much that it belongs to the release build, too.
 function(kq_test name)
-    cmake_parse_arguments(TEST "THREADS;SCREEN" "" "SOURCES;USES;LIBRARIES" ${ARGN})
+    cmake_parse_arguments(TEST "THREADS;SCREEN;FAST" "" "SOURCES;USES;LIBRARIES" ${ARGN})
     set(builds check)
     if(TEST_THREADS)
         set(builds check thread)
     elseif(TEST_SCREEN)
         set(builds release)
         set(runner ${CMAKE_SOURCE_DIR}/scripts/virtual --always)
+    elseif(TEST_FAST)
+        set(builds release)
     endif()
     if(NOT KQ_BUILD IN_LIST builds)
         return()

@@ -20,7 +20,7 @@ struct MuteState {
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
-    bool operator==(const MuteState&) const = default;
+    auto operator<=>(const MuteState&) const = default;
 };
 
 // What the tabs ask of the voice engine. Called on the runtime thread; none of them waits.
@@ -68,6 +68,7 @@ struct TabRegistry {
     struct ClosedMicrophone {
         std::string tab;
         std::optional<std::string> in_front;
+        auto operator<=>(const ClosedMicrophone&) const = default;
     };
     std::optional<ClosedMicrophone> closed_microphone;
     MuteState preferred;

@@ -87,6 +87,7 @@ struct Session {
     struct MuteFlags {
         bool input = false;
         bool output = false;
+        auto operator<=>(const MuteFlags&) const = default;
     };
     std::optional<MuteFlags> mute_before_away;
     bool away = false;

@@ -38,30 +38,6 @@ std::shared_ptr<Tab> live_tab_at(const TabRegistry& registry, const std::string&
     return nullptr;
 }
 
-// In the place of `old`, or beside the others when that is none or closed by now.
-std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
-                              const std::shared_ptr<Tab>& old) {
-    bool beside_others = !registry.tabs.empty(), was_there = false;
-    auto id = random_uuid();
-    auto place = std::ssize(registry.tabs);
-    if (auto found = std::ranges::find(registry.tabs, old); found != registry.tabs.end()) {
-        id = old->session.id;
-        place = found - registry.tabs.begin();
-        beside_others = false;
-        was_there = is_same_server(old->session.address, options.address) &&
-                    (old->session.connected_once || old->session.was_there_before);
-        close_tab(registry, id);
-    }
-    auto tab = add_tab(registry, id, options.address, options.nickname, beside_others);
-    std::rotate(registry.tabs.begin() + place, registry.tabs.end() - 1, registry.tabs.end());
-    tab->session.opened_with_key = !trim(options.privilege_key).empty();
-    tab->session.label = std::move(label);
-    tab->session.was_there_before = was_there;
-    registry.active = id;
-    publish_tabs(registry);
-    return tab;
-}
-
 // The request that opened each tab, for connecting anew: the user gives his passwords once.
 class RememberedRequests {
   public:
@@ -135,6 +111,29 @@ Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
 }
 
 }  // namespace
+
+std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
+                              const std::shared_ptr<Tab>& old) {
+    bool beside_others = !registry.tabs.empty(), was_there = false;
+    auto id = random_uuid();
+    auto place = std::ssize(registry.tabs);
+    if (auto found = std::ranges::find(registry.tabs, old); found != registry.tabs.end()) {
+        id = old->session.id;
+        place = found - registry.tabs.begin();
+        beside_others = false;
+        was_there = is_same_server(old->session.address, options.address) &&
+                    (old->session.connected_once || old->session.was_there_before);
+        close_tab(registry, id);
+    }
+    auto tab = add_tab(registry, id, options.address, options.nickname, beside_others);
+    std::rotate(registry.tabs.begin() + place, registry.tabs.end() - 1, registry.tabs.end());
+    tab->session.opened_with_key = !trim(options.privilege_key).empty();
+    tab->session.label = std::move(label);
+    tab->session.was_there_before = was_there;
+    registry.active = id;
+    publish_tabs(registry);
+    return tab;
+}
 
 void add_connect_request(Router& router, Connections& connections, std::string client_version) {
     auto past = std::make_shared<RememberedRequests>();

@@ -1,0 +1,224 @@
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "base/moment.h"
+#include "connection/notices.h"
+#include "features/people/people.h"
+#include "features/server/server_requests.h"
+#include "features/voice/sound_keys.h"
+#include "session/mute.h"
+#include "session/voice_routing.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+// All that decides, also about what happens next: two orders that lead to the same go on alike.
+auto facts(Session& session) {
+    return std::tie(session.state, session.connected_once, session.away, session.mute_before_away,
+                    session.input_muted, session.output_muted, session.mic_muted_before_deafen,
+                    session.microphone_taken_by);
+}
+auto facts(TabRegistry& registry) {
+    return std::tie(registry.active, registry.preferred, registry.closed_microphone);
+}
+template <class... Types>
+std::tuple<Types...> values(std::tuple<Types&...> facts) {
+    return facts;
+}
+struct State {
+    bool wants_silence = false;  // he has muted himself, and pressed nothing since that opens the microphone
+    decltype(values(facts(std::declval<TabRegistry&>()))) registry;
+    std::vector<std::pair<std::string, decltype(values(facts(std::declval<Session&>())))>> tabs;
+    auto operator<=>(const State&) const = default;
+};
+
+// Who hears the user depends on what he has pressed, on which tab he did, and on what became of the servers
+// meanwhile. This goes through all orders of such events, the short ones first, and stops at the first one
+// that breaks a promise.
+struct EveryOrder : testing::Test, TestProgram {
+    struct Event {
+        std::string name;
+        std::function<bool()> can_happen;
+        std::function<void()> happen;
+    };
+
+    const Info info{registry, ""};
+    SoundKeys keys{registry};
+    bool wants_silence = false;
+    std::map<std::string, std::shared_ptr<Tab>> tabs;  // made anew only where one was closed
+
+    EveryOrder() {
+        registry.keep_preferred = [](auto) {};
+        add_tab_requests(router, registry);
+        add_people_requests(router, info);
+    }
+
+    void press(const std::string& key) { keys.press(key, "main", unix_milliseconds()); }
+    void request(const std::string& channel, const Json& payload) {
+        runtime.spawn([&]() -> Task<> {
+            CO_TRY(co_await router.dispatch(channel, payload, "main"));
+            co_return Result<>();
+        });
+        runtime.run_for(milliseconds(0));
+    }
+    void connect(const std::string& id) {
+        add_tab(registry, id, id, "Ann", !registry.tabs.empty());
+        registry.active = id;
+        publish_tabs(registry);
+    }
+    void connect_again(const std::shared_ptr<Tab>& tab) {
+        const std::string address = tab->session.address;
+        registry.active = tab->session.id;
+        kq::open_tab(registry, {.address = address, .nickname = "Ann"}, address, tab);
+    }
+
+    void arrive(Tab& tab) {
+        tab.session.connected_once = true;
+        set_tab_state(tab, TabState::connected);
+        publish_tabs(registry);
+    }
+
+    State now() {
+        State state{wants_silence, values(facts(registry)), {}};
+        for (auto& tab : registry.tabs) state.tabs.emplace_back(tab->session.id, values(facts(tab->session)));
+        return state;
+    }
+    void go_back_to(const State& state) {
+        registry.tabs.clear();
+        for (auto& [id, kept] : state.tabs) {
+            auto& tab = tabs[id];
+            if (!tab || tab->is_closed()) tab = std::make_shared<Tab>(registry, id);
+            tab->session.address = id;
+            facts(tab->session) = kept;
+            registry.tabs.push_back(tab);
+        }
+        facts(registry) = state.registry;
+        wants_silence = state.wants_silence;
+        route_microphone(registry);
+    }
+
+    // As the pages word it.
+    std::string corner() const {
+        const ShownMicrophone microphone = shown_microphone(registry);
+        auto is_connected = [](const auto& tab) { return tab->session.is_connected(); };
+        if (microphone.elsewhere && std::ranges::any_of(registry.tabs, is_connected)) return "open elsewhere";
+        if (!registry.active_tab() || !is_connected(registry.active_tab())) return "offline";
+        return microphone.deafened ? "sound off" : microphone.muted ? "muted" : "open";
+    }
+
+    std::vector<Event> events_on(const std::vector<std::string>& ids) {
+        std::vector<Event> all;
+        auto add = [&](std::string name, auto happen) {
+            all.push_back({std::move(name), [] { return true; }, happen});
+        };
+        add("mute", [this] {
+            set_input_muted(registry, true);
+            wants_silence = true;
+        });
+        add("unmute", [this] {
+            set_input_muted(registry, false);
+            wants_silence = false;
+        });
+        add("the microphone's key", [this] {
+            wants_silence = !shown_microphone(registry).muted;
+            press("microphone-toggle");
+        });
+        add("the sound's key", [this] { press("sound-toggle"); });
+        for (bool everywhere : {false, true})
+            for (bool away : {true, false})
+                add(std::string(away ? "away" : "back") + (everywhere ? " everywhere" : ""),
+                    [=, this] { request("connection:set-away", {{"away", away}, {"alltabs", everywhere}}); });
+
+        auto is_there = [](const Session&) { return true; };
+        auto is_connected = [](const Session& session) { return session.is_connected(); };
+        auto is_on_its_way = [](const Session& session) {
+            return session.is_live() && !session.is_connected();
+        };
+        auto is_new = [=](const Session& session) {
+            return is_on_its_way(session) && !session.connected_once;
+        };
+        for (auto& id : ids) {
+            all.push_back(
+                {"connect " + id, [=, this] { return !registry.find(id); }, [=, this] { connect(id); }});
+            auto add_on = [&](const std::string& name, auto can_happen, auto happen) {
+                all.push_back(
+                    {name + " " + id,
+                     [=, this] { return registry.find(id) && can_happen(registry.find(id)->session); },
+                     [=, this] { happen(registry.find(id)); }});
+            };
+            add_on("connect again", is_there, [this](auto tab) { connect_again(tab); });
+            add_on("look at", is_there,
+                   [=, this](auto) { request("connection:set-active", {{"connectionId", id}}); });
+            add_on("leave", is_there,
+                   [=, this](auto) { request("connection:disconnect", {{"connectionId", id}}); });
+            add_on("arrived at", is_on_its_way, [this](auto tab) { arrive(*tab); });
+            add_on("long on the way to", is_new, [this](auto tab) {
+                lend_microphone_back(*tab);
+                set_tab_state(*tab, TabState::reconnecting);
+                sync_voice_routing(registry);
+            });
+            add_on("never got to", is_on_its_way, [](auto tab) { finish_disconnect(*tab, TabState::error); });
+            add_on("no line to", is_connected, [this](auto tab) {
+                set_tab_state(*tab, TabState::reconnecting);
+                sync_voice_routing(registry);
+            });
+            add_on("thrown out of", is_connected,
+                   [](auto tab) { finish_disconnect(*tab, TabState::disconnected); });
+        }
+        return all;
+    }
+
+    // The promise that is broken now, "" = none.
+    std::string broken(const std::string& event, const std::optional<std::string>& heard_before) const {
+        auto is_open = [](const auto& tab) {
+            return tab->session.is_connected() && !tab->session.input_muted && !tab->session.output_muted;
+        };
+        if (std::ranges::count_if(registry.tabs, is_open) > 1) return "two servers have an open microphone";
+        if (event.starts_with("look at") && registry.transmit != heard_before)
+            return "a look moves the microphone";
+        if (!registry.transmit) return "";
+        if (wants_silence) return "he is heard though he has muted himself";
+        if (registry.find(*registry.transmit)->session.away) return "he is heard where he is away";
+        if (corner() != (registry.transmit == registry.active ? "open" : "open elsewhere"))
+            return "he is heard, and the corner says: " + corner();
+        return "";
+    }
+
+    void go_through(const std::vector<std::string>& ids, int length) {
+        const auto all = events_on(ids);
+        for (auto& id : ids) {
+            connect(id);
+            arrive(*registry.find(id));
+        }
+        std::map<State, std::string> known{{now(), "on all of them"}};
+        std::vector ends{known.begin()};  // of all orders that are as long
+        for (; length > 0; --length)
+            for (auto& end : std::exchange(ends, {}))
+                for (const auto& event : all) {
+                    auto& [before, order] = *end;
+                    go_back_to(before);
+                    const auto heard = registry.transmit;
+                    if (!event.can_happen()) continue;
+                    event.happen();
+                    runtime.run_for(milliseconds(0));
+                    emitted.clear();
+                    const std::string longer = order + ", " + event.name;
+                    ASSERT_EQ(broken(event.name, heard), "") << longer;
+                    auto [after, is_new] = known.emplace(now(), longer);
+                    if (is_new) ends.push_back(after);
+                }
+    }
+};
+
+TEST_F(EveryOrder, OnTwoServers) {
+    go_through({"A", "B"}, 5);
+}
+
+TEST_F(EveryOrder, OnThreeServers) {
+    go_through({"A", "B", "C"}, 4);
+}
+
+}  // namespace
+}  // namespace kq
