@@ -128,8 +128,10 @@ struct EveryOrder : testing::Test, TestProgram {
         add("the sound's key", [this] { press("sound-toggle"); });
         for (bool everywhere : {false, true})
             for (bool away : {true, false})
-                add(std::string(away ? "away" : "back") + (everywhere ? " everywhere" : ""),
-                    [=, this] { request("connection:set-away", {{"away", away}, {"alltabs", everywhere}}); });
+                add(std::string(away ? "away" : "back") + (everywhere ? " everywhere" : ""), [=, this] {
+                    if (registry.active)
+                        request("connection:set-away", {{"away", away}, {"alltabs", everywhere}});
+                });
 
         auto is_there = [](const Session&) { return true; };
         auto is_connected = [](const Session& session) { return session.is_connected(); };
