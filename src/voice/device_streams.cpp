@@ -79,7 +79,7 @@ DeviceStreams::DeviceStreams(AudioSystem& audio_, Record record_, std::function<
     : audio(audio_), record(std::move(record_)), closed(std::move(closed_)), mix(std::move(mix_)) {}
 
 void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted,
-                         Time now) {
+                         bool connected, Time now) {
     {
         std::lock_guard guard(losses->lock);
         for (const std::string& reason : losses->reasons) log_warning(reason);
@@ -93,13 +93,16 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = hearing;
+    // Whoever holds a key to talk is heard by no other before he does so again.
+    silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {
-        const Choice before = std::exchange(chosen, choose(settings));
+        const Choice before = std::exchange(chosen, choose(settings, is_told, now));
         other_input |=
             std::tie(chosen.input, chosen.default_input) != std::tie(before.input, before.default_input);
         other_output |=
             std::tie(chosen.output, chosen.default_output) != std::tie(before.output, before.default_output);
     }
+    microphone_wanted &= !waits;
     // What could not be opened may work by now.
     if (is_time) {
         other_input |= microphone_wanted && !input && !chosen.input.empty();
@@ -126,10 +129,13 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
 
 // Which microphone hears the user may change without him, when he pulls one out. One that he has just plugged
 // in is his choice.
-void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device) {
+void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device, bool is_told,
+                                      Time now) {
     if (input && missing.empty()) spoken_into = hearing;
     if (devices.inputs.empty() && devices.outputs.empty()) return;  // the sound server has gone, not they
     const std::set<std::string> microphones = plugged_in(devices);
+    std::erase_if(there_since, [&](auto& each) { return !microphones.contains(each.first); });
+    for (auto& microphone : microphones) there_since.try_emplace(microphone, now);
     if (device.empty() || devices.unplugged_inputs.contains(device)) {
         // What comes now is new to him, though it may be there for a moment before it becomes the usual one.
         std::erase_if(seen, [&](auto& microphone) { return !microphones.contains(microphone); });
@@ -142,9 +148,20 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     // Of several that go one after another, as with a dock, he knows the one that he spoke into.
     if (before != hearing) missing = spoken_into != hearing && earlier.contains(hearing) ? spoken_into : "";
     if (microphones.contains(missing)) missing.clear();
+
+    // Of two that are there he has chosen this one, unless it has just come: the server needs a moment to
+    // make it the usual one.
+    const bool is_chosen =
+        microphones.contains(before) && (is_told || now - there_since[hearing] > seconds(3));
+    if (silenced && before != hearing && !is_chosen) {
+        muted_before = before;
+        waits = true;
+    }
+    muted = devices.muted_inputs.contains(device);
+    silenced &= muted;
 }
 
-DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {
+DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings, bool is_told, Time now) {
     AudioDevices devices = audio.devices();
     Choice choice{choose_device(devices.inputs, devices.default_input, settings.input_device_id,
                                 settings.input_device_name),
@@ -172,10 +189,12 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {
                            : make_error("failure.microphoneUnplugged", {{"device", unplugged}},
                                         failure::microphone);
     }
-    follow_microphone(devices, choice.input);
+    follow_microphone(devices, choice.input, is_told, now);
     if (!missing.empty() && notice.text.empty()) notice = replaced(missing, hearing);
     if (devices.muted_inputs.contains(choice.input))
         notice = make_error("failure.microphoneMuted", {{"device", choice.input}}, failure::microphone);
+    if (!muted_before.empty())
+        notice = make_error("failure.microphoneStaysMuted", {{"device", muted_before}}, "replaced");
     return choice;
 }
 
@@ -224,7 +243,7 @@ Error DeviceStreams::error() const {
     // that his camera now hears him.
     if (!input_trouble.text.empty()) return input_trouble;
     if (silent(input)) return broken(failure::microphone, make_error("failure.deviceSilent"));
-    if (input && !notice.text.empty()) return notice;
+    if ((input || waits) && !notice.text.empty()) return notice;
     if (!output_trouble.text.empty()) return output_trouble;
     if (silent(output)) return broken(failure::loudspeaker, make_error("failure.deviceSilent"));
     return {};

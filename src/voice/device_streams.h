@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -51,17 +52,30 @@ class DeviceStreams {
 
     // There are other devices, or other usual ones.
     void devices_changed() { look_again = true; }
-    // To be called at every change, and twice a second. A new generation opens everything anew.
-    void keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, Time now);
+    // To be called at every change, and twice a second. A new generation opens everything anew. `connected`:
+    // others may hear the microphone.
+    void keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, bool connected,
+              Time now);
 
     void wake() {
         if (output) output->wake();
     }
     bool microphone_runs() const { return input && input->runs(); }
+
+    // Whoever has muted his microphone in the system's mixer wants to be heard by no other that takes its
+    // place, because one was pulled out or plugged in. That is not opened before his own switch is off.
+    bool is_muted_in_mixer() const { return muted; }
+    bool waits_for_switch() const { return waits; }
+    void switch_is_off() { waits = false; }
+    void switch_is_on() {
+        if (!waits && !muted_before.empty()) user_has_looked();
+    }
+
     Error error() const;  // for the user; without text: all is well
     // He knows which microphone hears him.
     void user_has_looked() {
         missing.clear();
+        muted_before.clear();
         look_again = true;
     }
 
@@ -73,8 +87,8 @@ class DeviceStreams {
         bool operator==(const Choice&) const = default;
     };
 
-    Choice choose(const VoiceSettings& settings);
-    void follow_microphone(const AudioDevices& devices, const std::string& device);
+    Choice choose(const VoiceSettings& settings, bool is_told, Time now);
+    void follow_microphone(const AudioDevices& devices, const std::string& device, bool is_told, Time now);
     void open_output();
     void open_input(bool wanted);
     StreamLost on_lost(const char* which);
@@ -101,6 +115,11 @@ class DeviceStreams {
     std::set<std::string> seen;        // those that were there when one was last chosen, and still are
     std::string hearing, spoken_into;  // now, and the last one that was open for a while
     std::string missing;               // he has pulled it out, and may not know that another one hears him
+    std::map<std::string, Time> there_since;
+    bool muted = false;        // in the system's mixer: the one that hears him
+    bool silenced = false;     // and others would have heard him
+    std::string muted_before;  // another one is in its place, and his own switch is off for that
+    bool waits = false;        // until it is
     Error notice;  // about the microphone as the system has it: it may be open, and nobody hears anything
 };
 

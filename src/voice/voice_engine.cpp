@@ -35,6 +35,11 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
       playback(outlets.talk, [this] { wake_devices(); }) {
     audio.follow_devices([this] {
         devices_changed = true;  // the next turn sees it: they often come and go several at a time
+        if (muted_in_mixer) {
+            // Either he has opened it and speaks, or another one is in its place, which must not hear him.
+            unsure_who_hears = true;
+            wake_devices();
+        }
         outlets.devices_changed();
     });
     auto start = [&](const char* name, auto work) {
@@ -255,21 +260,29 @@ void VoiceEngine::send(std::vector<UplinkFrame> packets) {
 void VoiceEngine::run_devices() {
     DeviceStreams streams(
         audio,
-        [this](auto samples, auto format) { return captured.push(samples, format, loudness_of_interest()); },
+        [this](auto samples, auto format) {
+            return unsure_who_hears || captured.push(samples, format, loudness_of_interest());
+        },
         [this] { captured.clear(); },
         [this](auto left, auto right) {
             unheard.loudspeaker_asks(Clock::now());
             return mix(left, right, true);
         });
     Clock::time_point warned{};
-    bool was_testing = false;
+    bool was_testing = false, has_asked = false;
     while (!stopping) {
         // Whoever tries his microphone sees which one it is.
         bool is_testing = microphone_test;
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
+        if (microphone_closed.exchange(false)) streams.switch_is_off();
+        if (can_transmit) streams.switch_is_on();
         if (devices_changed.exchange(false)) streams.devices_changed();
         bool wanted = is_testing || recorder.is_running() || connected;
-        streams.keep(*current_settings(), device_generation, wanted, Clock::now());
+        streams.keep(*current_settings(), device_generation, wanted, connected, Clock::now());
+        const bool asks = streams.waits_for_switch();
+        if (!std::exchange(has_asked, asks) && asks) outlets.close_microphone();
+        muted_in_mixer = streams.is_muted_in_mixer();
+        if (!muted_in_mixer || !devices_changed) unsure_who_hears = false;
         microphone_runs = streams.microphone_runs();
         set_device_error(streams.error());
         if (auto lost = Clock::now() - warned > 10s ? captured.take_lost() : 0) {
@@ -325,6 +338,11 @@ void VoiceEngine::change_settings(const std::function<void(VoiceSettings&)>& cha
 
 void VoiceEngine::reopen_devices() {
     ++device_generation;
+    wake_devices();
+}
+
+void VoiceEngine::microphone_is_closed() {
+    microphone_closed = true;
     wake_devices();
 }
 

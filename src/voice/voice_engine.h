@@ -31,6 +31,9 @@ struct VoiceOutlets {
     std::function<void()> changed = [] {};                      // what the engine tells about itself
     std::function<void(float)> microphone_level = [](auto) {};  // while set_microphone_test is on
     std::function<void()> devices_changed = [] {};
+    // The user has muted his microphone in the system's mixer, and another one takes its place. That waits
+    // for microphone_is_closed().
+    std::function<void()> close_microphone = [] {};
 };
 
 // Lets the user talk and listen: owns the sound devices, and the threads that carry sound from the microphone
@@ -80,6 +83,7 @@ class VoiceEngine {
     void change_settings(const std::function<void(VoiceSettings&)>& change);
     AudioDevices devices() { return audio.devices(); }  // may take a second
     void reopen_devices();
+    void microphone_is_closed();  // see VoiceOutlets
     void set_microphone_test(bool on);
     Error device_error() const;  // for the user; without text all is well
 
@@ -102,7 +106,8 @@ class VoiceEngine {
 
     std::atomic<bool> can_transmit = false, connected = false;
     std::atomic<bool> ptt_held = false, whisper_held = false;
-    std::atomic<bool> devices_changed = false;
+    std::atomic<bool> devices_changed = false, microphone_closed = false;
+    std::atomic<bool> muted_in_mixer = false, unsure_who_hears = false;
     std::atomic<bool> talking = false, microphone_test = false, microphone_runs = false;
     std::atomic<unsigned> device_generation = 1;
 

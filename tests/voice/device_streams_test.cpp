@@ -29,7 +29,7 @@ struct Room {
 
     void live(std::chrono::milliseconds time) {
         for (auto end = now + time; now < end; now += 100ms)
-            streams.keep(settings, generation, microphone_wanted, now);
+            streams.keep(settings, generation, microphone_wanted, microphone_wanted, now);
     }
 };
 
@@ -113,6 +113,7 @@ TEST(DeviceStreams, SaysSoWhenTheSystemKeepsTheMicrophoneSilent) {
     int opened = room.audio.opened;
     EXPECT_EQ(after({"mic"}, {}).key, "failure.microphoneMuted");
     EXPECT_EQ(room.audio.opened, opened);
+    EXPECT_EQ(after({}, {}).text, "");
 
     auto replaced = after({}, {"mic"});
     EXPECT_EQ(replaced.key, "failure.microphoneReplaced");
@@ -206,6 +207,53 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
     after(built_in);
     room.microphone_wanted = true;
     EXPECT_EQ(after(built_in), "");
+}
+
+TEST(DeviceStreams, NoOtherMicrophoneHearsWhoHasMutedHisInTheMixer) {
+    auto muted = [](AudioDevices devices, const char* microphone) {
+        devices.muted_inputs = {microphone};
+        return devices;
+    };
+    AudioDevices headset_muted = muted(with_headset, "headset mic"), mic_muted = muted(built_in, "mic"),
+                 just_come = muted(with_headset, "mic"), mic_chosen = with_headset, laptop = built_in;
+    just_come.default_input = mic_chosen.default_input = "mic";
+    laptop.microphones["mic"] = {"jack", "lid"};
+    AudioDevices jack_muted = muted(laptop, "mic"), jack_empty = laptop;
+    jack_empty.microphones["mic"] = {"lid"};
+    struct Case {
+        std::string what;
+        std::vector<AudioDevices> course;
+        bool stays_muted;
+        bool push_to_talk = false;
+    };
+    for (auto& [what, course, stays_muted, push_to_talk] :
+         std::vector<Case>{{"pulled out", {headset_muted, built_in}, true},
+                           {"pulled out while no other is the usual one",
+                            {headset_muted, {{"mic"}, {"speaker"}, "", "speaker"}, built_in},
+                            true},
+                           {"plugged in", {mic_muted, just_come, with_headset}, true},
+                           {"another plug of the same device", {jack_muted, jack_empty}, true},
+                           {"opened in the mixer before", {headset_muted, with_headset, built_in}, false},
+                           {"his own choice", {headset_muted, mic_chosen}, false},
+                           {"with a key to talk", {headset_muted, built_in}, false, true}}) {
+        Room room;
+        room.settings.push_to_talk = push_to_talk;
+        room.audio.plug(course[0]);
+        room.live(5s);
+        for (auto& devices : std::span(course).subspan(1)) {
+            room.audio.plug(devices);
+            room.live(300ms);
+        }
+        EXPECT_EQ(room.streams.waits_for_switch(), stays_muted) << what;
+        EXPECT_EQ(room.audio.open_inputs().empty(), stays_muted) << what;
+        room.streams.switch_is_off();
+        room.live(300ms);
+        EXPECT_EQ(room.audio.open_inputs().size(), 1u) << what;
+        EXPECT_EQ(room.streams.error().key == "failure.microphoneStaysMuted", stays_muted) << what;
+        room.streams.switch_is_on();
+        room.live(300ms);
+        EXPECT_NE(room.streams.error().key, "failure.microphoneStaysMuted") << what;
+    }
 }
 
 TEST(DeviceStreams, ABurstOfErrorsIsOneNewStart) {

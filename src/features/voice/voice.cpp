@@ -50,6 +50,13 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                [this] {
                    tabs.runtime.post(
                        [this] { emit_event(tabs.events, "voice:on-devices-changed", nullptr); });
+               },
+           .close_microphone =
+               [this] {
+                   tabs.runtime.post([this] {
+                       close_microphone();
+                       engine.microphone_is_closed();
+                   });
                }}),
       whispers(tabs, engine),
       keys(tabs.runtime, engine, keyboard, whispers),

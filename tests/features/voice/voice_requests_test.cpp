@@ -111,6 +111,27 @@ TEST_F(VoiceRequests, ListsAndChoosesDevices) {
     EXPECT_EQ(ask("set-input-device", 5)["inputDeviceId"], "default");
 }
 
+TEST_F(VoiceRequests, WhoHasMutedHisHeadsetInTheMixerIsHeardByNoOther) {
+    open_tab("tab");
+    sync_voice_routing(registry);
+    auto troubled_by = [&](std::string_view key) {
+        return wait_until([&] { return voice.engine.device_error().key == key; });
+    };
+    audio.plug({{"headset", "laptop"}, {"speaker"}, "headset", "speaker", {"headset"}});
+    ASSERT_TRUE(troubled_by("failure.microphoneMuted"));
+    audio.plug({{"laptop"}, {"speaker"}, "laptop", "speaker"});
+    ASSERT_TRUE(troubled_by("failure.microphoneStaysMuted"));
+    EXPECT_THAT(audio.open_inputs(), testing::IsEmpty()) << "before his own is closed";
+    EXPECT_TRUE(wait_until([&] {
+        runtime.run_for(milliseconds(0));
+        return !audio.open_inputs().empty();
+    }));
+    EXPECT_EQ(registry.transmit, std::nullopt);
+    ask("set-muted", false);
+    EXPECT_EQ(registry.transmit, "tab");
+    EXPECT_TRUE(troubled_by("")) << "he knows";
+}
+
 TEST_F(VoiceRequests, WhoWasMutedIsNotHeardWhenHeWhispersFromOutOfView) {
     auto tab = open_tab("tab");
     server = [](const Request& request) -> CommandReply {
