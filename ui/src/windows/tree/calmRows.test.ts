@@ -7,6 +7,7 @@ test.each([
   ['somebody comes above', 'abcdef', 'axbcdef', 3, 1],
   ['two leave above', 'abcdef', 'cdef', 3, -2],
   ['the first in sight leaves, and one above', 'abcdef', 'bcef', 3, -2],
+  ['the first in sight goes to another channel', 'abcdefgh', 'abcefgdh', 3, -1],
   ['what is below does not count', 'abcdef', 'abcdxyef', 2, 0],
   ['nobody is left', 'abc', 'xyz', 1, 0],
 ])('rows in sight know how far they have moved: %s', (_, before, now, first, shift) => {

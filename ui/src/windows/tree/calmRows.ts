@@ -1,14 +1,18 @@
 import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
-// How many rows have come (or, below 0, gone) above the first one in sight that is still there.
+// How many rows have come (or, below 0, gone) above those in sight that are still there. A single one may have changed
+// its channel: the first two neighbours that have moved equally far tell.
 export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number): number {
   const places = new Map(now.map(({ id }, i) => [id, i]));
+  let shift: number | undefined;
   for (let i = first; i < before.length; i++) {
     const place = places.get(before[i]!.id);
-    if (place !== undefined) return place - i;
+    if (place === undefined) continue;
+    if (place - i === shift) return shift;
+    shift = place - i;
   }
-  return 0;
+  return shift ?? 0;
 }
 
 // Which row stands first for the user who has just come: the top while his own fits there, `room` rows high, else
