@@ -57,6 +57,30 @@ test('a right-click on text offers what can be done with it', async (t) => {
   assert.equal(menus(), before);
 });
 
+test('where each click brings the next button, a double click presses one, and who goes on clicking more', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await main.evaluate(() => {
+    const place = document.createElement('div');
+    place.id = 'place';
+    place.style = 'position: fixed; left: 300px; top: 300px; z-index: 99';
+    place.append(...Array.from({ length: 9 }, () => document.createElement('button')));
+    for (const button of place.children) {
+      button.style = 'display: block; width: 100px; height: 30px';
+      button.onclick = () => button.remove();
+    }
+    document.body.append(place);
+  });
+  const left = () => main.$$eval('#place button', ({ length }) => length);
+  xdotool('mousemove', '--window', (await program.window('Talvori KQ')).id, 350, 315);
+  xdotool('click', '--repeat', 2, '--delay', 100, 1);
+  await sleep(1000);
+  assert.equal(await left(), 8);
+  xdotool('click', '--repeat', 7, '--delay', 300, 1);
+  await until('several to go', async () => (await left()) <= 6);
+});
+
 test('on a screen that shows everything twice as large, windows fit it', async (t) => {
   const program = await startProgram(t, { env: { ...english.env, QT_SCALE_FACTOR: '2' } });
   const main = await program.page('main');

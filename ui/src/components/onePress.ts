@@ -26,7 +26,8 @@ export function startOnePress(): void {
     const isSecond = button === 0 && time - last.time < within && Math.hypot(x - last.x, y - last.y) < around;
     const control = controlAt(event);
     isForAnother = isSecond && control !== last.control;
-    last = { time, x, y, control: isSecond ? last.control : control };
+    // One that is passed over does not count: whoever goes on clicking means the next.
+    if (!isForAnother) last = { time, x, y, control };
   }
   addEventListener('pointerdown', begin, true);
   // A click without a number comes from a key, whatever the pointer did last.
