@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace kq {
@@ -15,6 +16,9 @@ namespace kq {
 // Keys without such a code are named by a character that they type: character_key + U+00E4.
 using KeyCode = std::uint32_t;
 constexpr KeyCode character_key = 0x10000;
+
+// On many keyboards they wait for the letter below them. X and Qt number such keys in this order.
+constexpr std::u32string_view accents = U"`´^~¯˘˙¨˚˝ˇ¸˛";
 
 struct PressedKeys {
     std::set<KeyCode> keys;            // of the watched ones

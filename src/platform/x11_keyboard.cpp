@@ -1,3 +1,5 @@
+#include "platform/x11_keyboard.h"
+
 #include <X11/keysym.h>
 #include <poll.h>
 #include <pthread.h>
@@ -16,7 +18,6 @@
 #include <vector>
 
 #include "base/log.h"
-#include "platform/keyboard.h"
 #include "platform/xcb_reply.h"
 
 namespace kq {
@@ -32,18 +33,13 @@ std::optional<Button> mouse_button(KeyCode code) {
     return found == buttons.end() ? std::nullopt : std::optional(first_mouse_button + found->second);
 }
 
-// The symbols on a key with this virtual-key code; the first that the keyboard has counts.
+// The symbols on a key with this virtual-key code.
 std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
     if (code >= character_key) {
-        // On many keyboards an accent waits for the letter below it.
-        static const std::map<KeyCode, xkb_keysym_t> waiting{{'^', XK_dead_circumflex},
-                                                             {'`', XK_dead_grave},
-                                                             {'~', XK_dead_tilde},
-                                                             {0xa8, XK_dead_diaeresis},
-                                                             {0xb4, XK_dead_acute}};
         auto symbol = xkb_utf32_to_keysym(code -= character_key);
-        auto accent = waiting.find(code);
-        return accent == waiting.end() ? std::vector{symbol} : std::vector{accent->second, symbol};
+        auto accent = accents.find(char32_t(code));
+        return accent == accents.npos ? std::vector{symbol}
+                                      : std::vector{xkb_keysym_t(XK_dead_grave + accent), symbol};
     }
     if (code >= '0' && code <= '9') return {code};
     if (code >= 'A' && code <= 'Z') return {code - 'A' + XK_a};
@@ -70,6 +66,28 @@ std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
     auto found = others.find(code);
     return found == others.end() ? std::vector<xkb_keysym_t>() : found->second;
 }
+
+}  // namespace
+
+std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, bool on_second_layout) {
+    const auto wanted = symbols_of(code);
+    auto find = [&](std::size_t from, std::size_t to) {
+        std::vector<std::uint32_t> found;
+        for (std::size_t row = 0; row + table.columns <= table.symbols.size(); row += table.columns)
+            for (auto column = from; column < std::min(to, table.columns); ++column)
+                if (std::ranges::find(wanted, table.symbols[row + column]) != wanted.end()) {
+                    found.push_back(std::uint32_t(table.first_key + row / table.columns));
+                    break;
+                }
+        return found;
+    };
+    const std::size_t in_use = on_second_layout ? 2 : 0, other = 2 - in_use;
+    for (auto column : {in_use, other, in_use + 1, other + 1})
+        if (auto found = find(column, column + 1); !found.empty()) return found;
+    return find(4, table.columns);
+}
+
+namespace {
 
 class X11Keyboard : public Keyboard {
   public:
@@ -143,33 +161,45 @@ class X11Keyboard : public Keyboard {
         xcb_flush(connection);
     }
 
-    // Which buttons stand for each watched key on the present layout.
     void read_layout() {
-        buttons.clear();
+        for (auto& layout : meanings) layout.clear();
         auto setup = xcb_get_setup(connection);
         std::uint8_t first = setup->min_keycode, count = std::uint8_t(setup->max_keycode - first + 1);
         auto mapping = owned(xcb_get_keyboard_mapping_reply(
             connection, xcb_get_keyboard_mapping(connection, first, count), nullptr));
         if (!mapping) return;
         const xcb_keysym_t* symbols = xcb_get_keyboard_mapping_keysyms(mapping.get());
-        int columns = mapping->keysyms_per_keycode;
-        // Every second column is what the key types with Shift: second choice.
-        auto find = [&](xkb_keysym_t symbol, int shifted) {
-            std::vector<Button> found;
-            for (int key = 0; key < count; ++key)
-                for (int column = shifted; column < columns; column += 2)
-                    if (symbols[key * columns + column] == symbol) {
-                        found.push_back(Button(first + key));
-                        break;
-                    }
-            return found;
+        const KeyTable table{
+            first,
+            mapping->keysyms_per_keycode,
+            {symbols, symbols + xcb_get_keyboard_mapping_keysyms_length(mapping.get())},
         };
-        for (KeyCode code : current.keys) {
-            if (auto button = mouse_button(code)) buttons[code] = {*button};
-            for (auto symbol : symbols_of(code))
-                for (int shifted : {0, 1})
-                    if (buttons[code].empty()) buttons[code] = find(symbol, shifted);
-        }
+        for (KeyCode code : current.keys)
+            for (bool second : {false, true}) {
+                if (auto button = mouse_button(code)) meanings[second][*button].insert(code);
+                for (Button key : keys_for(code, table, second)) meanings[second][key].insert(code);
+            }
+    }
+
+    std::unique_ptr<xcb_input_xi_query_pointer_reply_t, XcbFreed> ask_pointer() {
+        auto device = owned(xcb_input_xi_get_client_pointer_reply(
+            connection, xcb_input_xi_get_client_pointer(connection, XCB_NONE), nullptr));
+        if (!device) return {};
+        return owned(xcb_input_xi_query_pointer_reply(
+            connection, xcb_input_xi_query_pointer(connection, root, device->deviceid), nullptr));
+    }
+
+    // Nobody tells when another layout is in use. X leaves `effective` empty here.
+    bool is_second_layout_in_use() {
+        auto pointer = ask_pointer();
+        if (!pointer) return false;
+        auto& group = pointer->group;
+        return group.base + group.latched + group.locked == 1;
+    }
+
+    void press(Button button) {
+        const auto &first = meanings[0][button], &second = meanings[1][button];
+        pressed.try_emplace(button, first != second && is_second_layout_in_use() ? second : first);
     }
 
     void read_pressed() {
@@ -177,16 +207,12 @@ class X11Keyboard : public Keyboard {
         if (current.keys.empty()) return;
         if (auto keys = owned(xcb_query_keymap_reply(connection, xcb_query_keymap(connection), nullptr)))
             for (Button key = 0; key < 256; ++key)
-                if (keys->keys[key / 8] >> (key % 8) & 1) pressed.insert(key);
-        auto device = owned(xcb_input_xi_get_client_pointer_reply(
-            connection, xcb_input_xi_get_client_pointer(connection, XCB_NONE), nullptr));
-        if (!device) return;
-        auto pointer = owned(xcb_input_xi_query_pointer_reply(
-            connection, xcb_input_xi_query_pointer(connection, root, device->deviceid), nullptr));
+                if (keys->keys[key / 8] >> (key % 8) & 1) press(key);
+        auto pointer = ask_pointer();
         if (!pointer) return;
         const std::uint32_t* mask = xcb_input_xi_query_pointer_buttons(pointer.get());
         for (Button button = 0; button < 32u * pointer->buttons_len; ++button)
-            if (mask[button / 32] >> (button % 32) & 1) pressed.insert(first_mouse_button + button);
+            if (mask[button / 32] >> (button % 32) & 1) press(first_mouse_button + button);
     }
 
     void take(const xcb_generic_event_t& event) {
@@ -199,13 +225,13 @@ class X11Keyboard : public Keyboard {
         if (raw.extension != extension) return;
         switch (raw.event_type) {
             case XCB_INPUT_RAW_KEY_PRESS:
-                pressed.insert(raw.detail);
+                press(raw.detail);
                 break;
             case XCB_INPUT_RAW_KEY_RELEASE:
                 pressed.erase(raw.detail);
                 break;
             case XCB_INPUT_RAW_BUTTON_PRESS:
-                pressed.insert(first_mouse_button + raw.detail);
+                press(first_mouse_button + raw.detail);
                 break;
             case XCB_INPUT_RAW_BUTTON_RELEASE:
                 pressed.erase(first_mouse_button + raw.detail);
@@ -218,9 +244,7 @@ class X11Keyboard : public Keyboard {
 
     std::set<KeyCode> watched_pressed() const {
         std::set<KeyCode> keys;
-        for (auto& [code, choices] : buttons)
-            if (std::ranges::any_of(choices, [&](Button button) { return pressed.contains(button); }))
-                keys.insert(code);
+        for (auto& [button, codes] : pressed) keys.insert(codes.begin(), codes.end());
         return keys;
     }
 
@@ -249,8 +273,8 @@ class X11Keyboard : public Keyboard {
 
     // Of the thread.
     Watch current;
-    std::map<KeyCode, std::vector<Button>> buttons;
-    std::set<Button> pressed;
+    std::map<Button, std::set<KeyCode>> meanings[2];  // the watched keys, on the first and second layout
+    std::map<Button, std::set<KeyCode>> pressed;      // and what each meant when it went down
     std::set<KeyCode> reported;
 
     std::mutex lock;

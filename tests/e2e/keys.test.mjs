@@ -115,14 +115,15 @@ test('the key that mutes works once wherever the focus is', async (t) => {
 });
 
 test('every key can be chosen, also one for accents and one that types no English letter', async (t) => {
-  execFileSync('setxkbmap', ['de']);
-  t.after(() => execFileSync('setxkbmap', ['us']));
   const program = await startProgram(t);
   await ipc(await program.page('main'), 'app:open-settings-window', { page: 'hotkeys' });
   const page = await program.page('settings');
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
+  execFileSync('setxkbmap', ['de']); // the browser knows only the layout that it began with
+  t.after(() => execFileSync('setxkbmap', ['us']));
   for (const [code, name] of [
     ['49', '^'],
+    ['21', '´'],
     ['47', 'Ö'],
   ]) {
     const choice = await page.waitForSelector('.key-capture button');

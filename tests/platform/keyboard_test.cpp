@@ -1,11 +1,14 @@
 #include "platform/keyboard.h"
 
 #include <gmock/gmock.h>
+#include <xkbcommon/xkbcommon.h>
 
 #include <condition_variable>
 #include <mutex>
 
+#include "base/text.h"
 #include "platform/own_screen.h"
+#include "platform/x11_keyboard.h"
 
 namespace kq {
 namespace {
@@ -70,6 +73,74 @@ TEST_F(KeyboardTest, KnowsAccentsThatWaitForALetter) {
     next(1);
     type("key 49 key 47");  // left of 1, right of L
     EXPECT_EQ(next(4), (std::vector<Keys>{{accent}, {}, {umlaut}, {}}));
+}
+
+TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
+    // Of some layouts the keys left of 1, right of P, right of Ä and where Y and Z are, as xmodmap -pke shows
+    // them.
+    const std::string german =
+                          "dead_circumflex degree dead_circumflex degree U2032 U2033|"
+                          "adiaeresis Adiaeresis adiaeresis Adiaeresis dead_circumflex dead_caron|"
+                          "numbersign apostrophe numbersign apostrophe rightsinglequotemark dead_breve|"
+                          "dead_acute dead_grave dead_acute dead_grave dead_cedilla dead_ogonek",
+                      british =
+                          "grave notsign grave notsign bar bar|"
+                          "numbersign asciitilde numbersign asciitilde dead_grave dead_breve",
+                      french =
+                          "ugrave percent ugrave percent dead_circumflex dead_caron|"
+                          "dead_circumflex dead_diaeresis dead_circumflex dead_diaeresis dead_diaeresis "
+                          "dead_abovering",
+                      english_and_german =
+                          "y Y z Z leftarrow yen|z Z y Y guillemotright U203A|"
+                          "grave asciitilde dead_circumflex degree U2032 U2033";
+    struct Case {
+        const std::string& layout;
+        KeyCode key;
+        std::vector<std::uint32_t> first, second;  // on the first layout and on the second
+    };
+    for (auto& [layout, key, first, second] : std::vector<Case>{
+             {german, character_key + '^', {0}, {0}},
+             {german, character_key + 0xb4, {3}, {3}},
+             {german, character_key + '\'', {2}, {2}},
+             {british, character_key + '`', {0}, {0}},
+             {british, character_key + '#', {1}, {1}},
+             {french, character_key + '^', {1}, {1}},
+             {english_and_german, 'Z', {1}, {0}},
+             {english_and_german, character_key + '^', {2}, {2}},
+             {english_and_german, character_key + 0xb0, {2}, {2}},
+             {english_and_german, character_key + 0xa5, {0}, {0}},
+             {english_and_german, character_key + 0xe4, {}, {}},
+         }) {
+        KeyTable table{0, 6, {}};
+        for (auto row : split(layout, '|'))
+            for (auto symbol : split(row, ' '))
+                table.symbols.push_back(
+                    xkb_keysym_from_name(std::string(symbol).c_str(), XKB_KEYSYM_NO_FLAGS));
+        EXPECT_EQ(keys_for(key, table, false), first) << layout << key;
+        EXPECT_EQ(keys_for(key, table, true), second) << layout << key;
+    }
+}
+
+TEST_F(KeyboardTest, FollowsTheLayoutInUse) {
+    ASSERT_EQ(std::system("setxkbmap us,de"), 0);
+    watch({'Y', 'Z'});
+    next(1);
+    // Unlike xdotool this leaves the layout as it is.
+    auto press_both = R"(python3 -c "
+from ctypes import *
+from time import sleep
+x, t = CDLL('libX11.so.6'), CDLL('libXtst.so.6')
+x.XOpenDisplay.restype = c_void_p
+screen = c_void_p(x.XOpenDisplay(None))
+for layout in 0, 1:
+    x.XkbLockGroup(screen, 0x100, layout)
+    for key in 29, 52:
+        for is_down in 1, 0: t.XTestFakeKeyEvent(screen, key, is_down, 0)
+    x.XSync(screen, 0)
+    sleep(0.2)
+")";
+    ASSERT_EQ(std::system(press_both), 0);
+    EXPECT_EQ(next(8), (std::vector<Keys>{{'Y'}, {}, {'Z'}, {}, {'Z'}, {}, {'Y'}, {}}));
 }
 
 TEST_F(KeyboardTest, KnowsWhoseWindowIsInFront) {

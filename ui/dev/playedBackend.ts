@@ -319,6 +319,7 @@ export function playBackend({
     label,
     named: Promise.resolve(''),
     popouts: '/popout.html',
+    lastAccent: async () => '',
     drawn() {},
     closeBy() {},
     async ipc(channel, payload) {

@@ -62,6 +62,10 @@ class PageBridge : public QObject {
 
     Q_INVOKABLE void read_out(const QString& text);  // by a screen reader, if one runs
 
+    // The browser tells the page that a key was for an accent, but not for which.
+    QString accent;
+    Q_INVOKABLE QString last_accent() const { return accent; }
+
     // While `on`, the user's wish to close the window only causes `closes`, and the page closes it. It has to
     // confirm at once that it has heard of it.
     Q_INVOKABLE void hold_window(bool on) { holds_window(on); }

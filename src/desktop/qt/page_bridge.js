@@ -97,6 +97,7 @@ Object.defineProperty(window, 'kq', {
         hasGraphicsCard,
         popouts,
         readOut: hasReader ? text => void bridge.then(program => program.read_out(text)) : undefined,
+        lastAccent: () => bridge.then(program => program.last_accent()),
         drawn: () => void bridge.then(program => program.has_drawn()),
         closeBy(next) {
             if (!next !== !close) bridge.then(program => program.hold_window(!!next));

@@ -26,6 +26,7 @@
 #include "desktop/qt/read_out.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/screen_reader.h"
+#include "platform/keyboard.h"
 
 namespace kq {
 namespace {
@@ -634,6 +635,10 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
         if (event->type() == QEvent::MouseButtonPress) opens_by_key = false;
         if (event->type() == QEvent::KeyPress)
             opens_by_key = opens_menus(static_cast<QKeyEvent*>(event)->key());
+        if (event->type() == QEvent::KeyRelease && page_bridge) {
+            auto accent = std::size_t(static_cast<QKeyEvent*>(event)->key() - Qt::Key_Dead_Grave);
+            if (accent < accents.size()) page_bridge->accent = QChar(char16_t(accents[accent]));
+        }
     }
 
     // Over a menu the browser forgets to tell the page when the window loses the focus next.

@@ -82,10 +82,10 @@ function keyName(key: string, code: string): string | null {
 
 // An accent that waits for its letter: of its key the page hears only that it is let go. Nobody could talk with it where
 // the backend does not see it, either.
-export async function accentBinding({ key, code }: KeyEvent): Promise<string | null> {
-  if (key !== 'Dead' || voice.get()?.keysEverywhere === false) return null;
-  const { keyboard } = navigator as { keyboard?: { getLayoutMap(): Promise<Map<string, string>> } };
-  return (await keyboard?.getLayoutMap())?.get(code) ?? null;
+export async function accentBinding({ key }: KeyEvent): Promise<string | null> {
+  return key === 'Dead' && voice.get()?.keysEverywhere !== false
+    ? (await window.kq.lastAccent()) || null
+    : null;
 }
 
 export const mouseBinding = (button: number): string | null =>

@@ -13,6 +13,7 @@ export interface Door {
   hasGraphicsCard?: boolean; // without one, each picture of a movement costs as much as drawing the window
   popouts: string; // the address of an empty window that the page may draw into
   readOut?(text: string): void; // while a screen reader runs: it says what happens beside what the user is doing
+  lastAccent(): Promise<string>; // of the keys that wait for a letter the one that was let go last; '' = none
   drawn(): void; // the window may be seen
   closeBy(close: (() => void) | null): void; // what the desktop does instead of closing the window; null = it closes it
   ipc(channel: string, payload: unknown): Promise<unknown>;

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "platform/keyboard.h"
+
+namespace kq {
+
+// What the keys type as X tells it, a row of symbols for each key. Columns 0 and 2 are what it types alone on
+// the first and on the second layout, 1 and 3 the same with Shift. AltGr and further layouts follow.
+struct KeyTable {
+    std::uint8_t first_key;  // its key code
+    std::size_t columns;
+    std::vector<std::uint32_t> symbols;
+};
+
+// The key codes that count as this key: those that have its character in the first place where any has it.
+// That is alone on the layout in use, then on the other one, with Shift, and at last with AltGr.
+std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, bool on_second_layout);
+
+}  // namespace kq
