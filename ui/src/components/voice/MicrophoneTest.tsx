@@ -1,5 +1,5 @@
 import './microphone.css';
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { errorText, onEvent, request, send } from '../../backend/backend';
 import type { AudioDevice, AudioPreferences } from '../../backend/voice';
 import { Choice } from '../Choice';
@@ -8,6 +8,7 @@ import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { say, t } from '../../texts';
+import { type Heard, judgeLevels } from './judgeLevels';
 
 export const thresholdOf = (now: AudioPreferences | null): number | undefined =>
   now?.voiceActivation && !now.pushToTalk && now.voiceActivationMode !== 'automatic'
@@ -62,21 +63,26 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
   );
 }
 
-// Shows what the microphone hears, for as long as it is on the page. The mark shows from where on others hear it.
-// Undefined: they hear all.
-export function LevelMeter({ threshold }: { threshold?: number }) {
+interface LevelMeterProps {
+  threshold?: number; // from where on others hear it; undefined = they hear all
+  volume?: number; // of the microphone
+  toVolume?: ReactNode; // where he changes it, if that is not on the page
+}
+
+// Shows what the microphone hears, for as long as it is on the page, and how well others hear it.
+export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
   const bar = useRef<HTMLDivElement>(null);
-  const [heard, setHeard] = useState(false);
+  const [heard, setHeard] = useState<Heard>('nothing');
   const { inputDeviceId, audioErrorKind } = useStore(voice) ?? {};
 
   const changed = useRef(0);
-  const needed = useRef(0);
-  needed.current = Math.max(12, threshold ?? 0);
+  const judge = useRef(judgeLevels(threshold));
 
   useEffect(() => {
-    setHeard(false);
+    setHeard('nothing');
+    judge.current = judgeLevels(threshold);
     changed.current = performance.now();
-  }, [inputDeviceId, audioErrorKind]);
+  }, [inputDeviceId, audioErrorKind, threshold, volume]);
   useEffect(() => {
     const stop = () => send('voice:stop-mic-level-test');
     const forget = onEvent('voice:on-mic-level', ({ level }) => {
@@ -84,7 +90,8 @@ export function LevelMeter({ threshold }: { threshold?: number }) {
       bar.current!.style.transform = `scaleX(${level / 100})`;
       bar.current!.parentElement!.setAttribute('aria-valuenow', String(Math.round(level)));
       // What the microphone before it heard is still on its way for a moment.
-      if (level > needed.current && performance.now() - changed.current > 500) setHeard(true);
+      const now = performance.now();
+      if (now - changed.current > 500) setHeard(judge.current(level, now));
     });
     // Nobody sees it in a hidden window.
     const follow = () => (document.hidden ? stop() : send('voice:start-mic-level-test', {}));
@@ -100,6 +107,15 @@ export function LevelMeter({ threshold }: { threshold?: number }) {
     };
   }, []);
 
+  const words: Record<Heard, ReactNode> = {
+    nothing: `${t('sound.saySomething')} ${threshold === undefined ? '' : t('microphone.thresholdHint')}`,
+    hardly: (
+      <>
+        {t('sound.hardlyHeard')} {toVolume}
+      </>
+    ),
+    well: t('sound.heard'),
+  };
   return (
     <div className="level">
       <div
@@ -115,10 +131,17 @@ export function LevelMeter({ threshold }: { threshold?: number }) {
           <div className="level-threshold" style={{ insetInlineStart: `${threshold}%` }} />
         )}
       </div>
-      <p className="hint" role="status">
-        {t(heard ? 'sound.heard' : 'sound.saySomething')}
-        {!heard && threshold !== undefined && ` ${t('microphone.thresholdHint')}`}
-      </p>
+      <div className="level-words">
+        <p className="hint" role="status">
+          {words[heard]}
+        </p>
+        {/* The room for the longest: nothing below moves when somebody speaks. */}
+        {Object.entries(words).map(([each, text]) => (
+          <p key={each} className="hint" aria-hidden>
+            {text}
+          </p>
+        ))}
+      </div>
     </div>
   );
 }

@@ -34,7 +34,18 @@ export function Welcome({ tab }: { tab: Server | null }) {
             <h2>{t('welcome.microphone')}</h2>
             <div className="welcome-microphone">
               <DeviceSelect direction="input" />
-              <LevelMeter threshold={thresholdOf(preferences)} />
+              <LevelMeter
+                threshold={thresholdOf(preferences)}
+                volume={preferences?.microphoneVolume}
+                toVolume={
+                  <button
+                    className="link-btn"
+                    onClick={() => run(request('app:open-settings-window', { page: 'microphone' }))}
+                  >
+                    {t('microphone.volume')}
+                  </button>
+                }
+              />
             </div>
             <Surroundings />
           </section>

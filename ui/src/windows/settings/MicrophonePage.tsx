@@ -36,7 +36,7 @@ export function MicrophonePage() {
     <>
       <section className="kq-card spacious">
         <DeviceSelect direction="input" />
-        <LevelMeter threshold={threshold} />
+        <LevelMeter threshold={threshold} volume={preferences.microphoneVolume} />
       </section>
 
       <section className="kq-card">
