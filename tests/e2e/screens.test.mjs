@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { ipc, startProgram, until } from './program.mjs';
+import { hear, ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
@@ -49,10 +49,22 @@ test('a screen is shown, watched and stopped', async (t) => {
       assert.equal(await page.evaluate(() => document.querySelector('.sharing, .stage')), null);
   });
 
-  await t.test('two clicks show it', async () => {
+  await t.test('two clicks show it, and no tab of the chat moves away from who is about to click on it', async () => {
+    const shown = await hear(ana, 'media:on-broadcasts');
+    const { x, y } = await ana.$eval('.chat-tab.active', (tab) => tab.getBoundingClientRect().toJSON());
+    let since = Infinity;
+    const aiming = (async () => {
+      for (let step = 0; Date.now() - since < 500; ++step) {
+        await ana.mouse.move(x + 20 + (step % 5), y + 10);
+        await sleep(30);
+        if (since === Infinity && (await shown()).length > 0) since = Date.now();
+      }
+      return ana.$eval('.chat-tab.active', (tab) => tab.getBoundingClientRect().y);
+    })();
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button').click();
     await shows(mira, '.sharing', 'Viewers: 0');
+    assert.equal(await aiming, y);
   });
 
   await t.test('who watches gets moving pictures in full size', async () => {

@@ -18,6 +18,8 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
     const mayWait = !isOwn && now - movedAt.current < rest;
     if (mayWait && (!current.since || now - current.since < longest)) current.since ||= now;
     else shown.current = { rows, own, since: 0 };
+  } else {
+    current.own = own;
   }
   const isWaiting = shown.current.since > 0;
   useEffect(() => {

@@ -9,22 +9,20 @@ import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
-import type { Places } from '../feature';
 import type { Broadcast } from './channels';
 import { Picture } from './Picture';
-import { broadcastsOf, leave, setApart, setVolume, watch, type Watched, watched } from './watched';
+import { leave, setApart, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
 // The same when somebody shows it again.
 const sourceOf = ({ clientId, type }: Broadcast) => `${type} ${clientId}`;
 
 // What others in the channel show: a row for each, and the pictures of those that the user watches, one of them large.
-export function Stage({ server }: Places['aboveChat']) {
-  const all = useStore(broadcastsOf(server));
+export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broadcast[] }) {
   const open = useStore(watched).filter((each) => each.server === server);
   const [chosen, setChosen] = useState('');
   const own = useStore(server.tree.self, (self) => self?.id);
-  const others = all.filter(({ clientId }) => `u-${clientId}` !== own);
+  const others = broadcasts.filter(({ clientId }) => `u-${clientId}` !== own);
   if (others.length === 0) return null;
   const here = open.filter(({ isApart }) => !isApart);
   const large = here.find(({ broadcast }) => sourceOf(broadcast) === chosen) ?? here[0];

@@ -1,23 +1,33 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
+import { useCalmRows } from '../../components/useCalmRows';
 import { useStore } from '../../stores/store';
 import type { Parts, Places } from '../feature';
 import { ShareButton, Sharing } from './Sharing';
 import { Stage } from './Stage';
 import { together } from './together';
-import { watched } from './watched';
+import { broadcastsOf, watched } from './watched';
 import { TogetherPart } from './WatchTogether';
 
 function AboveChat({ server }: Places['aboveChat']) {
+  const box = useRef<HTMLDivElement>(null);
   const isWatching = useStore(watched, (all) => all.some((each) => each.server === server && !each.isApart));
   const hasJoined = useStore(together, (all) => all.some((each) => each.server === server && each.hasJoined));
   useEffect(() => {
     server.isWatching.set(isWatching || hasJoined);
     return () => server.isWatching.set(false);
   }, [server, isWatching || hasJoined]);
+  // The chat moves with the first row and the last one: they wait while he aims at something there.
+  const count = useStore(watched, (all) => all.filter((each) => each.server === server).length);
+  const { rows, onPointerMove } = useCalmRows(useStore(broadcastsOf(server)), `${server.id} ${count}`);
+  useEffect(() => {
+    const middle = box.current!.parentElement!;
+    middle.addEventListener('pointermove', onPointerMove);
+    return () => middle.removeEventListener('pointermove', onPointerMove);
+  }, []);
   const open = isWatching && hasJoined ? ' open both' : isWatching || hasJoined ? ' open' : '';
   return (
-    <div className={`stages${open}`}>
-      <Stage server={server} />
+    <div ref={box} className={`stages${open}`}>
+      <Stage server={server} broadcasts={rows} />
       <TogetherPart server={server} />
     </div>
   );
