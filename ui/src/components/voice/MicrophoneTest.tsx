@@ -108,7 +108,7 @@ export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
   }, []);
 
   const words: Record<Heard, ReactNode> = {
-    nothing: `${t('sound.saySomething')} ${threshold === undefined ? '' : t('microphone.thresholdHint')}`,
+    nothing: t(threshold === undefined ? 'sound.saySomething' : 'sound.passLine'),
     hardly: (
       <>
         {t('sound.hardlyHeard')} {toVolume}
