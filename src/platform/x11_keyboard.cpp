@@ -62,6 +62,7 @@ std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
         {0xbd, {XK_minus}},        {0xbe, {XK_period}},      {0xbf, {XK_slash}},
         {0xc0, {XK_grave}},        {0xdb, {XK_bracketleft}}, {0xdc, {XK_backslash}},
         {0xdd, {XK_bracketright}}, {0xde, {XK_apostrophe}},  {0xe2, {XK_less}},
+        {269, {XK_KP_Enter}},
     };
     auto found = others.find(code);
     return found == others.end() ? std::vector<xkb_keysym_t>() : found->second;
@@ -81,6 +82,8 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, bool on
                 }
         return found;
     };
+    // Names of one key. X may have the others, too, on keys that hardly any keyboard has.
+    if (code < character_key && wanted.size() > 1) return find(0, 4);
     const std::size_t in_use = on_second_layout ? 2 : 0, other = 2 - in_use;
     for (auto column : {in_use, other, in_use + 1, other + 1})
         if (auto found = find(column, column + 1); !found.empty()) return found;

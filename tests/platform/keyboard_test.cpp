@@ -66,6 +66,19 @@ TEST_F(KeyboardTest, TellsPressedKeysAndButtons) {
     EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(KeyboardTest, KnowsTheKeysThatHaveOtherNamesOnOtherLayouts) {
+    constexpr KeyCode right_alt = 0xa5, decimal = 0x6e, enter = 0x0d, numpad_enter = 269;
+    for (auto layout : {"us", "de"}) {
+        ASSERT_EQ(std::system(("setxkbmap " + std::string(layout)).c_str()), 0);
+        watch({right_alt, decimal, enter, numpad_enter});
+        next(1);
+        type("key 108 key 91 key 36 key 104");
+        EXPECT_EQ(next(8),
+                  (std::vector<Keys>{{right_alt}, {}, {decimal}, {}, {enter}, {}, {numpad_enter}, {}}))
+            << layout;
+    }
+}
+
 TEST_F(KeyboardTest, KnowsAccentsThatWaitForALetter) {
     ASSERT_EQ(std::system("setxkbmap de"), 0);
     constexpr KeyCode accent = character_key + '^', umlaut = character_key + 0xf6;

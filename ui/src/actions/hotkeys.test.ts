@@ -30,6 +30,7 @@ test.each([
   [press('F13', 'F13'), 'f13'],
   [press('5', 'Numpad5'), 'numpad5'],
   [press('-', 'NumpadSubtract'), 'vk109'],
+  [press('Enter', 'NumpadEnter'), 'vk269'], // not the one that sends each line
   [press('+', 'BracketRight', 'c'), 'ctrl+vk187'],
   [press(' ', 'Space'), 'space'],
   [press('ArrowUp', 'ArrowUp', 'a'), 'alt+arrowup'],

@@ -31,6 +31,7 @@ const byCode: Record<string, string> = {
   NumpadAdd: 'vk107',
   NumpadDivide: 'vk111',
   NumpadDecimal: 'vk110',
+  NumpadEnter: 'vk269', // the backend's own number: the system has one for both
   ControlLeft: 'controlleft',
   ControlRight: 'controlright',
   ShiftLeft: 'shiftleft',
@@ -95,7 +96,7 @@ export const types = (binding: string): boolean => /^(shift\+)?(.|space|vk187)$/
 
 // Whether one presses it again and again while one writes.
 export const isUsedToWrite = (binding: string): boolean =>
-  types(binding) || /^(shiftleft|shiftright|enter|backspace)$/.test(binding);
+  types(binding) || /^(shiftleft|shiftright|enter|vk269|backspace)$/.test(binding);
 
 // Sliders and boxes to tick take no text. The space bar ticks a box.
 const textFields = 'textarea, input:not([type=range], [type=checkbox], [type=radio])';
@@ -256,6 +257,7 @@ const signs: Record<string, string> = {
   vk107: 'Num +',
   vk111: 'Num /',
   vk110: 'Num ,',
+  vk269: 'Num Enter',
   vk187: '+',
   arrowup: '↑',
   arrowdown: '↓',
