@@ -87,7 +87,12 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, bool on
     const std::size_t in_use = on_second_layout ? 2 : 0, other = 2 - in_use;
     for (auto column : {in_use, other, in_use + 1, other + 1})
         if (auto found = find(column, column + 1); !found.empty()) return found;
-    return find(4, table.columns);
+    auto found = find(4, table.columns);
+    // On most layouts F13 to F24 do something else, as Caps Lock does for some people. Their places are the
+    // same on all keyboards.
+    if (found.empty() && code >= 0x7c && code <= 0x87) return {191 + code - 0x7c};
+    if (found.empty() && code == 0x14) return {66};
+    return found;
 }
 
 namespace {

@@ -125,6 +125,7 @@ test('every key can be chosen, also one for accents and one that types no Englis
     ['49', '^'],
     ['21', '´'],
     ['47', 'Ö'],
+    ['191', 'F13'], // the browser knows no name for it
   ]) {
     const choice = await page.waitForSelector('.key-capture button');
     await choice.click();
@@ -135,6 +136,19 @@ test('every key can be chosen, also one for accents and one that types no Englis
     key('up', code);
     await until('a closed one', async () => !(await ipc(page, 'voice:get-state')).pttHeld);
   }
+
+  // The key that opens the choice is let go only afterwards, and is none that was chosen.
+  const choice = await page.$('.key-capture button');
+  const says = (text) => until(text, () => choice.evaluate((each, text) => each.innerText === text, text));
+  await choice.focus();
+  execFileSync('xdotool', ['key', 'Return']);
+  await says('Taste drücken …');
+  await sleep(200);
+  await says('Taste drücken …');
+  execFileSync('xdotool', ['key', 'Menu']);
+  await says('Diese Taste lässt sich nicht verwenden.');
+  execFileSync('xdotool', ['key', 'Escape']);
+  await says('F13');
 
   const hotkeys = [{ action: 'sound-toggle', binding: '^' }];
   await ipc(page, 'app:patch-view-preferences', { hotkeys });

@@ -79,6 +79,15 @@ TEST_F(KeyboardTest, KnowsTheKeysThatHaveOtherNamesOnOtherLayouts) {
     }
 }
 
+TEST_F(KeyboardTest, KnowsThePlacesOfKeysThatDoSomethingElse) {
+    ASSERT_EQ(std::system("setxkbmap us -option caps:none"), 0);
+    constexpr KeyCode f13 = 0x7c, f24 = 0x87, caps_lock = 0x14;
+    watch({f13, f24, caps_lock});
+    next(1);
+    type("key 191 key 202 key 66");
+    EXPECT_EQ(next(6), (std::vector<Keys>{{f13}, {}, {f24}, {}, {caps_lock}, {}}));
+}
+
 TEST_F(KeyboardTest, KnowsAccentsThatWaitForALetter) {
     ASSERT_EQ(std::system("setxkbmap de"), 0);
     constexpr KeyCode accent = character_key + '^', umlaut = character_key + 0xf6;

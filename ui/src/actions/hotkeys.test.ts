@@ -28,6 +28,11 @@ test.each([
   [press('!', 'Digit1', 's'), 'shift+1'],
   [press('z', 'KeyY'), 'z'], // a German keyboard
   [press('F13', 'F13'), 'f13'],
+  [press('', 'F14'), 'f14'],
+  [press('\0', 'F24'), 'f24'],
+  [press('MicrophoneVolumeMute', 'F20'), 'f20'],
+  [press('', 'CapsLock'), 'capslock'],
+  [press('', 'Lang1'), null],
   [press('5', 'Numpad5'), 'numpad5'],
   [press('-', 'NumpadSubtract'), 'vk109'],
   [press('Enter', 'NumpadEnter'), 'vk269'], // not the one that sends each line

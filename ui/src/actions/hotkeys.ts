@@ -77,8 +77,10 @@ function keyName(key: string, code: string): string | null {
   if (key === '+') return 'vk187';
   const name = key.toLowerCase();
   // What AltGr types is no name for a letter's key, and "*" is the one of another.
-  const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s*]$/u.test(name) && !code.startsWith('Key'));
-  return isCharacter || named.has(name) ? name : null;
+  const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s\p{Cc}*]$/u.test(name) && !code.startsWith('Key'));
+  if (isCharacter || named.has(name)) return name;
+  // Of pedals and the like the browser knows the place alone.
+  return /^(F(1[3-9]|2[0-4])|CapsLock)$/.test(code) ? code.toLowerCase() : null;
 }
 
 // An accent that waits for its letter: of its key the page hears only that it is let go. Nobody could talk with it where

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { accentBinding, bindingLabel, keyBinding, mouseBinding } from '../actions/hotkeys';
 import { send } from '../backend/backend';
 import { announce } from '../stores/dialogs';
@@ -16,6 +16,8 @@ const isModifier = (key: string) => /^(Control|Shift|Alt|AltGraph|Meta)$/.test(k
 // Takes the next key, chord or mouse button. A modifier alone counts once it is let go.
 export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
   const [isWaiting, setWaiting] = useState(false);
+  const [isRefused, setRefused] = useState(false); // the last key
+  const pressed = useRef(''); // while it waits
   useEffect(() => {
     if (!isWaiting) return;
     send('voice:choose-key', { isChoosing: true });
@@ -25,6 +27,8 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
   // The button has the focus already: readers say nothing of its new name.
   function wait(): void {
     setWaiting(true);
+    setRefused(false);
+    pressed.current = '';
     announce(t('keys.press'));
   }
   function take(next: string | null): void {
@@ -33,17 +37,25 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     announce(bindingLabel(next));
     onChange(next);
   }
+  function refuse(): void {
+    setRefused(true);
+    announce(t('keys.unusable'));
+  }
   function onKeyDown(event: KeyboardEvent): void {
     if (!isWaiting) return;
     event.preventDefault();
     event.stopPropagation(); // what it does from now on is not wanted yet
+    pressed.current = event.code;
     if (event.key === 'Escape') setWaiting(false);
     else if (!isModifier(event.key)) take(keyBinding(event.nativeEvent));
   }
   function onKeyUp(event: KeyboardEvent): void {
     if (!isWaiting) return;
     if (isModifier(event.key)) take(keyBinding(event.nativeEvent));
-    else void accentBinding(event.nativeEvent).then(take);
+    else {
+      const isMeant = event.key === 'Dead' || event.code === pressed.current;
+      void accentBinding(event.nativeEvent).then((next) => (next || !isMeant ? take(next) : refuse()));
+    }
   }
   function onMouseDown(event: MouseEvent): void {
     const button = isWaiting ? mouseBinding(event.button) : null;
@@ -53,7 +65,11 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     take(button);
   }
 
-  const shown = isWaiting ? t('keys.press') : binding ? bindingLabel(binding) : t('keys.none');
+  const shown = isWaiting
+    ? t(isRefused ? 'keys.unusable' : 'keys.press')
+    : binding
+      ? bindingLabel(binding)
+      : t('keys.none');
   return (
     <span className="key-capture">
       <button
