@@ -1,8 +1,7 @@
 #include "voice/capture_queue.h"
 
-#include <array>
+#include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <utility>
 
 namespace kq {
@@ -27,13 +26,25 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
         queue.drop(queue.size() - std::min(kept, queue.size()));
     }
 
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        float& peak = loudest[std::min(i % channels, loudest.size() - 1)];
+        peak = std::max(peak, std::abs(samples[i]));
+    }
+    const float least = std::ranges::max(loudest) / 10;
+    auto mix = [&](std::span<const float> moment) {
+        float sum = 0, count = 0;
+        for (std::size_t channel = 0; channel < std::min(moment.size(), loudest.size()); ++channel)
+            if (loudest[channel] >= least) sum += moment[channel], ++count;
+        return sum / std::max(count, 1.0f);
+    };
+
     std::array<float, 256> mono;
     while (!samples.empty()) {
         std::size_t count = 0;
         for (; count < mono.size() && !samples.empty(); ++count) {
             auto moment = samples.first(std::min(channels, samples.size()));
             samples = samples.subspan(moment.size());
-            mono[count] = std::accumulate(moment.begin(), moment.end(), 0.0f) / float(moment.size());
+            mono[count] = mix(moment);
             dull = std::abs(mono[count]) < of_interest ? dull + 1 : 0;
         }
         lost += queue.push(std::span(mono).first(count));
@@ -70,6 +81,7 @@ void CaptureQueue::close() {
 void CaptureQueue::clear() {
     std::lock_guard guard(lock);
     queue.clear();
+    loudest = {};
     gap = true;
 }
 

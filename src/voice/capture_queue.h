@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -40,6 +41,9 @@ class CaptureQueue {
     std::mutex lock;
     std::condition_variable changed;
     SampleQueue queue{48000};
+    // Of each channel, since clear(). An audio interface has more of them than microphones: one with less
+    // than a tenth of the loudest only hisses, and would make the voice quieter.
+    std::array<float, 32> loudest{};
     std::uint32_t rate = 48000;
     std::size_t dull = 0;  // samples since the last one of interest
     bool resting = false, gap = false, closed = false;

@@ -66,13 +66,22 @@ TEST_F(CaptureQueueTest, GivesNothingFromBeforeTheMicrophoneWasClosed) {
 }
 
 TEST_F(CaptureQueueTest, MixesChannelsAndCountsWhatNobodyFetched) {
-    std::vector<float> stereo(2 * 50'000, 0.5f);
-    for (std::size_t i = 0; i < stereo.size(); i += 2) stereo[i] = 0;
-    queue.push(stereo, {44100, 2}, 0);
-    queue.take(sound, {});
-    EXPECT_EQ(sound.rate, 44100u);
-    EXPECT_EQ(sound.samples, std::vector<float>(48'000, 0.25f));
-    EXPECT_EQ(queue.take_lost(), 2000u);
+    // What each channel has, in an audio interface and in ordinary devices; one without a microphone hisses.
+    constexpr float hiss = 0.001f;
+    for (auto& [channels, mixed] : std::vector<std::pair<std::vector<float>, float>>{
+             {{0.5f}, 0.5f},
+             {{0.5f, 0.25f}, 0.375f},
+             {{hiss, 0.5f}, 0.5f},
+             {{hiss, hiss, 0.5f, hiss, hiss, hiss, hiss, hiss}, 0.5f}}) {
+        std::vector<float> samples;
+        for (int i = 0; i < 50'000; ++i) samples.insert(samples.end(), channels.begin(), channels.end());
+        queue.clear();
+        queue.push(samples, {44100, std::uint32_t(channels.size())}, 0);
+        queue.take(sound, {});
+        EXPECT_EQ(sound.rate, 44100u);
+        EXPECT_EQ(sound.samples, std::vector<float>(48'000, mixed)) << channels.size() << " channels";
+        EXPECT_EQ(queue.take_lost(), 2000u);
+    }
 }
 
 }  // namespace
