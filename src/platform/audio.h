@@ -19,7 +19,7 @@ struct AudioDevices {
     std::vector<std::string> outputs;
     std::string default_input;  // empty = there is none
     std::string default_output;
-    std::set<std::string> muted_inputs;                         // in the system's mixer
+    std::set<std::string> muted_inputs;                         // in the system's mixer, or at 0 % there
     std::set<std::string> unplugged_inputs, unplugged_outputs;  // the device is there, its plug is out
     // Of an input with several microphones: those that are there, the one that hears first.
     std::map<std::string, std::vector<std::string>> microphones;

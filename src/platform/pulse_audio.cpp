@@ -5,6 +5,7 @@
 #include <span>
 
 #include "platform/audio.h"
+#include "platform/device_names.h"
 #include "platform/sound_thread.h"
 
 namespace kq {
@@ -73,11 +74,9 @@ const Device* find_by(const std::vector<Device>& devices, Value Device::* field,
 template <class Info>
 void add_device(std::vector<Device>& devices, const Info& info) {
     std::string name = info.description && *info.description ? info.description : info.name;
-    std::string unique = name;
-    for (int number = 2; find_by(devices, &Device::name, unique); ++number)
-        unique = name + " (" + std::to_string(number) + ")";
     bool is_plugged_in = !info.active_port || info.active_port->available != PA_PORT_AVAILABLE_NO;
-    devices.push_back({info.name, unique, info.channel_map, info.index, is_plugged_in, info.mute != 0});
+    bool is_muted = info.mute || pa_cvolume_is_muted(&info.volume);
+    devices.push_back({info.name, name, info.channel_map, info.index, is_plugged_in, is_muted});
     if (info.n_ports < 2 || !info.active_port || !is_plugged_in) return;
     auto& plugs = devices.back().plugs;
     plugs.push_back(info.active_port->description);
@@ -612,6 +611,8 @@ class PulseAudio : public AudioSystem {
 
     void devices_known() {
         looking = false;
+        input_names.tell_apart(found.inputs);
+        output_names.tell_apart(found.outputs);
         known = std::move(found);
         if (std::exchange(look_again, false))
             look_at_devices();
@@ -628,6 +629,7 @@ class PulseAudio : public AudioSystem {
     OpenStreams streams{{}, [this] { look_at_devices(); }};
     std::optional<DeviceList> known;  // none until the first answer, or until it is clear that there is none
     DeviceList found;
+    DeviceNames input_names, output_names;
     AudioDevices told;
     std::function<void()> devices_changed;
     bool looking = false;

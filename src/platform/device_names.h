@@ -1,0 +1,47 @@
+#pragma once
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace kq {
+
+// Tells devices apart that have the same name. Each keeps its own, whichever comes or goes beside it: else
+// another headset would hear the user than the one that he has chosen.
+class DeviceNames {
+  public:
+    // A `Device` has an `id` that stays, and a `name` for people. To be called for all devices whenever they
+    // may have changed.
+    template <class Device>
+    void tell_apart(std::vector<Device>& devices) {
+        auto numbered = [](const std::string& name, int number) {
+            return number == 1 ? name : name + " (" + std::to_string(number) + ")";
+        };
+        std::set<std::string> taken;
+        std::vector<Device*> unnamed;
+        for (Device& device : devices) {
+            auto owner = owners.find(device.name);
+            int number = 1;
+            while (owner != owners.end() && owner->second != device.id)
+                owner = owners.find(numbered(device.name, ++number));
+            if (owner != owners.end() && taken.insert(owner->first).second)
+                device.name = owner->first;
+            else
+                unnamed.push_back(&device);
+        }
+        std::ranges::sort(unnamed, {}, &Device::id);
+        for (Device* device : unnamed) {
+            int number = 1;
+            while (!taken.insert(numbered(device->name, number)).second) ++number;
+            device->name = numbered(device->name, number);
+            owners[device->name] = device->id;
+        }
+    }
+
+  private:
+    std::map<std::string, std::string> owners;  // who had a name last
+};
+
+}  // namespace kq

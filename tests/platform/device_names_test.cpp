@@ -1,0 +1,32 @@
+#include "platform/device_names.h"
+
+#include <gtest/gtest.h>
+
+namespace kq {
+namespace {
+
+TEST(DeviceNames, EachDeviceKeepsItsOwn) {
+    struct Device {
+        std::string id, name;
+    };
+    DeviceNames names;
+    // Headsets by their ids, in the server's order, and what they are called.
+    for (auto [ids, wanted] : std::vector<std::pair<std::string, std::string>>{
+             {"ba", "b: Headset (2), a: Headset"},
+             {"b", "b: Headset (2)"},
+             {"ab", "a: Headset, b: Headset (2)"},
+             {"a", "a: Headset"},
+             {"", ""},
+             {"bc", "b: Headset (2), c: Headset"},
+             {"abc", "a: Headset (3), b: Headset (2), c: Headset"}}) {
+        std::vector<Device> devices;
+        for (char id : ids) devices.push_back({{id}, "Headset"});
+        names.tell_apart(devices);
+        std::string called;
+        for (auto& [id, name] : devices) called += (called.empty() ? "" : ", ") + id + ": " + name;
+        EXPECT_EQ(called, wanted);
+    }
+}
+
+}  // namespace
+}  // namespace kq
