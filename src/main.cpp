@@ -16,6 +16,7 @@
 
 #include "base/build_info.h"
 #include "base/data_folder.h"
+#include "base/log.h"
 #include "base/log_file.h"
 #include "base/services.h"
 #include "base/translations.h"
@@ -76,6 +77,7 @@ bool fail_to_start(int argc, char** argv, const std::string& reason, const std::
 void end_process_after(std::chrono::seconds patience, int code) {
     std::thread([=] {
         std::this_thread::sleep_for(patience);
+        finish_log();
         std::_Exit(code);
     }).detach();
 }
@@ -200,6 +202,7 @@ int main(int argc, char** argv) {
     when_the_screen_is_gone([&] {
         end_process_after(std::chrono::seconds(3), 1);
         do_last_tasks(program);
+        finish_log();
         std::_Exit(1);
     });
     int code = application->exec();
@@ -213,6 +216,7 @@ int main(int argc, char** argv) {
     end_process_after(std::chrono::seconds(10), code);
     desktop.reset();
     application.reset();  // waits until everything that the pages have stored is on the disk
+    finish_log();
     // Tasks that still wait need not be taken apart: nothing of theirs outlives the process.
     std::quick_exit(code);
 }

@@ -30,6 +30,9 @@ inline void log_error(std::string_view message) {
 
 // Where the records go: any thread may call the sink. Until one is set, warnings and errors go to the
 // standard error stream.
-void set_log_sink(std::function<void(const LogRecord&)> sink);
+void set_log_sink(std::function<void(const LogRecord&)> sink, std::function<void()> finish = {});
+
+// Before the process ends: a sink that is slower than those who log gets up to a second.
+void finish_log();
 
 }  // namespace kq

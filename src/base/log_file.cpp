@@ -16,7 +16,7 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_pending = 2000;
+constexpr std::size_t most_waiting = 2000;
 constexpr std::size_t longest_text = 4000;  // others may have chosen it
 constexpr std::uint64_t largest_file = 20 << 20;
 constexpr std::size_t older_files = 9;
@@ -97,14 +97,20 @@ LogFile::LogFile(const fs::path& data_dir, bool copy_to_output_)
     : folder(data_dir / "logs"),
       copy_to_output(copy_to_output_),
       filter(std::getenv("TALVORI_KQ_LOG") ? std::getenv("TALVORI_KQ_LOG") : "info") {
-    for (std::string& text : header(data_dir)) write_line(line_of(LogLevel::info, std::move(text)));
-    set_log_sink([this](const LogRecord& record) { write(record); });
+    for (std::string& text : header(data_dir)) add(line_of(LogLevel::info, std::move(text)));
+    set_log_sink([this](const LogRecord& record) { take(record); }, [this] { finish(); });
 }
 
 LogFile::~LogFile() {
     set_log_sink({});
-    std::lock_guard guard(lock);
-    if (descriptor >= 0) ::close(descriptor);
+    {
+        std::lock_guard guard(lock);
+        has_ended = true;
+        changed.notify_all();
+    }
+    if (!writer.joinable()) return;
+    writer.join();
+    ::close(descriptor);
 }
 
 fs::path LogFile::path() const {
@@ -112,7 +118,7 @@ fs::path LogFile::path() const {
     return file;
 }
 
-void LogFile::write(const LogRecord& record) {
+void LogFile::take(const LogRecord& record) {
     if (!filter.passes(record)) return;
     auto text = first_characters(record.message, longest_text);
     if (text.size() < record.message.size()) text += "…";
@@ -120,38 +126,61 @@ void LogFile::write(const LogRecord& record) {
     auto line = line_of(record.level, std::move(text));
     if (copy_to_output) [[maybe_unused]]
         auto written = ::write(STDOUT_FILENO, line.data(), line.size());
-    if (std::unique_lock guard(lock, std::try_to_lock); guard) write_line(std::move(line));
+    add(std::move(line));
 }
 
-void LogFile::write_line(std::string line) {
-    if (state == waiting && pending.size() < most_pending) pending.push_back(std::move(line));
-    if (state != writing) return;
+void LogFile::add(std::string line) {
+    std::lock_guard guard(lock);
+    if (has_ended || waiting.size() == most_waiting) return;
     size += line.size();
-    if (size > largest_file) {
-        line = line_of(LogLevel::warning, "log size cap reached — logging stopped");
-        state = ended;
-    }
-    [[maybe_unused]] auto written = ::write(descriptor, line.data(), line.size());
+    has_ended = size > largest_file;
+    if (has_ended) line = line_of(LogLevel::warning, "log size cap reached — logging stopped");
+    waiting.push_back(std::move(line));
+    changed.notify_all();
 }
 
 void LogFile::open() {
     {
         std::lock_guard guard(lock);
-        if (state != waiting) return;
-        state = ended;
-        std::error_code error;
-        fs::create_directories(folder, error);
-        auto now = std::time(nullptr);
-        auto path =
-            folder / fmt::format("client-{:%Y-%m-%d_%H-%M-%S}-{}.log", fmt::localtime(now), ::getpid());
-        descriptor = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
-        auto lines = std::exchange(pending, {});
-        if (descriptor < 0) return;
-        file = path;
-        state = writing;
-        for (std::string& line : lines) write_line(std::move(line));
+        if (std::exchange(is_opened, true)) return;
     }
-    remove_old_files(folder, file);
+    std::error_code error;
+    fs::create_directories(folder, error);
+    auto now = std::time(nullptr);
+    auto path = folder / fmt::format("client-{:%Y-%m-%d_%H-%M-%S}-{}.log", fmt::localtime(now), ::getpid());
+    descriptor = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
+    {
+        std::lock_guard guard(lock);
+        if (descriptor < 0) {
+            has_ended = true;
+            waiting.clear();
+            return;
+        }
+        file = path;
+    }
+    writer = std::thread([this] { write_lines(); });
+    remove_old_files(folder, path);
+}
+
+void LogFile::write_lines() {
+    pthread_setname_np(pthread_self(), "kq-log");
+    std::unique_lock guard(lock);
+    for (;;) {
+        changed.wait(guard, [this] { return has_ended || !waiting.empty(); });
+        if (waiting.empty()) return;
+        const std::string& line = waiting.front();
+        guard.unlock();
+        [[maybe_unused]] auto written = ::write(descriptor, line.data(), line.size());
+        guard.lock();
+        waiting.pop_front();
+        if (waiting.empty()) changed.notify_all();
+    }
+}
+
+void LogFile::finish() {
+    std::unique_lock guard(lock);
+    if (file.empty()) return;
+    changed.wait_for(guard, std::chrono::seconds(1), [this] { return waiting.empty(); });
 }
 
 }  // namespace kq

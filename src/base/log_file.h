@@ -1,9 +1,11 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
+#include <deque>
 #include <mutex>
 #include <string>
-#include <vector>
+#include <thread>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -22,10 +24,11 @@ class LogFilter {
 };
 
 // Takes everything that is logged, from its construction to its end, and writes it into one file for each run
-// of the program; if wanted, also to the standard output. Until open() the lines wait in memory.
+// of the program; if wanted, also to the standard output.
 //
 // The file lies in the folder "logs" of the data folder, ends at 20 MiB, and the nine before it are kept. A
-// line that meets another one being written is dropped: whoever logs never waits.
+// thread of its own writes it, each line at once: whoever logs never waits for a disk. Until open(), and
+// while the disk stands, 2,000 lines wait in memory, and later ones are dropped.
 class LogFile {
   public:
     explicit LogFile(const fs::path& data_dir, bool copy_to_output = true);
@@ -36,18 +39,22 @@ class LogFile {
     fs::path path() const;  // empty when there is no file
 
   private:
-    void write(const LogRecord& record);
-    void write_line(std::string line);
+    void take(const LogRecord& record);
+    void add(std::string line);
+    void write_lines();
+    void finish();
 
     const fs::path folder;
     const bool copy_to_output;
     const LogFilter filter;
-    mutable std::mutex lock;
+    mutable std::mutex lock;  // never held while the disk is at work
+    std::condition_variable changed;
     fs::path file;
-    std::vector<std::string> pending;
+    std::deque<std::string> waiting;  // the first one until it is written
+    std::uint64_t size = 0;           // of all that were added
+    bool is_opened = false, has_ended = false;
     int descriptor = -1;
-    std::uint64_t size = 0;
-    enum { waiting, writing, ended } state = waiting;
+    std::thread writer;
 };
 
 }  // namespace kq

@@ -1,16 +1,22 @@
 #include "base/log_file.h"
 
+#include <fcntl.h>
+#include <fmt/chrono.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <regex>
 
+#include "base/text.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
 namespace {
 
 std::vector<std::string> lines_of(const fs::path& file) {
+    finish_log();
     std::vector<std::string> lines;
     std::ifstream input(file);
     for (std::string line; std::getline(input, line);) lines.push_back(line);
@@ -47,10 +53,39 @@ TEST(LogFile, HasLimitsBeforeAndAfterItOpens) {
     log.open();
     EXPECT_EQ(lines_of(log.path()).size(), 2000u);
 
-    for (int i = 0; i < 6000; ++i) log_info(std::string(5000, 'x'));
+    for (int i = 0; i < 6000; ++i) {
+        log_info(std::string(5000, 'x'));
+        if (i % 1000 == 0) finish_log();
+    }
     log_info("after the end");
-    EXPECT_LE(fs::file_size(log.path()), 20u << 20);
     EXPECT_TRUE(lines_of(log.path()).back().ends_with("[WARN] log size cap reached — logging stopped"));
+    EXPECT_LE(fs::file_size(log.path()), 20u << 20);
+}
+
+// A pipe that nobody reads, whatever second the file is named after.
+TEST(LogFile, NobodyWaitsForADiskThatStands) {
+    TemporaryFolder folder;
+    LogFile log(folder.path, false);
+    fs::create_directories(folder.path / "logs");
+    const fs::path pipe = folder.path / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    const int disk = ::open(pipe.c_str(), O_RDWR | O_CLOEXEC);
+    for (std::time_t now = std::time(nullptr), second = now; second < now + 60; ++second)
+        fs::create_hard_link(
+            pipe, folder.path / "logs" /
+                      fmt::format("client-{:%Y-%m-%d_%H-%M-%S}-{}.log", fmt::localtime(second), ::getpid()));
+    log.open();
+    for (int i = 0; i < 3000; ++i) log_info(std::string(1000, 'x') + std::to_string(i));
+    finish_log();
+    EXPECT_FALSE(log.path().empty());
+
+    // It goes on, and has missed none of the first 2,000.
+    std::string written, piece(1 << 16, '\0');
+    while (std::ranges::count(written, '\n') < 2000)
+        written.append(piece, 0, std::size_t(::read(disk, piece.data(), piece.size())));
+    auto lines = split(written, '\n');
+    for (std::size_t i = 2; i < 2000; ++i) ASSERT_TRUE(lines[i].ends_with("x" + std::to_string(i - 2)));
+    ::close(disk);
 }
 
 TEST(LogFile, KeepsNineOlderFiles) {

@@ -1,16 +1,28 @@
 // Loaded before the C library: what lies in a folder "silent-share" is never opened nor looked at, as on a
 // network share whose server has gone. What lies in "dying-share" can be opened, but not be read nor written:
-// its server goes at that moment.
+// its server goes at that moment. What lies in "resting-share" answers, but not while the file $SHARE_RESTS
+// is there.
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <stdarg.h>
+#include <stdlib.h>
 #include <string.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
-static char is_dying[65536];  // by the file's number
+static char is_dying[65536], may_rest[65536];  // by the file's number
+
+static void wait_for_share(void) {
+    const char* sign = getenv("SHARE_RESTS");
+    while (sign && access(sign, F_OK) == 0) usleep(10000);
+}
+
+static void reach(const char* path) {
+    while (strstr(path, "/silent-share/")) pause();
+    if (strstr(path, "/resting-share")) wait_for_share();
+}
 
 #define OPEN(name)                                                                               \
     int name(const char* path, int flags, ...) {                                                 \
@@ -18,23 +30,31 @@ static char is_dying[65536];  // by the file's number
         va_start(rest, flags);                                                                   \
         int mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(rest, int) : 0;                        \
         va_end(rest);                                                                            \
-        while (strstr(path, "/silent-share/")) pause();                                          \
+        reach(path);                                                                             \
         int file = ((int (*)(const char*, int, ...))dlsym(RTLD_NEXT, #name))(path, flags, mode); \
-        if (file >= 0 && file < 65536) is_dying[file] = strstr(path, "/dying-share") != NULL;    \
+        if (file < 0 || file >= 65536) return file;                                              \
+        is_dying[file] = strstr(path, "/dying-share") != NULL;                                   \
+        may_rest[file] = strstr(path, "/resting-share") != NULL;                                 \
         return file;                                                                             \
     }
 OPEN(open)
 OPEN(open64)
 
 int stat(const char* path, struct stat* found) {
-    while (strstr(path, "/silent-share/")) pause();
+    reach(path);
     return ((int (*)(const char*, struct stat*))dlsym(RTLD_NEXT, "stat"))(path, found);
 }
 
-#define MOVE(name, bytes)                                            \
-    ssize_t name(int file, bytes data, size_t size) {                \
-        while (file >= 0 && file < 65536 && is_dying[file]) pause(); \
-        return syscall(SYS_##name, file, data, size);                \
+#define MOVE(name, bytes)                                                  \
+    ssize_t name(int file, bytes data, size_t size) {                      \
+        while (file >= 0 && file < 65536 && is_dying[file]) pause();       \
+        if (file >= 0 && file < 65536 && may_rest[file]) wait_for_share(); \
+        return syscall(SYS_##name, file, data, size);                      \
     }
 MOVE(read, void*)
 MOVE(write, const void*)
+
+int close(int file) {
+    if (file >= 0 && file < 65536) is_dying[file] = may_rest[file] = 0;  // the next one may be a socket
+    return syscall(SYS_close, file);
+}

@@ -1,19 +1,28 @@
-// Files on a network share that no longer answers: the rest of the program goes on, and ends when it is to.
+// Files on a network share that does not answer: the rest of the program goes on, and ends when it is to.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { ipc, startProgram, until } from './program.mjs';
+import { twoPeople } from './conversation.mjs';
+import { hum } from './hum.mjs';
+import { ipc, removeFolder, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
+import { listen } from './sound.mjs';
+
+function makeShares(folder) {
+  const library = join(folder, 'silent-share.so');
+  const source = fileURLToPath(new URL('silent-share.c', import.meta.url));
+  execFileSync('clang-19', ['-shared', '-fPIC', '-o', library, source]);
+  return library;
+}
 
 test('a silent network share', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
-  const library = join(home, 'silent-share.so');
-  const source = fileURLToPath(new URL('silent-share.c', import.meta.url));
-  execFileSync('clang-19', ['-shared', '-fPIC', '-o', library, source]);
+  const library = makeShares(home);
   const program = await startProgram(t, { home, env: { LD_PRELOAD: library } });
   const config = join(home, 'server.json');
   writeFileSync(config, JSON.stringify({ files: { folder: join(home, 'store'), diskSpace: 1_000_000 } }));
@@ -54,4 +63,24 @@ test('a silent network share', async (t) => {
   await until('the settings', () => stored() === 222);
   program.child.kill();
   assert.equal(await program.exit, 0);
+});
+
+test('people hear each other while the share with their homes stands still', async (t) => {
+  const share = mkdtempSync(join(tmpdir(), 'resting-share-'));
+  const sign = join(share, 'rests');
+  Object.assign(process.env, { LD_PRELOAD: makeShares(share), TMPDIR: share, SHARE_RESTS: sign });
+  const { speaker, listener } = await twoPeople(t);
+  t.after(() => removeFolder(share));
+  hum(t, 60);
+  await sleep(2000);
+  writeFileSync(sign, '');
+  // Both note something in their logs.
+  for (const page of [speaker, listener]) ipc(page, 'app:log-renderer-error', { message: 'slow' }).catch(() => {});
+  await sleep(2000);
+  const stop = await listen('elsewhere');
+  await sleep(8000);
+  const { levels } = await stop();
+  rmSync(sign);
+  const heard = levels.filter((level) => level > 0.01).length / levels.length;
+  assert.ok(heard > 0.8, `heard ${heard}`);
 });

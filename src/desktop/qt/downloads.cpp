@@ -18,14 +18,14 @@ constexpr int most_downloads = 10;  // of a world in a minute
 
 }  // namespace
 
-// While the browser asks where to, no page works. So the file comes first, beside what the page stores, and
-// the user is asked when it is there.
+// While the browser asks where to, no page works. So the file comes first, and the user is asked when it is
+// there. It waits on this computer: all windows would wait for a home on a network share.
 void Downloads::save(QWebEngineDownloadRequest& download) {
     auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
     if (!window || window->world().asks_as.empty() || !window->isVisible()) return;
     if (is_one_too_many(window->world().name)) return;
 
-    auto place = std::make_shared<QTemporaryDir>(text(window->world().data_folder) + "/download-XXXXXX");
+    auto place = std::make_shared<QTemporaryDir>("/var/tmp/talvori-kq-download-XXXXXX");
     const QString name = QFileInfo(download.downloadFileName()).fileName();
     download.setDownloadDirectory(place->path());
     download.setDownloadFileName("file");

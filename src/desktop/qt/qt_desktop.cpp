@@ -86,10 +86,12 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     if (type == QtFatalMsg && !QGuiApplication::primaryScreen()) {
         // Qt would advise to install the program again, and abort.
         std::cerr << lookup_translation("start.noScreen") << '\n';
+        finish_log();
         std::_Exit(1);
     }
     auto level = is_as_it_should_be(message) ? LogLevel::info : levels[type];
     log_record({level, context.category ? context.category : "qt", message.toStdString()});
+    if (type == QtFatalMsg) finish_log();  // Qt aborts
     bool is_lost =
         message.startsWith("The X11 connection broke") || message.startsWith("The Wayland connection broke");
     if (is_lost && screen_is_gone) std::exchange(screen_is_gone, {})();

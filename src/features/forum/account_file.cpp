@@ -38,10 +38,6 @@ AccountFile::Stamp AccountFile::stamp_of(const fs::path& path) {
             file.st_ctim.tv_sec * 1'000'000'000 + file.st_ctim.tv_nsec};
 }
 
-bool AccountFile::has_changed() const {
-    return stamp != stamp_of(data_dir / file_name);
-}
-
 // A file that cannot be read, is half written or has gone with its disk says nothing: a logout would cost the
 // user his badges.
 AccountFile::Look AccountFile::look(const fs::path& data_dir, const Stamp& last) {

@@ -13,8 +13,6 @@ class AccountFile {
   public:
     AccountFile(Runtime& runtime, Settings& settings, SecretStore& secrets);
 
-    // Since the last look at it. So quick that it may be asked every second, here.
-    bool has_changed() const;
     // none when nobody is logged in.
     boost::asio::awaitable<std::optional<ForumAccount>> read();
     const std::optional<ForumAccount>& last() const { return account; }  // as it was then

@@ -23,7 +23,7 @@ void add_forum(Program& program) {
     auto& forum = program.keep<Forum>(account, program.tabs, program.http, program.services);
     program.runtime.spawn([&account, &runtime = program.runtime]() -> Task<> {
         for (;;) {
-            if (account.has_changed()) co_await account.read();
+            co_await account.read();
             co_await runtime.sleep_until(next_second(runtime));
         }
     });
