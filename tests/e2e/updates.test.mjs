@@ -15,8 +15,8 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { hear, ipc, startProgram, until } from './program.mjs';
-import { english, press, shows } from './reading.mjs';
+import { buildFolder, hear, ipc, startProgram, until } from './program.mjs';
+import { english, press, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
@@ -174,5 +174,48 @@ test('what is wrong with an update is said, nothing of it runs, and the program 
   const window = await program.page('updater');
   await press(window, 'Install');
   await shows(window, '.updater', 'Nothing was installed: the administrator’s rights were not granted.');
+  assert.equal(program.child.exitCode, null);
+});
+
+test('a message that was begun meanwhile is asked about, and who stays reads how the update ended', async (t) => {
+  const bin = mkdtempSync(join(tmpdir(), 'kq-bin-'));
+  t.after(() => rmSync(bin, { recursive: true }));
+  mkdirSync(join(bin, 'bin'));
+  mkdirSync(join(bin, 'libexec/talvori-kq'), { recursive: true });
+  const script = (name, text) => writeFileSync(join(bin, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+  script('libexec/talvori-kq/install-update', '');
+  script('bin/talvori-kq', `exec ${buildFolder}talvori-kq "$@"`);
+  script('timeout', 'shift; exec /usr/bin/timeout 1 "$@"'); // nobody has a minute and a half
+  script('pkexec', `until [ -e ${bin}/password ]; do sleep 0.1; done; echo begin; [ -e ${bin}/room ] || echo No room >&2`);
+  const { service, program } = await startWithUpdates(t, {
+    APPIMAGE: join(bin, 'bin/talvori-kq'),
+    PATH: `${bin}:${process.env.PATH}`,
+  });
+  service.archive = pack((put) => put('talvorikq-setup'));
+  service.offered = offer(service.archive);
+  const main = await program.page('main');
+  const server = await startServer(t);
+  await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await main.waitForSelector('.tree-row.self');
+  await ipc(main, 'app:open-updater-window');
+  const window = await program.page('updater');
+  await press(window, 'Install');
+  await shows(window, '.updater', 'The system may ask for your password');
+  await write(main, 'Message to Lobby', 'half a sentence');
+  await until('the message', async () => (await ipc(main, 'connection:get-losses', {})).hasDraft);
+  writeFileSync(join(bin, 'password'), '');
+  const stay = async () => {
+    await shows(main, '.dialog', 'For the update, Talvori KQ has to close.');
+    await shows(main, '.dialog', 'has not been sent');
+    await press(main, 'Cancel');
+  };
+  await stay();
+  await shows(window, '.updater', 'No room');
+
+  writeFileSync(join(bin, 'room'), '');
+  await press(window, 'Install');
+  await press(window, 'Disconnect');
+  await stay();
+  await shows(window, '.updater', 'Talvori KQ was updated. Restart it');
   assert.equal(program.child.exitCode, null);
 });

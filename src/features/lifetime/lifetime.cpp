@@ -143,7 +143,9 @@ bool start_again(Program& program, const std::vector<std::string>& arguments) {
         if (argument.starts_with(activation))
             program.desktop.use_activation(argument.substr(activation.size()));
     // Some desktops start at login what ran at the last logout, and then what the user has chosen.
-    if (!has(arguments, "--autostart") && !has(arguments, "-session"))
+    const bool is_update =
+        std::ranges::any_of(arguments, [](auto& each) { return each.starts_with(update_end); });
+    if (!is_update && !has(arguments, "--autostart") && !has(arguments, "-session"))
         program.runtime.spawn(focus_main_window(program.windows));
     return true;
 }

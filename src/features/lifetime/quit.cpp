@@ -14,9 +14,10 @@ constexpr milliseconds patience_with_pages{500};  // that store what was written
 
 }  // namespace
 
-void Quit::request() {
+void Quit::request(bool for_update) {
     if (page_asks) bring_to_front(windows, "main");
     if (leaving || std::exchange(asked, true)) return;
+    is_for_update = for_update;
     windows.runtime.spawn(ask());
 }
 
@@ -34,7 +35,8 @@ Task<> Quit::ask() {
     page_asks = page_answers;
     if (page_asks) {
         bring_to_front(windows, "main");
-        emit_event(windows.events, "app:on-quit-confirm", {{"connected", is_live}, {"unsaved", unsaved}});
+        emit_event(windows.events, "app:on-quit-confirm",
+                   {{"connected", is_live}, {"unsaved", unsaved}, {"forUpdate", is_for_update}});
         co_return Result<>();
     }
     const auto confirm = lookup_translation("quit.confirm");
@@ -43,6 +45,7 @@ Task<> Quit::ask() {
          .window = "main",
          .title = lookup_translation("quit.title"),
          .text =
+             (is_for_update ? lookup_translation("quit.update") + " " : "") +
              lookup_translation("quit.unsaved", {{"windows", fmt::format("{}", fmt::join(unsaved, ", "))}}),
          .buttons = {confirm, lookup_translation("common.cancel")}});
     answer(chosen == confirm);
@@ -89,7 +92,7 @@ void Quit::follow_window_event(const WindowEvent& event) {
     page_answers = event.kind == page_loaded;
     if (!std::exchange(page_asks, false)) return;
     asked = false;  // the page that was to ask is gone
-    if (!page_answers) request();
+    if (!page_answers) request(is_for_update);
 }
 
 }  // namespace kq

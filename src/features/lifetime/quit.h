@@ -10,8 +10,9 @@ class Quit {
     explicit Quit(Windows& windows_) : windows(windows_), let_go(windows.runtime) {}
 
     // The user closes the main window or chooses "Quit". The main page asks him once, about everything. One
-    // that does not react is passed over: then the desktop asks, and only about what is not saved.
-    void request();
+    // that does not react is passed over: then the desktop asks, and only about what is not saved. Who did
+    // not choose it reads that an update wants it.
+    void request(bool for_update = false);
     void answer(bool quit);
     // Something would be lost if the window's page ended.
     void hold(const std::string& window, bool on);
@@ -32,6 +33,7 @@ class Quit {
     bool asked = false;
     bool page_asks = false;
     bool leaving = false;
+    bool is_for_update = false;  // the question
 };
 
 }  // namespace kq

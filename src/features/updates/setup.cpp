@@ -19,6 +19,7 @@
 #include "base/system_error.h"
 #include "base/text.h"
 #include "features/content/archives.h"
+#include "features/lifetime/lifetime.h"
 #include "platform/desktop_entry.h"
 
 namespace kq {
@@ -81,10 +82,11 @@ Result<pid_t> start_apart(std::vector<std::string> words, Streams streams) {
 }
 
 // Once the installation has told its errors and ended, and this program, too, the new one begins, or the old
-// one again, as the user himself: it needs his screen and his sound. Given the program, the number of
-// this process and the argument that takes the reason.
-constexpr char start_again[] = R"(reason=$(head -c 9999; cat >/dev/null)
-tail --pid="$1" -f /dev/null
+// one again, as the user himself: it needs his screen and his sound. A program that goes on longer than any
+// end takes hears of it by that start. Given the program, the number of this process and the argument that
+// takes the reason.
+constexpr char start_anew[] = R"(reason=$(head -c 9999; cat >/dev/null)
+timeout 90 tail --pid="$1" -f /dev/null
 exec "$0" "$2$reason")";
 
 fs::path update_helper() {
@@ -137,7 +139,7 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
         return not_started(words);
     }
     TRY(start_apart(
-        {"/bin/sh", "-c", start_again, program_file(), std::to_string(::getpid()), std::string(update_end)},
+        {"/bin/sh", "-c", start_anew, program_file(), std::to_string(::getpid()), std::string(update_end)},
         {reason.out.number}));
     return {};
 }

@@ -20,11 +20,9 @@ Result<> start_setup(const fs::path& setup);
 // Lets the administrator install what the archive has, for a program that belongs to all users; the system
 // asks for his password. The user's other programs could change or start whatever lies in his folders: so
 // there is a helper out of their reach, which takes a copy and installs it if it has the right signature.
-// Succeeds once it does so. When that and this program have ended, the program is started again, with an
-// argument that has the reason why nothing was installed, or none.
+// Succeeds once it does so. When that and this program have ended, the program is started again, with
+// `update_end`. The user may keep this one: then it gets that start, a minute and a half later.
 Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature);
-
-constexpr std::string_view update_end = "--update-end=";
 
 // Something out of this folder runs, or waits for the password to do so.
 bool is_at_work(const fs::path& folder);

@@ -12,6 +12,7 @@
 #include "base/translations.h"
 #include "base/web_address.h"
 #include "features/features.h"
+#include "features/lifetime/lifetime.h"
 #include "features/lifetime/quit.h"
 #include "features/program.h"
 #include "features/updates/setup.h"
@@ -19,6 +20,7 @@
 #include "features/windows/windows.h"
 #include "platform/desktop_entry.h"
 #include "runtime/http_json.h"
+#include "session/tab_losses.h"
 
 namespace kq {
 namespace {
@@ -63,6 +65,7 @@ Task<Json> refresh(Updates& updates) {
         status["message"] = error.text;
         status["words"] = words_json(error);
     }
+    if (!updates.installation.key.empty()) status["installation"] = words_json(updates.installation);
     emit_event(updates.events, "updater:on-status", status);
     co_return status;
 }
@@ -181,6 +184,7 @@ Task<Json> install(Updates& updates) {
     }
     emit_event(updates.events, "updater:on-progress", {{"message", "Install"}, {"progress", 0.95}});
     emit_event(updates.events, "updater:on-finish", {{"ok", true}});
+    updates.installation = translated_words("updater.installing");
     updates.leave();
     co_return Json{{"ok", true}, {"version", version}};
 }
@@ -188,6 +192,7 @@ Task<Json> install(Updates& updates) {
 Task<Json> install_once(Updates& updates, Scope page) {
     if (std::exchange(updates.is_installing, true)) co_return fail(already_installing);
     updates.is_unwanted = false;
+    updates.installation = {};
     auto installed = co_await install(updates);
     updates.is_installing = installed.has_value();               // the setup program is at work now
     if (!installed && page.has_ended() && !updates.is_unwanted)  // nobody hears the answer
@@ -221,17 +226,22 @@ Task<> tell_user(Windows& windows, MessageDialog::Kind kind, std::string text) {
 
 // An installation that has ended starts the program. Its user may have done so meanwhile: then this is the
 // old one, whatever was installed.
-void follow_end_of_update(Windows& windows, const std::vector<std::string>& arguments) {
+void follow_end_of_update(Updates& updates, Windows& windows, const std::vector<std::string>& arguments) {
     auto end = std::ranges::find_if(arguments, [](auto& each) { return each.starts_with(update_end); });
     if (end == arguments.end()) return;
+    const auto reason = end->substr(update_end.size());
     std::error_code error;
-    if (auto reason = end->substr(update_end.size()); !reason.empty()) {
+    // Then it is not offered again before the next start.
+    const bool is_waiting = reason.empty() && !fs::equivalent("/proc/self/exe", program_file(), error);
+    updates.is_installing = is_waiting;
+    updates.installation = {};
+    if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);
-        windows.runtime.spawn(tell_user(windows, MessageDialog::Kind::error,
-                                        lookup_translation("updater.failed", {{"reason", reason}})));
-    } else if (!fs::equivalent("/proc/self/exe", program_file(), error)) {
-        windows.runtime.spawn(
-            tell_user(windows, MessageDialog::Kind::info, lookup_translation("updater.startAnew")));
+        updates.installation = translated_words("updater.failed", {{"reason", reason}});
+        windows.runtime.spawn(tell_user(windows, MessageDialog::Kind::error, say(updates.installation)));
+    } else if (is_waiting) {
+        updates.installation = translated_words("updater.startAnew");
+        windows.runtime.spawn(tell_user(windows, MessageDialog::Kind::info, say(updates.installation)));
     }
 }
 
@@ -259,19 +269,23 @@ void add_update_requests(Router& router, Updates& updates) {
 
 void add_updates(Program& program) {
     Windows& windows = program.windows;
-    add_update_requests(
-        program.router,
+    // He may have begun to write or to send during the download.
+    auto leave = [&quit = program.get<Quit>(), &tabs = program.tabs.tabs] {
+        const bool is_loss =
+            std::ranges::any_of(tabs, [](auto& tab) { return tab->template of<TabLosses>().any(); });
+        is_loss || quit.has_unsaved() ? quit.request(true) : quit.leave();
+    };
+    auto& updates =
         program.keep<Updates>(program.runtime, program.events, program.http, program.services.updates,
-                              signer(program.settings), program.settings, [&quit = program.get<Quit>()] {
-                                  // He may have begun to write during the download.
-                                  quit.has_unsaved() ? quit.request() : quit.leave();
-                              }));
+                              signer(program.settings), program.settings, leave);
+    add_update_requests(program.router, updates);
     windows.add({"updater", {540, 620}, {460, 520}, "menu.help.checkUpdates"});
     program.router.add("updater:check", [&windows](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await open_window(windows, window_request(windows, "updater")));
         co_return Json{{"ok", true}};
     });
-    program.on_start.push_back([&windows](auto& arguments) { follow_end_of_update(windows, arguments); });
+    program.on_start.push_back(
+        [&updates, &windows](auto& arguments) { follow_end_of_update(updates, windows, arguments); });
 }
 
 }  // namespace kq

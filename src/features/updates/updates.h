@@ -18,7 +18,8 @@ struct Updates {
     std::string signed_by;  // an Ed25519 key in Base64; empty = nobody has to sign them
     Settings& settings;
     std::function<void()> leave;  // ends the program, to make room for the new one
-    bool is_installing = false;
+    bool is_installing = false;   // or it is installed, and waits for the next start
+    Words installation;           // how far it is, or why it failed, when the program goes on meanwhile
     std::atomic<bool> is_unwanted = false;  // the user no longer wants what is being downloaded
 };
 

@@ -80,7 +80,7 @@ TEST_F(LifetimeTest, OneQuestionIsAboutEverythingThatWouldBeLost) {
         runtime.run_for(seconds(1));
         return emitted.empty() ? Json() : emitted.back().args[0];
     };
-    EXPECT_EQ(close(), (Json{{"connected", false}, {"unsaved", {"New identity"}}}));
+    EXPECT_EQ(close(), (Json{{"connected", false}, {"unsaved", {"New identity"}}, {"forUpdate", false}}));
     ask("app:confirm-quit", {{"quit", false}});
 
     // The page hangs: the desktop asks.

@@ -136,10 +136,15 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     ASSERT_EQ(messages.size(), 1);
     EXPECT_THAT(messages[0].text, HasSubstr("not updated. The reason:\n\nNo space left"));
 
+    test.desktop.changes.clear();
     start_again(test.program, {"--update-end=The network is down"});
     test.runtime.run_for(seconds(1));
     ASSERT_EQ(messages.size(), 2);
     EXPECT_THAT(messages[1].text, HasSubstr("The network is down"));
+    EXPECT_TRUE(test.desktop.changes.empty());  // he may be busy elsewhere
+    auto status = test.ask("updater:refresh").value();
+    EXPECT_EQ(status["installation"]["values"]["reason"], "The network is down");
+    EXPECT_EQ(status["canUpdate"], true);
 
     start_again(test.program, {"--update-end="});  // the new one was there already when the user started it
     test.runtime.run_for(seconds(1));
@@ -150,6 +155,9 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     ::unsetenv("APPIMAGE");
     ASSERT_EQ(messages.size(), 3);
     EXPECT_THAT(messages[2].text, HasSubstr("Restart it"));
+    status = test.ask("updater:refresh").value();
+    EXPECT_EQ(status["installation"]["key"], "updater.startAnew");
+    EXPECT_EQ(status["canUpdate"], false);
 }
 
 }  // namespace

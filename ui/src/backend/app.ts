@@ -131,7 +131,7 @@ declare module './channels' {
     'app:on-application-language-changed': { language: string };
     'app:on-data-gone': { folder: string };
     'app:on-data-unsaved': { words: Words };
-    'app:on-quit-confirm': { connected: boolean; unsaved: string[] };
+    'app:on-quit-confirm': { connected: boolean; unsaved: string[]; forUpdate: boolean };
     'app:on-lost-page-back': null;
     'app:on-quit-wanted': null;
     'app:on-connect-url': ConnectLink;

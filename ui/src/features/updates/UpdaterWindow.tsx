@@ -47,7 +47,7 @@ export default function UpdaterWindow() {
     refresh();
     return () => ends.forEach((end) => end());
   }, []);
-  // Begun before this window opened: nobody tells it how that ends.
+  // Begun before this window opened, or the program goes on: nobody tells it how that ends.
   const isOld = status?.canUpdate === false && !isOwn;
   useEffect(() => {
     if (!isOld) return;
@@ -67,13 +67,15 @@ export default function UpdaterWindow() {
     setLog([]);
     setOwn(true);
     request('updater:install')
+      .then(() => setStatus((now) => now && { ...now, canUpdate: false }))
       .catch((error: unknown) => !isCancelled.current && setFailure(errorText(error)))
       .finally(() => setOwn(false));
   };
   const choose = (channel: string) => run(request('updater:set-channel', channel).then(refresh));
 
   if (!status) return <WindowFrame title={t('menu.help.checkUpdates')}>{null}</WindowFrame>;
-  const { phase, channel, currentTimestamp } = status;
+  const { phase, channel, currentTimestamp, installation } = status;
+  const stage = isOld && installation && say(installation);
   return (
     <WindowFrame title={t('menu.help.checkUpdates')} className="updater">
       <div className="about-head">
@@ -85,13 +87,13 @@ export default function UpdaterWindow() {
       </div>
       <section className="kq-card">
         <div className="updater-offer" aria-live="polite">
-          <Offer status={status} />
+          {stage ? <p>{stage}</p> : <Offer status={status} />}
         </div>
-        {isOwn || isOld ? (
+        {stage ? null : isOwn || isOld ? (
           <Progress cancel={cancel} />
         ) : (
           <>
-            <Failure text={failure} />
+            <Failure text={failure || say(installation ?? '')} />
             <div className="button-row">
               <button className="kq-btn" disabled={phase === 'checking'} onClick={refresh}>
                 {t('updater.again')}

@@ -9,7 +9,8 @@ export interface UpdateStatus {
   latestVersion?: string | null;
   latestTimestamp?: number | null;
   words?: Words; // why it is "unavailable"
-  canUpdate?: boolean; // false while an update is being installed
+  canUpdate?: boolean; // false while an update is being installed, and until the new version begins
+  installation?: Words; // how far it is, or why it failed, where the program goes on meanwhile
 }
 
 export interface UpdateProgress {

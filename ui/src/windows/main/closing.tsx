@@ -41,7 +41,7 @@ function HoldUnreadOn({ server }: { server: Server }) {
 // The program stays open until the question is answered, also with "no".
 export function watchQuitQuestion(): void {
   const answer = (choice: { quit?: boolean; tray?: boolean }) => request('app:confirm-quit', choice);
-  onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows }) => {
+  onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
     // This window is named for them, too.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
@@ -59,6 +59,7 @@ export function watchQuitQuestion(): void {
     openDialog({
       title: t('quit.title'),
       text: [
+        ...(forUpdate ? [t('quit.update')] : []),
         ...(connected ? [t('quit.text')] : []),
         ...lost,
         ...(wouldBeLost() ? [t('recording.inMemoryOnly')] : []),
