@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, press, shows } from './reading.mjs';
+import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('several servers at once', async (t) => {
@@ -17,7 +17,8 @@ test('several servers at once', async (t) => {
   const servers = await Promise.all(
     names.map((name) => {
       const config = join(data, `${name}.json`);
-      writeFileSync(config, JSON.stringify({ name, channels: [{ name: 'Lobby' }] }));
+      const berths = Array.from({ length: name === 'Harbour' ? 40 : 0 }, (_, i) => ({ name: `Berth ${i}` }));
+      writeFileSync(config, JSON.stringify({ name, channels: [{ name: 'Lobby' }, ...berths] }));
       return startServer(t, config);
     }),
   );
@@ -55,6 +56,21 @@ test('several servers at once', async (t) => {
     await page.locator('::-p-aria([name="Cellar"][role="menuitem"])').click();
     await shows(page, '.server-tab.active', 'Cellar');
     assert.equal((await list()).connections.length, names.length);
+  });
+
+  await t.test('who was moved while he looked at another server finds himself in its tree', async () => {
+    const [harbour, attic] = connections.map(({ id }) => id);
+    const look = (connectionId) => ipc(page, 'connection:set-active', { connectionId });
+    await look(harbour);
+    await page.waitForSelector(row('Berth 1'));
+    await look(attic);
+    await page.waitForSelector(row('Berth 1'), { hidden: true });
+    const [root] = await ipc(page, 'connection:get-tree', { connectionId: harbour });
+    await ipc(page, 'connection:join-channel', { connectionId: harbour, channelId: root.children.at(-1).id });
+    await shows(page, '.notices', 'Berth 39');
+    await look(harbour);
+    await page.waitForSelector(`${row('Mira')}.selected`);
+    assert.ok(await page.$eval(row('Mira'), (own) => own.contains(document.elementFromPoint(100, own.getBoundingClientRect().y + 9))));
   });
 
   const friend = await startProgram(t, english);

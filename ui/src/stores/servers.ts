@@ -31,6 +31,7 @@ export interface TreeView {
 interface TreePlace {
   rows: TreeRow[];
   top: number;
+  channel: string | undefined; // the user's own
 }
 
 // Everything the pages know of one connection.
@@ -58,6 +59,7 @@ export class Server {
     this.status = new Store<ServerStatus>({ state, error: '', info: null });
     this.status.subscribe(() => this.forgetPeople());
     this.tree.shape.subscribe(() => this.forgetGone());
+    this.tree.self.subscribe(() => this.followMove());
   }
 
   // With the next login their numbers are those of others.
@@ -81,14 +83,25 @@ export class Server {
     if (rows.length < this.treeView.get().selected.size) this.treeView.change({ selected: new Set(rows) });
   }
 
+  // Who was moved while he looked at another server looks for himself first when he is back.
+  private followMove(): void {
+    const self = this.tree.self.get();
+    if (self && this.treePlace && self.parentId !== this.treePlace.channel) this.reveal(self.id);
+  }
+
   // Leads the user to a row of the tree: what hides it is opened.
   reveal(id: string, takesFocus = true): void {
+    this.treePlace = null;
     const collapsed = new Set(this.treeView.get().collapsed);
     for (let above = this.tree.get(id)?.parentId; above; above = this.tree.get(above)?.parentId) {
       collapsed.delete(above);
     }
-    if (takesFocus) this.treeView.set({ selected: new Set([id]), collapsed, current: id });
-    else this.treeView.change({ collapsed });
+    if (takesFocus) {
+      this.homes = new Map();
+      this.treeView.set({ selected: new Set([id]), collapsed, current: id });
+    } else {
+      this.treeView.change({ collapsed });
+    }
     this.shown.set({ id, takesFocus });
   }
 }

@@ -170,7 +170,8 @@ function useStandstill(server: Server, list: RefObject<HTMLElement | null>, rows
     }
     return () => {
       const { state } = server.status.get();
-      server.treePlace = state === 'connected' ? { rows: drawn.current, top: box.scrollTop } : null;
+      const place = { rows: drawn.current, top: box.scrollTop, channel: tree.self.get()?.parentId };
+      server.treePlace = state === 'connected' ? place : null;
     };
   }, [server]);
   useLayoutEffect(() => {
@@ -202,7 +203,7 @@ function useOwnPlace(
     if (!own) return;
     if (server.treePlace) return void (server.treePlace = null);
     const { current, selected } = treeView.get();
-    if (selected.size > 0 && current && current !== own && tree.get(current)) {
+    if (selected.size > 0 && current && tree.get(current)) {
       const place = rows.findIndex(({ id }) => id === current);
       return scrollTo(Math.max(0, place), 'center');
     }
