@@ -61,11 +61,12 @@ export interface Notice {
   key: number;
   text: string;
   isFailure: boolean;
+  stays: boolean; // until it is answered or closed
   action?: { label: string; run: () => void };
 }
 
-// Short messages that need no answer. One that offers something to do stays until it is answered or closed, and so does
-// what must not be missed.
+// Short messages that need no answer, three at most. One that offers something to do stays, and so does what must not be
+// missed: the others give way first.
 export const notices = new Store<Notice[]>([]);
 
 export const showFailure = (text: string): void => void showNotice(text, true);
@@ -76,14 +77,10 @@ export function showNotice(
   action?: Notice['action'],
   stays = action !== undefined,
 ): number {
-  const notice = { key: nextKey++, text, isFailure, action };
-  notices.set([
-    ...notices
-      .get()
-      .filter((each) => each.text !== text)
-      .slice(-2),
-    notice,
-  ]);
+  const notice = { key: nextKey++, text, isFailure, stays, action };
+  const others = notices.get().filter((each) => each.text !== text);
+  const leaving = others.length > 2 && (others.find((each) => !each.stays) ?? others[0]);
+  notices.set([...others.filter((each) => each !== leaving), notice]);
   if (!stays) setTimeout(() => dismissNotice(notice.key), 8_000);
   return notice.key;
 }

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { notices, showNotice } from './dialogs';
+
+test('of more than three notices those that go by themselves give way first, then the oldest', () => {
+  const show = (text: string, stays: boolean) => {
+    showNotice(text, false, undefined, stays);
+    return notices.get().map((each) => each.text);
+  };
+  show('the microphone is open', true);
+  for (const text of ['copied', 'saved']) show(text, false);
+  expect(show('moved', false)).toEqual(['the microphone is open', 'saved', 'moved']);
+  show('not sent', true);
+  expect(show('poked', true)).toEqual(['the microphone is open', 'not sent', 'poked']);
+  expect(show('copied', false)).toEqual(['not sent', 'poked', 'copied']);
+});
