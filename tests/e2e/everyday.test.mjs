@@ -46,6 +46,13 @@ test('from the first start to goodbye', async (t) => {
     await until('the message', () => hers.evaluate(() => window.heard.includes('Hello [b]Ana[/b]')));
     await ipc(hers, 'chat:send-message', { channelId: 'ch-1', text: '<i>Hi</i> there' });
     await shows(page, '.chat-lines', '<i>Hi</i> there');
+    const copied = await page.$eval('.chat-lines', (lines) => {
+      getSelection().selectAllChildren(lines);
+      const clipboardData = new DataTransfer();
+      lines.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }));
+      return clipboardData.types.map((type) => [type, clipboardData.getData(type).replace(/\d+:\d+.*/g, '…')]);
+    });
+    assert.deepEqual(copied, [['text/plain', 'Mira\n…\nHello Ana\nAna\n…\n<i>Hi</i> there']]); // no colours, no faces
   });
 
   await t.test('muting shows, here and there', async () => {

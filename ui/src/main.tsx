@@ -12,6 +12,7 @@ import { Guarded } from './components/Guarded';
 import { startComplaints } from './components/complaints';
 import { keepFocus } from './components/keepFocus';
 import { startOnePress } from './components/onePress';
+import { startPlainCopy } from './components/plainCopy';
 import { startReadingOut } from './components/readOut';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
@@ -208,6 +209,7 @@ async function start(): Promise<void> {
   startTips();
   startComplaints();
   startSelectAll();
+  startPlainCopy();
   startReadingOut();
   keepFocus();
   startHotkeys(window.kq.label === 'main');
