@@ -192,6 +192,9 @@ test('editing together', async (t) => {
     await press(form, 'Save');
     await until('the wrong number', () => form.evaluate(() => document.activeElement.value === '15'));
     await shows(form, '.complaint', 'From 0 to 10');
+    await rewrite(form, 'Quality (0 to 10)', '9.000');
+    await press(form, 'Save');
+    await shows(form, '.complaint', 'Whole numbers only');
     await rewrite(form, 'Quality (0 to 10)', '9');
     await save(mira.program, form);
     const seen = await mira.ask('connection:get-channel-edit-details', { channelId, refresh: true });

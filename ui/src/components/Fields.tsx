@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef, useState, type WheelEvent } from 're
 import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
 import { isFirstPicture } from '../stores/firstPicture';
 import { useStore } from '../stores/store';
+import { t } from '../texts';
 
 interface FieldProps {
   label: string;
@@ -36,8 +37,13 @@ export function NumberField<None extends string | number = number>(props: Number
   const [text, setText] = useState(shown);
   // "-0" is on its way to "-0.5".
   useEffect(() => setText((now) => (now && Number(now) === value ? now : shown)), [shown]);
+  // To the browser "1.000" is one. It makes a dot of each comma.
+  const field = useRef<HTMLInputElement>(null);
+  const isBroken = (written: string) => !isFraction && written.includes('.');
+  useEffect(() => field.current!.setCustomValidity(isBroken(text) ? t('common.wholeNumber') : ''), [text]);
   return (
     <input
+      ref={field}
       type="number"
       aria-label={label}
       value={text}
@@ -50,7 +56,8 @@ export function NumberField<None extends string | number = number>(props: Number
       onWheel={scrollOnly}
       onChange={({ target }) => {
         setText(target.value);
-        if (!target.validity.valid) return;
+        target.setCustomValidity('');
+        if (!target.validity.valid || isBroken(target.value)) return;
         onChange(none && !target.value ? none.value : target.valueAsNumber);
       }}
     />

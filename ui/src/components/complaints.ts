@@ -2,7 +2,8 @@ import { formatNumber, t } from '../texts';
 
 const endless = 2_147_483_647; // stands for "as much as you like"
 
-function complaintAbout({ validity, min, max }: HTMLInputElement): string {
+function complaintAbout({ validity, validationMessage, min, max }: HTMLInputElement): string {
+  if (validity.customError) return validationMessage;
   if (validity.valueMissing && !validity.badInput) return t('common.fillIn');
   if (validity.stepMismatch) return t('common.wholeNumber');
   if (!min) return t('common.doesNotFit');
