@@ -78,6 +78,14 @@ void undeafen(Tab& tab) {
     set_muted_before_deafen(tab, false);
 }
 
+// Where a key opens the microphone again; null = that is over.
+std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
+    auto closed = std::exchange(registry.closed_microphone, std::nullopt);
+    auto tab = closed && closed->in_front == registry.active ? registry.find(closed->tab) : nullptr;
+    bool can_open = tab && tab->session.is_live() && !tab->session.away && !tab->session.output_muted;
+    return can_open ? tab : nullptr;
+}
+
 }  // namespace
 
 void set_input_muted(TabRegistry& registry, bool muted) {
@@ -93,6 +101,7 @@ void set_input_muted(TabRegistry& registry, bool muted) {
     Session& session = tab->session;
     if (!muted && session.away) return sync_voice_routing(registry);
     if (!muted) registry.closed_microphone.reset();
+    if (registry.closed_microphone) registry.closed_microphone->with_sound = false;
     if (session.output_muted) set_muted_before_deafen(*tab, muted);
     if (muted) mute_all_tabs(registry);
     if (!muted && session.output_muted)
@@ -103,10 +112,8 @@ void set_input_muted(TabRegistry& registry, bool muted) {
 }
 
 void open_microphone_again(TabRegistry& registry) {
-    auto closed = std::exchange(registry.closed_microphone, std::nullopt);
-    auto tab = closed && closed->in_front == registry.active ? registry.find(closed->tab) : nullptr;
-    if (!tab || !tab->session.is_live() || tab->session.away || tab->session.output_muted)
-        return set_input_muted(registry, false);
+    auto tab = take_closed_microphone(registry);
+    if (!tab) return set_input_muted(registry, false);
     set_microphone(*tab, false);
     finish_change(*tab);
 }
@@ -123,6 +130,26 @@ void set_output_muted(TabRegistry& registry, bool deafened) {
     if (!deafened && tab->session.away) return sync_voice_routing(registry);
     deafened ? deafen(*tab) : undeafen(*tab);
     finish_change(*tab);
+}
+
+void turn_sound_by_key(TabRegistry& registry, bool off) {
+    auto active = registry.active_tab();
+    auto& closed = registry.closed_microphone;
+    auto turn = [](Tab& tab, bool muted) {
+        set_microphone(tab, muted);
+        publish_tab_state(tab);
+    };
+    if (off) {
+        if (closed) closed->with_sound = false;
+        for (const auto& tab : registry.tabs) {
+            if (tab == active || tab->session.input_muted || !tab->session.is_live()) continue;
+            closed = {tab->session.id, registry.active, true};
+            turn(*tab, true);
+        }
+    } else if (closed && closed->with_sound && active && !active->session.away) {
+        if (auto tab = take_closed_microphone(registry)) turn(*tab, false);
+    }
+    set_output_muted(registry, off);
 }
 
 void take_microphone_for_new_tab(Tab& tab) {

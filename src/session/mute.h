@@ -13,6 +13,10 @@ void open_microphone_again(TabRegistry& registry);
 // The loudspeakers of the active tab; without them the microphone there is muted, too.
 void set_output_muted(TabRegistry& registry, bool deafened);
 
+// The same by key, which knows no tabs: "off" also closes a microphone that is open on another one, where the
+// sound stays on, and "on" opens that again, unless he has muted himself or chosen another tab since.
+void turn_sound_by_key(TabRegistry& registry, bool off);
+
 // A new tab takes the microphone from the others. When it closes, or never gets onto its server, it gives it
 // back.
 void take_microphone_for_new_tab(Tab& tab);

@@ -68,6 +68,7 @@ struct TabRegistry {
     struct ClosedMicrophone {
         std::string tab;
         std::optional<std::string> in_front;
+        bool with_sound = false;  // by the key for the sound, which opens it again
         auto operator<=>(const ClosedMicrophone&) const = default;
     };
     std::optional<ClosedMicrophone> closed_microphone;

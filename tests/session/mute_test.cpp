@@ -144,6 +144,33 @@ TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     EXPECT_EQ(both(), "-m");
 }
 
+TEST_F(MuteTest, TheKeyForTheSoundSilencesHimWhereverHeIsHeard) {
+    auto second = connect("tab-2", true);
+    auto both = [&] { return std::string({flags(*tab), flags(*second)}); };
+    auto turn_off_and_on = [&](std::function<void()> meanwhile) {
+        registry.active = "tab-2";
+        press('u');
+        registry.active = "tab-1";
+        turn_sound_by_key(registry, true);
+        EXPECT_EQ(both(), "Dm") << "the sound of the other server stays on";
+        meanwhile();
+        turn_sound_by_key(registry, false);
+        return both();
+    };
+    EXPECT_EQ(turn_off_and_on([] {}), "m-");
+    EXPECT_EQ(turn_off_and_on([&] { press('m'); }), "mm");
+    EXPECT_EQ(turn_off_and_on([&] { registry.active = "tab-2"; }), "Dm");
+    press('h');
+    EXPECT_EQ(turn_off_and_on([&] { second->session.away = true; }), "mm");
+    second->session.away = false;
+    EXPECT_EQ(turn_off_and_on([&] {
+                  press('h');
+                  turn_sound_by_key(registry, true);
+              }),
+              "mm")
+        << "he was muted when he pressed it last";
+}
+
 TEST_F(MuteTest, AServerThatCannotBeReachedKeepsTheMicrophoneFromNobody) {
     auto second = connect("tab-2", true);
     second->session.state = TabState::connecting;

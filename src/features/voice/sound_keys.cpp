@@ -17,7 +17,7 @@ bool SoundKeys::closes(const std::string& action) const {
 
 void SoundKeys::turn(const std::string& action, bool closes) {
     if (action == "sound-toggle")
-        set_output_muted(tabs, closes);
+        turn_sound_by_key(tabs, closes);
     else if (closes)
         set_input_muted(tabs, true);
     else if (shown_microphone(tabs).muted)

@@ -27,8 +27,10 @@ template <class... Types>
 std::tuple<Types...> values(std::tuple<Types&...> facts) {
     return facts;
 }
+// For silence: what he has pressed last for it, and nothing since that ends it.
+enum class Wish { none, no_sound, muted };
 struct State {
-    bool wants_silence = false;  // he has muted himself, and pressed nothing since that opens the microphone
+    Wish wish = Wish::none;
     decltype(values(facts(std::declval<TabRegistry&>()))) registry;
     std::vector<std::pair<std::string, decltype(values(facts(std::declval<Session&>())))>> tabs;
     auto operator<=>(const State&) const = default;
@@ -46,7 +48,7 @@ struct EveryOrder : testing::Test, TestProgram {
 
     const Info info{registry, ""};
     SoundKeys keys{registry};
-    bool wants_silence = false;
+    Wish wish = Wish::none;
     std::map<std::string, std::shared_ptr<Tab>> tabs;  // made anew only where one was closed
 
     EveryOrder() {
@@ -81,7 +83,7 @@ struct EveryOrder : testing::Test, TestProgram {
     }
 
     State now() {
-        State state{wants_silence, values(facts(registry)), {}};
+        State state{wish, values(facts(registry)), {}};
         for (auto& tab : registry.tabs) state.tabs.emplace_back(tab->session.id, values(facts(tab->session)));
         return state;
     }
@@ -95,7 +97,7 @@ struct EveryOrder : testing::Test, TestProgram {
             registry.tabs.push_back(tab);
         }
         facts(registry) = state.registry;
-        wants_silence = state.wants_silence;
+        wish = state.wish;
         route_microphone(registry);
     }
 
@@ -115,20 +117,25 @@ struct EveryOrder : testing::Test, TestProgram {
         };
         add("mute", [this] {
             set_input_muted(registry, true);
-            wants_silence = true;
+            wish = Wish::muted;
         });
         add("unmute", [this] {
             set_input_muted(registry, false);
-            wants_silence = false;
+            wish = Wish::none;
         });
         add("the microphone's key", [this] {
-            wants_silence = !shown_microphone(registry).muted;
+            wish = shown_microphone(registry).muted ? Wish::none : Wish::muted;
             press("microphone-toggle");
         });
-        add("the sound's key", [this] { press("sound-toggle"); });
+        add("the sound's key", [this] {
+            const bool closes = !shown_microphone(registry).deafened;
+            if (wish != Wish::muted) wish = closes ? Wish::no_sound : Wish::none;
+            press("sound-toggle");
+        });
         for (bool everywhere : {false, true})
             for (bool away : {true, false})
                 add(std::string(away ? "away" : "back") + (everywhere ? " everywhere" : ""), [=, this] {
+                    if (!away && wish == Wish::no_sound) wish = Wish::none;
                     if (registry.active)
                         request("connection:set-away", {{"away", away}, {"alltabs", everywhere}});
                 });
@@ -181,7 +188,7 @@ struct EveryOrder : testing::Test, TestProgram {
         if (event.starts_with("look at") && registry.transmit != heard_before)
             return "a look moves the microphone";
         if (!registry.transmit) return "";
-        if (wants_silence) return "he is heard though he has muted himself";
+        if (wish != Wish::none) return "he is heard though he wants to be silent";
         if (registry.find(*registry.transmit)->session.away) return "he is heard where he is away";
         if (corner() != (registry.transmit == registry.active ? "open" : "open elsewhere"))
             return "he is heard, and the corner says: " + corner();
