@@ -13,7 +13,7 @@ bool is_deafened_by_choice(const Session& session) {
 }  // namespace
 
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
-                             const std::string& nickname, bool has_other_tabs) {
+                             const std::string& nickname, bool has_other_tabs, bool only_listens) {
     auto active = registry.active_tab();
     auto tab = std::make_shared<Tab>(registry, std::move(id));
     Session& session = tab->session;
@@ -31,7 +31,8 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
         session.mic_muted_before_deafen = session.output_muted;
     }
     // Whoever has muted himself is not heard on a new server either.
-    session.input_muted = preferred.input_muted || session.output_muted;
+    session.input_muted = preferred.input_muted || session.output_muted || only_listens;
+    if (only_listens) session.mic_muted_before_deafen = true;
     take_microphone_for_new_tab(*tab);
     return tab;
 }

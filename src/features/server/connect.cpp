@@ -114,7 +114,7 @@ Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
 
 std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
                               const std::shared_ptr<Tab>& old) {
-    bool beside_others = !registry.tabs.empty(), was_there = false;
+    bool beside_others = !registry.tabs.empty(), was_there = false, only_listens = false;
     auto id = random_uuid();
     auto place = std::ssize(registry.tabs);
     if (auto found = std::ranges::find(registry.tabs, old); found != registry.tabs.end()) {
@@ -123,9 +123,10 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
         beside_others = false;
         was_there = is_same_server(old->session.address, options.address) &&
                     (old->session.connected_once || old->session.was_there_before);
+        only_listens = was_there && registry.transmit && registry.transmit != id;  // he is heard elsewhere
         close_tab(registry, id);
     }
-    auto tab = add_tab(registry, id, options.address, options.nickname, beside_others);
+    auto tab = add_tab(registry, id, options.address, options.nickname, beside_others, only_listens);
     std::rotate(registry.tabs.begin() + place, registry.tabs.end() - 1, registry.tabs.end());
     tab->session.opened_with_key = !trim(options.privilege_key).empty();
     tab->session.label = std::move(label);

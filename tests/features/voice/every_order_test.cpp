@@ -16,9 +16,9 @@ namespace {
 
 // All that decides, also about what happens next: two orders that lead to the same go on alike.
 auto facts(Session& session) {
-    return std::tie(session.state, session.connected_once, session.away, session.mute_before_away,
-                    session.input_muted, session.output_muted, session.mic_muted_before_deafen,
-                    session.microphone_taken_by);
+    return std::tie(session.state, session.connected_once, session.was_there_before, session.away,
+                    session.mute_before_away, session.input_muted, session.output_muted,
+                    session.mic_muted_before_deafen, session.microphone_taken_by);
 }
 auto facts(TabRegistry& registry) {
     return std::tie(registry.active, registry.preferred, registry.closed_microphone);
@@ -187,6 +187,9 @@ struct EveryOrder : testing::Test, TestProgram {
         if (std::ranges::count_if(registry.tabs, is_open) > 1) return "two servers have an open microphone";
         if (event.starts_with("look at") && registry.transmit != heard_before)
             return "a look moves the microphone";
+        if (event.starts_with("connect again") && registry.active_tab()->session.was_there_before &&
+            heard_before && heard_before != registry.active && registry.transmit != heard_before)
+            return "a server where he only listened takes the microphone";
         if (!registry.transmit) return "";
         if (wish != Wish::none) return "he is heard though he wants to be silent";
         if (registry.find(*registry.transmit)->session.away) return "he is heard where he is away";
