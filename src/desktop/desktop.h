@@ -221,6 +221,8 @@ class Desktop {
     // Shows an icon in the panel or changes it, none removes it; false when the desktop has no place for one.
     // The program's own has the name "".
     virtual boost::asio::awaitable<bool> set_tray(std::string name, std::optional<Tray> tray) = 0;
+    // Into the clipboard. Other programs get it as soon as this is done, whichever windows close then.
+    virtual boost::asio::awaitable<void> copy_text(std::string text) = 0;
     // Opens an address with the system's default program. Callers have checked what it is.
     virtual void open_with_system(std::string address) = 0;
     // Fails when the system has no program for it.

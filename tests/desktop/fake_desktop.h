@@ -19,6 +19,7 @@ class FakeDesktop : public Desktop {
     std::vector<std::vector<MenuItem>> menus;
     std::vector<std::string> opened_with_system;
     std::vector<std::string> activations;
+    std::string copied;
     bool opens_folders = true;
     std::optional<Tray> tray;
     std::map<std::string, std::optional<Tray>> page_trays;  // by name
@@ -124,6 +125,10 @@ class FakeDesktop : public Desktop {
         else if (has_tray)
             tray = std::move(next);
         co_return has_tray;
+    }
+    Answer<void> copy_text(std::string text) override {
+        copied = std::move(text);
+        co_return;
     }
     void use_activation(std::string token) override { activations.push_back(std::move(token)); }
     void open_with_system(std::string address) override { opened_with_system.push_back(std::move(address)); }

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <QClipboard>
 #include <QDesktopServices>
 #include <QPointer>
 #include <QScreen>
@@ -291,6 +292,13 @@ class QtDesktop : public Desktop {
             auto colours = [this] { return dialogs.colours_for(nullptr); };
             trays.try_emplace(name, std::move(tell), std::move(colours))
                 .first->second.show(*wanted, std::move(answer));
+        });
+    }
+
+    Awaitable<void> copy_text(std::string copied) override {
+        co_await ask<bool>([copied = text(copied)](auto answer) {
+            QGuiApplication::clipboard()->setText(copied);
+            answer(true);
         });
     }
 

@@ -27,6 +27,12 @@ void add_page_tools(Program& program) {
         co_return nullptr;
     });
 
+    // For a page that goes next: what it hands to the browser itself may go with it.
+    program.router.add("app:copy-text", [&desktop = program.desktop](IpcRequest& request) -> Task<Json> {
+        if (request.payload.is_string()) co_await desktop.copy_text(request.payload.get<std::string>());
+        co_return nullptr;
+    });
+
     auto& commands =
         program.keep<PageCommands>(program.windows, program.get<ConnectLinks>(), painter_of(program));
     program.windows.door->command = [&](IpcRequest command, auto answer) {

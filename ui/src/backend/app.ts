@@ -123,6 +123,7 @@ declare module './channels' {
     ];
     'app:open-url-preview': [{ url: string }, Ok];
     'app:open-external': [string, null];
+    'app:copy-text': [string, null]; // it is in the clipboard then, even if the page closes next
     'app:open-channel-tree-window': [null, Ok];
     'app:close-channel-tree-window': [null, Ok];
     'app:get-channel-tree-popout-state': [null, { open: boolean }];

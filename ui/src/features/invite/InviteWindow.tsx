@@ -1,18 +1,23 @@
+import { request } from '../../backend/backend';
 import { FormWindow } from '../../components/FormWindow';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
+import { reachOf } from './link';
 
 // A link that leads friends to where the user is.
 export default function InviteWindow({ params }: WindowProps) {
   const link = params.get('link') ?? '';
+  const reach = reachOf(link);
   return (
     <FormWindow
       title={t('window.inviteFriend')}
       action={t('textMenu.copyLink')}
       isReady
-      submit={() => navigator.clipboard.writeText(link)}
+      submit={() => request('app:copy-text', link)}
     >
-      <p className="hint">{t('invite.text')}</p>
+      <p className="hint">
+        {t('invite.text')} {reach && t(reach)}
+      </p>
       <input
         type="text"
         readOnly

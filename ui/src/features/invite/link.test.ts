@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
-import { channelsAt, inviteLink } from './link';
+import { channelsAt, inviteLink, reachOf } from './link';
 
 test('an invitation leads to the server, or into a channel of it', () => {
   const tree = new ChannelTree();
@@ -36,4 +36,15 @@ test('an invitation leads to the server, or into a channel of it', () => {
       channelsAt(tree, way!).map(({ id }) => id),
       way,
     ).toEqual(found);
+});
+
+test('whoever invites reads where the link works', () => {
+  const tree = new ChannelTree();
+  for (const [says, ...addresses] of [
+    ['invite.onlyHere', 'Localhost:9988', '127.0.0.1', '::1'],
+    ['invite.onlyHome', '10.0.0.7', '192.168.1.20:9988', '172.20.0.1', 'fd12::7', '[fe80::1]:9988'],
+    [undefined, '10.example', '172.32.0.1', '192.0.2.1:10', '2001:db8::1', 'fd.example'],
+  ])
+    for (const address of addresses)
+      expect(reachOf(inviteLink({ address: address!, tree })), address).toBe(says);
 });

@@ -1,6 +1,8 @@
 import type { FlatChannel } from '../../backend/tree';
 import type { ChannelTree } from '../../stores/channelTree';
+import { plainHost } from '../../stores/hosts';
 import type { Server } from '../../stores/servers';
+import type { TextKey } from '../../texts';
 
 function namesTo(tree: ChannelTree, channel: FlatChannel): string[] {
   const names: string[] = [];
@@ -34,6 +36,14 @@ export function channelsAt(tree: ChannelTree, way: string): FlatChannel[] {
   const found = ways.filter(({ rank }) => rank === best).map(({ channel }) => channel);
   const there = found.find(({ id }) => id === own);
   return there ? [there] : found;
+}
+
+// What to say of a link that not everybody can follow.
+export function reachOf(link: string): TextKey | undefined {
+  const host = plainHost(/^\w+:\/\/([^/?#]*)/.exec(link)?.[1] ?? '')?.replace(/:\d+$/, '') ?? '';
+  if (/^(localhost|127(\.\d+){3}|\[::1\])$/.test(host)) return 'invite.onlyHere';
+  if (/^(10\.\d+|192\.168|172\.(1[6-9]|2\d|3[01])|169\.254)(\.\d+){2}$/.test(host)) return 'invite.onlyHome';
+  return /^\[f([cd]|e[89ab])/.test(host) ? 'invite.onlyHome' : undefined;
 }
 
 // Leads whoever opens it onto the server, and into the channel.
