@@ -119,6 +119,10 @@ int main(int argc, char** argv) {
     }
     SingleInstance instance(data, session_place(data), with_activation(arguments));
     if (instance.role == SingleInstance::Role::handed_over) return 0;
+    if (instance.role == SingleInstance::Role::elsewhere) {
+        fail_to_start(argc, argv, lookup_translation("start.elsewhere"));
+        return 1;
+    }
     if (instance.role == SingleInstance::Role::no_answer) {
         if (!fail_to_start(argc, argv, lookup_translation("start.noAnswer"),
                            lookup_translation("start.endOther")))

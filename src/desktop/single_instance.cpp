@@ -91,6 +91,7 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_na
             return;
         }
     }
+    if (first() == 0 && !take_place()) role = Role::elsewhere;
 }
 
 SingleInstance::~SingleInstance() {

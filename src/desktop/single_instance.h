@@ -23,7 +23,12 @@ class SingleInstance {
     ~SingleInstance();
     SingleInstance(const SingleInstance&) = delete;
 
-    enum class Role { first, handed_over, no_answer };
+    enum class Role {
+        first,
+        handed_over,
+        no_answer,
+        elsewhere,  // on another computer that has the folder, or out of our sight on this one
+    };
     Role role = Role::no_answer;
 
     // After no_answer: ends the process that has the place, in good order or by force.

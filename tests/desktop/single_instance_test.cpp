@@ -1,6 +1,8 @@
 #include "desktop/single_instance.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -131,6 +133,18 @@ TEST(SingleInstance, one_that_hangs_can_be_ended_by_the_next_start) {
     EXPECT_EQ(::waitpid(hangs, &status, 0), hangs);
     EXPECT_EQ(WTERMSIG(status), SIGKILL);
     EXPECT_EQ(SingleInstance(folder.path, folder.path / "y", {}).role, Role::first);
+}
+
+// The lock stays with whoever has the file open, and the system's list names the process that took it.
+TEST(SingleInstance, one_that_nobody_sees_runs_elsewhere) {
+    TemporaryFolder folder;
+    const int lock = ::open((folder.path / "talvori-kq.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    const pid_t taker = ::fork();
+    if (taker == 0) ::_exit(::flock(lock, LOCK_EX));
+    ::waitpid(taker, nullptr, 0);
+    EXPECT_EQ(SingleInstance(folder.path, folder.path / "x", {}).role, Role::elsewhere);
+    ::close(lock);
+    EXPECT_EQ(SingleInstance(folder.path, folder.path / "x", {}).role, Role::first);
 }
 
 }  // namespace
