@@ -133,6 +133,8 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
         auto words = read_all(reason.out);
         int status = 0;
         ::waitpid(process, &status, 0);
+        if (WIFEXITED(status) && WEXITSTATUS(status) == refused && words.contains("authentication agent"))
+            return fail("failure.updateAgent");
         if (WIFEXITED(status) && (WEXITSTATUS(status) == dismissed || WEXITSTATUS(status) == refused))
             return fail("failure.updateRights");
         if (words.contains("No space left on device")) return system_error(ENOSPC);

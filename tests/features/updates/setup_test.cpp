@@ -172,6 +172,8 @@ TEST_F(ForAll, NothingRunsThatWasNotSignedAsItIs) {
         script("pkexec", refusal);
         EXPECT_THAT(install(packed), testing::HasSubstr("Administratorrechte"));
     }
+    script("pkexec", "echo 'Error creating textual authentication agent: Error opening ...' >&2; exit 127");
+    EXPECT_THAT(install(packed), testing::HasSubstr("Polkit-Agenten"));
     EXPECT_FALSE(fs::exists(home.path / "ran"));
     EXPECT_FALSE(fs::exists(home.path / "again"));
 }
