@@ -1,6 +1,7 @@
 #include "features/pictures/pictures.h"
 
 #include <QUrlQuery>
+#include <map>
 
 #include "base/web_address.h"
 #include "features/features.h"
@@ -12,7 +13,8 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_bytes = 4 << 20;
-constexpr int most_at_once = 40;  // who has a new banner every moment sends his guests to few addresses only
+// Of one server: who has a new banner every moment sends his guests to few addresses only.
+constexpr int most_at_once = 40;
 
 Result<PageFile> as_picture(std::string bytes, std::string_view announced) {
     auto type = picture_type(bytes);
@@ -29,14 +31,20 @@ Reach nearest_for(const TabRegistry& tabs, const std::string& connection) {
     return reach_of(host_of(tab->session.found_at));
 }
 
+// Those that one server has chosen hold up none of another.
+struct OfOneServer {
+    int under_way = 0;
+    Turns drawings{1};  // each may take seconds
+};
+
 struct WebPictures {
     TabRegistry& tabs;
     const Http http;
     Painter& painter;
-    int under_way = 0;
+    std::map<std::string, OfOneServer> servers;  // by connection; "" = those without one
 };
 
-Task<PageFile> fetch(WebPictures& pictures, std::string address, Reach nearest) {
+Task<PageFile> fetch(WebPictures& pictures, OfOneServer& server, std::string address, Reach nearest) {
     auto answer = CO_TRY(co_await pictures.http(
         {.url = std::move(address),
          .timeout = seconds(20),
@@ -44,15 +52,21 @@ Task<PageFile> fetch(WebPictures& pictures, std::string address, Reach nearest) 
          .redirects = 3,
          .may_connect = [nearest](const std::string& number) { return reach_of(number) >= nearest; }}));
     if (answer.status != 200) co_return fail("HTTP " + std::to_string(answer.status));
-    co_return co_await pictures.painter.for_page(CO_TRY(co_await pictures.tabs.runtime.on_pool(
-        [&] { return as_picture(std::move(answer.body), answer.header("content-type")); })));
+    Runtime& runtime = pictures.tabs.runtime;
+    auto file = CO_TRY(co_await runtime.on_pool(
+        [&] { return as_picture(std::move(answer.body), answer.header("content-type")); }));
+    std::shared_ptr<void> turn;
+    if (file.type.contains("svg")) turn = co_await server.drawings.take(runtime);
+    co_return co_await pictures.painter.for_page(std::move(file));
 }
 
-Task<PageFile> fetch_one_of_few(WebPictures& pictures, std::string address, Reach nearest) {
-    if (pictures.under_way >= most_at_once) co_return fail("Zu viele Bilder auf einmal");
-    ++pictures.under_way;
-    auto picture = co_await fetch(pictures, std::move(address), nearest);
-    --pictures.under_way;
+Task<PageFile> fetch_one_of_few(WebPictures& pictures, std::string address, std::string connection) {
+    const Reach nearest = nearest_for(pictures.tabs, connection);
+    OfOneServer& server = pictures.servers[connection];
+    if (server.under_way >= most_at_once) co_return fail("Zu viele Bilder auf einmal");
+    ++server.under_way;
+    auto picture = co_await fetch(pictures, server, std::move(address), nearest);
+    if (--server.under_way == 0) pictures.servers.erase(connection);
     co_return picture;
 }
 
@@ -65,7 +79,7 @@ void serve_pictures(Router& router, TabRegistry& tabs, Http http, Painter& paint
         auto value = [&](const char* name) {
             return query.queryItemValue(name, QUrl::FullyDecoded).toStdString();
         };
-        return fetch_one_of_few(*pictures, value("url"), nearest_for(pictures->tabs, value("server")));
+        return fetch_one_of_few(*pictures, value("url"), value("server"));
     });
 }
 

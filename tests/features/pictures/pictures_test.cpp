@@ -80,6 +80,30 @@ TEST_F(PicturesTest, ReachIntoTheUsersNetworkOnlyForAServerThatIsThere) {
     }
 }
 
+TEST_F(PicturesTest, ABannerThatChangesAllTheTimeHoldsUpNoOtherServer) {
+    web = {.status = 200,
+           .headers = {{"content-type", "image/svg+xml"}},
+           .body =
+               "<svg xmlns='http://www.w3.org/2000/svg' width='900' height='900'><filter id='f'>"
+               "<feTurbulence numOctaves='99999'/></filter><rect width='900' height='900' "
+               "filter='url(#f)'/></svg>"};
+    std::string order;
+    auto show = [&](char server) {
+        runtime.spawn([&, server]() -> Task<> {
+            bool is_shown(co_await router.load({std::string("kq-picture://web/?url=x&server=") + server}));
+            order += is_shown ? server : '.';
+            co_return Result<>();
+        });
+    };
+    for (int i = 0; i < 60; ++i) show('a');
+    runtime.post([&] {
+        web.body = "<svg xmlns='http://www.w3.org/2000/svg'/>";
+        show('b');
+    });
+    runtime.run_until_idle();
+    EXPECT_EQ(order, std::string(20, '.') + 'b' + std::string(40, '.'));
+}
+
 TEST_F(PicturesTest, ALargeOneOfAChatHoldsUpNobodysFace) {
     auto tab = add_tab(registry, "a", "voice.example.org", "Ann", false);
     tab->session.state = TabState::connected;
