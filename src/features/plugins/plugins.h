@@ -32,6 +32,7 @@ struct RunningPlugin {
     std::set<std::string> news;  // the kinds that it follows: "talk", "mute", "connection"
     bool can_open = false;       // it has a function for it
     Time unwanted_until{};       // its windows: the user has closed too many; he may still ask for them
+    Time wanted_until{};         // one of them, meanwhile: he has pressed a key of the plugin
     bool wants_digits = false;   // see may_read_digits; the user has to be asked
     std::string mistake;         // nobody in it has caught this one, so something of it may no longer work
 

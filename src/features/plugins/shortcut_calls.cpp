@@ -13,6 +13,7 @@ namespace {
 constexpr std::size_t most_shortcuts = 100, longest_accelerator = 100;
 // The desktop may begin anew with all keys whenever some change, also with the one to talk.
 constexpr milliseconds pause{50};
+constexpr seconds time_for_window{2};  // from the press that asks for it
 
 struct Shortcuts {
     std::vector<std::string> accelerators;  // as the plugin writes them
@@ -58,6 +59,13 @@ bool is_shift(KeyCode code) {
     return code == 0x10 || code == 0xa0 || code == 0xa1;
 }
 
+bool is_click(KeyCode code) {
+    return code == 0x01 || code == 0x02;
+}
+bool is_held_with_others(KeyCode code) {  // Ctrl, Alt or Meta
+    return code == 0x11 || code == 0x12 || code == 0x5b || code == 0x5c || (code >= 0xa2 && code <= 0xa5);
+}
+
 // Soundboards use them. Whoever hears them also reads what is typed there elsewhere, like PINs.
 bool types_digit(KeyCode code) {
     return (code >= 0x60 && code <= 0x69) || code == 0x6c || code == 0x6e;
@@ -68,6 +76,10 @@ bool reads_digits(const std::string& accelerator) {
             key, [](KeyCode code) { return types_digit(code) || types_text(code) || is_shift(code); });
     };
     return std::ranges::all_of(parse_hotkey(*plugin_hotkey(accelerator))->keys, is_typing);
+}
+
+bool has_key(const Hotkey& hotkey, auto matches) {
+    return std::ranges::any_of(hotkey.keys, [&](auto& codes) { return std::ranges::any_of(codes, matches); });
 }
 
 Result<> add(std::vector<std::string>& own, const std::string& accelerator) {
@@ -95,9 +107,23 @@ Result<std::string> plugin_hotkey(std::string_view accelerator) {
         return std::ranges::any_of(key, [](KeyCode code) { return types_text(code) || is_shift(code); });
     };
     if (!hotkey) return fail("there is no such key");
+    if (has_key(*hotkey, is_click)) return fail("it is a click");
     if (std::ranges::all_of(hotkey->keys, is_typing))
         return fail("it only types text; with Ctrl, Alt or the like it can be one");
     return text;
+}
+
+bool asks_for_plugin(std::string_view accelerator) {
+    auto text = plugin_hotkey(accelerator);
+    auto hotkey = text ? parse_hotkey(*text) : std::nullopt;
+    // Whoever closes a window by Alt+F4 or leaves it by Alt+Tab presses these, too.
+    auto leads_away = [](KeyCode code) { return code == 0x73 || code == 0x09; };
+    if (!hotkey || has_key(*hotkey, leads_away)) return false;
+    auto is_enough = [](KeyCode code) {
+        return (code >= 0x70 && code <= 0x87) || (code >= 0x60 && code <= 0x69);  // F1 to F24, Numpad0 to 9
+    };
+    auto is_key = [](KeyCode code) { return !is_held_with_others(code) && !is_shift(code); };
+    return has_key(*hotkey, is_enough) || (has_key(*hotkey, is_held_with_others) && has_key(*hotkey, is_key));
 }
 
 void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin) {
@@ -129,7 +155,8 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
             auto accelerator = id.substr(beginning.size(), id.size() - beginning.size() - 1);
             auto kept = weak.lock();
             if (!kept) return;
-            kept->unwanted_until = {};
+            if (asks_for_plugin(accelerator))
+                kept->wanted_until = plugins.needs.runtime.now() + time_for_window;
             plugins.tell(*kept, "__shortcut", {{"accel", accelerator}});
         };
         keys.configure_actions(plugin->scope, wanted, std::move(pressed));

@@ -13,7 +13,11 @@ void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys);
 void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin);
 
 // What plugins write as "CommandOrControl+Shift+X", in the words of parse_hotkey. Fails for what is no key,
-// and for keys that only type text: whoever hears them reads passwords.
+// for keys that only type text: whoever hears them reads passwords; and for clicks, which are meant for what
+// lies under the pointer.
 Result<std::string> plugin_hotkey(std::string_view accelerator);
+
+// Whether he who presses it wants something of the plugin. He may also write, or close its windows.
+bool asks_for_plugin(std::string_view accelerator);
 
 }  // namespace kq

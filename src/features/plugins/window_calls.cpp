@@ -34,6 +34,8 @@ struct OwnWindows {
     Allowance work{most_work, seconds(1)};
     Allowance openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // lately, by the user
+    Time answered{};           // see RunningPlugin::wanted_until
+    Number answer = 0;         // the one that has come for it
 };
 
 struct WindowCalls {
@@ -96,8 +98,13 @@ void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
     calls.desktop.change_window(window.label, std::move(change));
 }
 
-bool is_unwanted(const WindowCalls& calls, const RunningPlugin& plugin) {
-    return calls.plugins.needs.runtime.now() < plugin.unwanted_until;
+bool may_come(WindowCalls& calls, RunningPlugin& plugin, Number number) {
+    const Time now = calls.plugins.needs.runtime.now();
+    if (now >= plugin.unwanted_until) return true;
+    if (now >= plugin.wanted_until) return false;
+    auto& own = plugin.of<OwnWindows>();
+    if (std::exchange(own.answered, plugin.wanted_until) != plugin.wanted_until) own.answer = number;
+    return own.answer == number;
 }
 void note_closed(WindowCalls& calls, RunningPlugin& plugin) {
     auto& closed = plugin.of<OwnWindows>().closed;
@@ -222,7 +229,7 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
         calls.desktop.change_window(found->second.label, {.address = address});
         co_return reached;
     }
-    if (is_unwanted(calls, *plugin) || open.size() >= most_windows || !own.openings.take(runtime.now()))
+    if (!may_come(calls, *plugin, number) || open.size() >= most_windows || !own.openings.take(runtime.now()))
         co_return fail("Zu viele Fenster");
     auto options = options_of(calls, plugin, number, wanted, address);
     const std::string label = options.label;
@@ -315,7 +322,7 @@ Task<Json> act_on_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
 
     const std::string label = found->second.label;
     auto change = change_of(action, arguments);
-    if (change && comes_forward(*change) && is_unwanted(*calls, *call.plugin)) co_return Json();
+    if (change && comes_forward(*change) && !may_come(*calls, *call.plugin, number)) co_return Json();
     if (change)
         change_window(*calls, found->second, std::move(*change));
     else if (action == "close" || action == "destroy")

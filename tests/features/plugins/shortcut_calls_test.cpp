@@ -31,8 +31,20 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
         {"num10", ""},
         {"Ctrl+MediaPlayPause", ""},
         {"Ctrl+\ufeff", ""},
+        // Clicks.
+        {"vk1", ""},
+        {"Ctrl+vk02", ""},
+        {"Ctrl+vk5", "ctrl+vk5"},
     };
     for (auto& [text, hotkey] : cases) EXPECT_EQ(plugin_hotkey(text).value_or(""), hotkey) << text;
+}
+
+TEST(PluginHotkey, AsksForThePluginWhereNobodyWritesOrClosesAWindow) {
+    for (auto key : {"F8", "Shift+F8", "Num5", "Ctrl+A", "Alt+Up", "Super+Space", "Ctrl+Shift+vk5"})
+        EXPECT_TRUE(asks_for_plugin(key)) << key;
+    for (auto key : {"Alt+F4", "F4", "Alt+Tab", "Tab", "Alt+Shift+Tab", "Enter", "Shift+Left", "vk5", "Ctrl",
+                     "Ctrl+Alt", "Alt+Shift"})
+        EXPECT_FALSE(asks_for_plugin(key)) << key;
 }
 
 struct PluginShortcutTest : PluginsTest {
@@ -67,12 +79,11 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         EXPECT_THAT(desktop.events(), testing::IsEmpty());  // it was held before
 
         keyboard.release(f8);
-        plugins.find("demo")->unwanted_until = Time::max();
         keyboard.press(f8);
         co_await until([&] { return desktop.events().size() == 2; });
         EXPECT_THAT(desktop.events(),
                     testing::ElementsAre(R"(__shortcut{"accel":"F8"})", R"(__shortcut{"accel":" f8 "})"));
-        EXPECT_EQ(plugins.find("demo")->unwanted_until, Time());  // its windows may come again
+        EXPECT_GT(plugins.find("demo")->wanted_until, runtime.now());  // a window may come for it
 
         EXPECT_FALSE(CO_TRY(co_await ask("unregister", "F8")));
         EXPECT_TRUE(CO_TRY(co_await ask("register", "F9")));

@@ -195,8 +195,20 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         EXPECT_EQ(CO_TRY(co_await open(7, site)), "Zu viele Fenster");
         for (auto action : {"show", "focus", "maximize"}) EXPECT_EQ(CO_TRY(co_await act(5, action)), "");
         EXPECT_FALSE(last.visible || last.focused || last.maximized);
-        plugins.find("demo")->unwanted_until = {};  // he asks for them
+
+        auto press_key = [&] { plugins.find("demo")->wanted_until = runtime.now() + seconds(2); };
+        press_key();  // for one window
         EXPECT_EQ(CO_TRY(co_await open(7, site)), "");
+        EXPECT_EQ(CO_TRY(co_await open(8, site)), "Zu viele Fenster");
+        for (int number : {7, 5}) EXPECT_EQ(CO_TRY(co_await act(number, "focus")), "");
+        EXPECT_TRUE(desktop.states.at("plugin-ui-7").focused);
+        EXPECT_FALSE(last.visible || last.focused);
+        press_key();
+        co_await runtime.sleep_for(seconds(2));
+        EXPECT_EQ(CO_TRY(co_await open(8, site)), "Zu viele Fenster");
+
+        plugins.find("demo")->unwanted_until = {};  // he asks for them
+        EXPECT_EQ(CO_TRY(co_await open(8, site)), "");
         co_return Result<>();
     });
 }
