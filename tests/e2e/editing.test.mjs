@@ -187,14 +187,15 @@ test('editing together', async (t) => {
     await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
     const form = await mira.program.page('channel-edit');
     await tab(form, 'Sound and limits');
+    await form.locator('::-p-aria([name="Quality (0 to 10)"])').click({ count: 3 });
+    await form.evaluate(() => document.execCommand('insertText', false, '1.000')); // as if pasted
+    await press(form, 'Save');
+    await shows(form, '.complaint', 'Whole numbers only');
     await rewrite(form, 'Quality (0 to 10)', '15');
     await tab(form, 'General');
     await press(form, 'Save');
     await until('the wrong number', () => form.evaluate(() => document.activeElement.value === '15'));
     await shows(form, '.complaint', 'From 0 to 10');
-    await rewrite(form, 'Quality (0 to 10)', '9.000');
-    await press(form, 'Save');
-    await shows(form, '.complaint', 'Whole numbers only');
     await rewrite(form, 'Quality (0 to 10)', '9');
     await save(mira.program, form);
     const seen = await mira.ask('connection:get-channel-edit-details', { channelId, refresh: true });

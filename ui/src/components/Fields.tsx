@@ -39,8 +39,9 @@ export function NumberField<None extends string | number = number>(props: Number
   useEffect(() => setText((now) => (now && Number(now) === value ? now : shown)), [shown]);
   // To the browser "1.000" is one. It makes a dot of each comma.
   const field = useRef<HTMLInputElement>(null);
-  const isBroken = (written: string) => !isFraction && written.includes('.');
-  useEffect(() => field.current!.setCustomValidity(isBroken(text) ? t('common.wholeNumber') : ''), [text]);
+  const check = (input: HTMLInputElement) =>
+    input.setCustomValidity(!isFraction && input.value.includes('.') ? t('common.wholeNumber') : '');
+  useEffect(() => check(field.current!), [text]);
   return (
     <input
       ref={field}
@@ -54,10 +55,10 @@ export function NumberField<None extends string | number = number>(props: Number
       required={!none}
       placeholder={none?.label}
       onWheel={scrollOnly}
+      onInput={({ currentTarget }) => check(currentTarget)} // before the form looks for what is wrong
       onChange={({ target }) => {
         setText(target.value);
-        target.setCustomValidity('');
-        if (!target.validity.valid || isBroken(target.value)) return;
+        if (!target.validity.valid) return;
         onChange(none && !target.value ? none.value : target.valueAsNumber);
       }}
     />
