@@ -300,9 +300,6 @@ void Connection::remember_place() {
         last_channel = left_channel;
     else if (session.own_cid > 0)
         left_channel = last_channel = session.own_cid;
-    // A name that the server has made up, because ours was taken, is not worth keeping.
-    auto name = own_name();
-    if (name != name_at_login) options.nickname = name;
 }
 
 // The next attempt does without the channel that did not let us in.
@@ -315,7 +312,7 @@ void Connection::forget_place() {
 
 std::string Connection::own_name() const {
     auto* self = tab->session.clients.find(tab->session.own_clid);
-    return self ? prop_text(*self, "client_nickname") : options.nickname;
+    return self ? prop_text(*self, "client_nickname") : tab->session.nickname;
 }
 
 // After a lost line the server may not have noticed yet that he has left.
@@ -325,7 +322,7 @@ void Connection::find_namesake() {
     namesake = 0;
     for (auto& [id, properties, revision] : clients)
         if (own && id != tab->session.own_clid &&
-            prop_text(properties, "client_nickname") == options.nickname &&
+            prop_text(properties, "client_nickname") == tab->session.nickname &&
             prop_text(properties, "client_unique_identifier") == prop_text(*own, "client_unique_identifier"))
             namesake = id;
 }
@@ -334,7 +331,7 @@ void Connection::ask_for_own_name() {
     if (!namesake || tab->session.clients.find(namesake)) return;
     namesake = 0;
     if (own_name() == name_at_login)
-        send_command(*tab, "clientupdate", {{"client_nickname", options.nickname}});
+        send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
     if (is_kept_out())
         send_command(
             *tab, "clientmove",
@@ -378,7 +375,7 @@ Task<> Connection::log_in() {
         co_await runtime.on_pool([prove, hash = hash_password(options.server_password), channel_password] {
             return std::pair(prove(hash), prove(channel_password));
         }));
-    Parameters login{{"client_nickname", options.nickname},
+    Parameters login{{"client_nickname", tab->session.nickname},
                      {"client_version", options.client_version},
                      {"client_platform", "Linux"},
                      {"client_hwid", options.hardware_id},
@@ -441,8 +438,8 @@ void Connection::greet() {
     name_at_login = own_name();
     channel_at_login = session.own_cid;
     find_namesake();
-    if (!namesake && name_at_login != options.nickname)  // he has gone meanwhile
-        send_command(*tab, "clientupdate", {{"client_nickname", options.nickname}});
+    if (!namesake && name_at_login != tab->session.nickname)  // he has gone meanwhile
+        send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
     tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),
                                           hash_password(options.default_channel_password));
     log_event(

@@ -217,7 +217,8 @@ void client_updated(Tab& tab, const Command& entry) {
     if (auto client = session.clients.find(clid)) {
         auto old_name = prop_text(*client, "client_nickname"), new_name = text(entry, "client_nickname");
         session.clients.merge(entry.params);
-        if (session.is_connected() && !old_name.empty() && !new_name.empty() && old_name != new_name)
+        if (session.is_connected() && !old_name.empty() && !new_name.empty() && old_name != new_name) {
+            if (clid == session.own_clid) session.nickname = new_name;
             log_event(tab,
                       clid == session.own_clid
                           ? lookup_translation("log.ownNicknameChanged", {{"new", quoted_in_log(new_name)}})
@@ -226,6 +227,7 @@ void client_updated(Tab& tab, const Command& entry) {
                                                 {"old", quoted_in_log(old_name)},
                                                 {"new", quoted_in_log(new_name)}}),
                       "info");
+        }
     }
     publish_session_state(tab);
 }

@@ -33,7 +33,7 @@ struct Session {
     std::string address;
     std::string found_at;  // the same in numbers, "192.0.2.1:9987"
     std::string label;
-    std::string nickname;  // as asked for at connect
+    std::string nickname;  // that he has chosen here
     TabState state = TabState::connecting;
     Error error;  // why the state is that
     std::string away_message;

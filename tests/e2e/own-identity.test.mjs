@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, shows } from './reading.mjs';
+import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('a favourite says who he is on its server, and nowhere else', async (t) => {
@@ -26,4 +26,25 @@ test('a favourite says who he is on its server, and nowhere else', async (t) => 
   await shows(page, '.dialog', 'Connect to this server?');
   await page.locator('.dialog .kq-btn-primary').click();
   assert.equal(await idOf('Mira'), usual.uniqueId);
+});
+
+test('he comes back by the name that he has chosen there', async (t) => {
+  const server = await startServer(t);
+  const program = await startProgram(t, english);
+  const page = await program.page('main');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await shows(page, '.voice-dock', 'Mira · Lobby');
+  await ipc(page, 'connection:set-own-nickname', { nickname: 'Nobody' });
+  await shows(page, '.voice-dock', 'Nobody · Lobby');
+  await press(page, 'Add server to favorites');
+  const [favorite] = await until('the favourite', async () => {
+    const list = await ipc(page, 'bookmarks:list');
+    return list.length > 0 && list;
+  });
+  assert.equal(favorite.nickname, 'Nobody');
+
+  const self = Number((await page.$eval('.tree-row.self', ({ id }) => id)).match(/u-(\d+)/)[1]);
+  await ipc(page, 'connection:kick-client', { clientId: self, reasonId: 5, reason: 'Too loud' });
+  await page.locator('.dialog ::-p-text(Connect again)').click();
+  await shows(page, '.voice-dock', 'Nobody · Lobby');
 });

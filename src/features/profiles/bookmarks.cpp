@@ -17,7 +17,7 @@ constexpr std::uint64_t largest_import = 4 << 20;  // the main window has them a
 // that he accepts another key of the server.
 void without_answers(Json& bookmark) {
     for (auto key :
-         {"serverKey", "privilegeKey", "reconnect", "newTab", "keepsTrying", "keepsActiveIdentity"})
+         {"serverKey", "privilegeKey", "reconnect", "newTab", "keepsTrying", "keepsActiveIdentity", "cameAs"})
         bookmark.erase(key);
 }
 

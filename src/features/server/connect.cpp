@@ -44,13 +44,14 @@ class RememberedRequests {
     Turns opening{1};  // tabs open in the order in which they were asked for: the last one has the microphone
 
     // A closed tab can still be asked for, by a question that was left open; but not for ever.
-    void remember(TabRegistry& registry, const std::string& tab_id, Json payload, std::string identity_id) {
+    void remember(TabRegistry& registry, const std::string& tab_id, Json payload,
+                  const ConnectOptions& options) {
         constexpr std::uint64_t connections_until_forgotten = 16;
         payload.erase("reconnect");
         payload.erase("privilegeKey");  // works once
         payload.erase("serverKey");
         payload.erase("keepsTrying");
-        requests[tab_id] = {std::move(payload), std::move(identity_id), ++count};
+        requests[tab_id] = {std::move(payload), options.identity_id, options.nickname, ++count};
         std::erase_if(requests, [&](const auto& each) {
             return count - each.second.number >= connections_until_forgotten && !registry.find(each.first);
         });
@@ -58,10 +59,10 @@ class RememberedRequests {
 
     // Adds what the request does not say itself. Gives the identity by which the user is known there, unless
     // the request names one: another may be the active one by now. "" = none.
-    std::string complete(IpcRequest& request, const std::string& tab_id) const {
+    std::string complete(const TabRegistry& registry, IpcRequest& request, const std::string& tab_id) const {
         auto remembered = requests.find(tab_id);
         if (remembered == requests.end()) return {};
-        Json payload = remembered->second.payload;
+        Json payload = request_of(registry, tab_id);
         // The tab may have gone on to another server, whose passwords are none of this one's business.
         if (!is_same_server(text_at(payload, "address"), request.text("address"))) return {};
         bool names_one = !request.text("identityId").empty();
@@ -71,20 +72,34 @@ class RememberedRequests {
     }
 
     // What the user would enter to come here again, as a favourite keeps it.
-    Json favourite(const std::string& tab_id) const {
-        auto found = requests.find(tab_id);
-        if (found == requests.end()) return nullptr;
+    Json favourite(const TabRegistry& registry, const std::string& tab_id) const {
+        const Json payload = request_of(registry, tab_id);
+        if (payload.is_null()) return nullptr;
         Json favourite = Json::object();
-        for (const char* name : {"address", "nickname", "password", "defaultChannel", "channelPassword",
-                                 "identityId", "keepsActiveIdentity", "useForumIdentity"})
-            if (const Json* value = member(found->second.payload, name)) favourite[name] = *value;
+        for (const char* name : {"address", "nickname", "cameAs", "password", "defaultChannel",
+                                 "channelPassword", "identityId", "keepsActiveIdentity", "useForumIdentity"})
+            if (const Json* value = member(payload, name)) favourite[name] = *value;
         return favourite;
     }
 
   private:
+    // With the name that he has given himself since; a favourite with the first one still leads to the tab.
+    Json request_of(const TabRegistry& registry, const std::string& tab_id) const {
+        auto found = requests.find(tab_id);
+        if (found == requests.end()) return nullptr;
+        Json payload = found->second.payload;
+        auto tab = registry.find(tab_id);
+        if (tab && tab->session.nickname != found->second.nickname) {
+            if (!payload.contains("cameAs")) payload["cameAs"] = text_at(payload, "nickname");
+            payload["nickname"] = tab->session.nickname;
+        }
+        return payload;
+    }
+
     struct Remembered {
         Json payload;
         std::string identity_id;  // that was used, also where the request left it to the active one
+        std::string nickname;     // the same
         std::uint64_t number = 0;
     };
     std::map<std::string, Remembered> requests;  // by tab
@@ -138,15 +153,15 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
 
 void add_connect_request(Router& router, Connections& connections, std::string client_version) {
     auto past = std::make_shared<RememberedRequests>();
-    router.add("connection:get-login", [past](IpcRequest& request) -> Task<Json> {
-        co_return past->favourite(request.text("connectionId"));
+    router.add("connection:get-login", [past, &connections](IpcRequest& request) -> Task<Json> {
+        co_return past->favourite(connections.registry, request.text("connectionId"));
     });
     router.add("connection:connect", [&connections, client_version, past](IpcRequest& request) -> Task<Json> {
         auto& registry = connections.registry;
         auto in_front = registry.active_tab();  // another may come there while this one waits
         auto lost = request.text("reconnect");
         bool new_tab = flag_at(request.payload, "newTab", !lost.empty());
-        auto known_by = past->complete(request, lost);
+        auto known_by = past->complete(registry, request, lost);
         if (known_by.empty() && request.flag("keepsActiveIdentity")) known_by = request.text("identityId");
         auto& runtime = registry.runtime;
         ConnectOptions options{.address = request.text("address"),
@@ -189,7 +204,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
             if (!new_tab) old = live;
         }
         auto tab = open_tab(registry, options, std::move(label), old);
-        past->remember(registry, tab->session.id, request.payload, options.identity_id);
+        past->remember(registry, tab->session.id, request.payload, options);
         start_connection(connections, tab, std::move(options));
         turn.reset();
         co_return co_await wait_until_connected(registry, std::move(tab));

@@ -195,6 +195,23 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     Json favourite{{"address", "one"}, {"nickname", "Mira"}, {"password", "secret"}};
     EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), favourite);
 
+    // He comes back by the name that he has chosen there, whatever the server makes of it.
+    send_command(*registry.find(lost), "clientupdate", {{"client_nickname", "Bob"}});
+    runtime.run_for(1s);
+    favourite["nickname"] = "Bob";
+    favourite["cameAs"] = "Mira";
+    for (auto seen : {"Bob", "Bob1"}) {
+        EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), favourite);
+        registry.find(lost)->session.state = TabState::disconnected;
+        EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
+        auto& own = servers["one:9987"]->world.clients.at(registry.find(lost)->session.own_clid);
+        EXPECT_EQ(own.properties["client_nickname"], seen);
+        auto namesake = servers["one:9987"]->add_made_up_client("Ben", 1);
+        servers["one:9987"]->world.clients.at(namesake).properties["client_nickname"] = "Bob";
+    }
+    EXPECT_EQ(connect("one", {{"reconnect", lost}, {"nickname", "Ann"}}), "connected");
+    EXPECT_EQ(registry.find(lost)->session.nickname, "Ann");
+
     // It may have been closed meanwhile.
     close_tab(registry, lost);
     EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");

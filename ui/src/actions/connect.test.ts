@@ -28,4 +28,14 @@ test('nobody is known by another identity than his favorite says, unless he agre
     .at(-1)!
     .buttons.find(({ kind }) => !kind)!.run!('');
   expect(backend.calls.filter(({ channel }) => channel === 'bookmarks:save')).toEqual([]);
+
+  // It leads to the tab that it has opened, though he has taken another name there.
+  const tab = { id: 'c1', address: favorite.address, state: 'connected' };
+  backend.answers['connection:list'] = () => ({ activeConnectionId: 'c1', connections: [tab] }) as never;
+  backend.answers['connection:get-login'] = () => ({ ...favorite, nickname: 'Bob', cameAs: 'Ann' });
+  const before = connects().length;
+  for (const nickname of ['Ann', 'Bob']) await connectFavorite({ ...favorite, nickname });
+  expect(connects()).toHaveLength(before);
+  await connectFavorite({ ...favorite, nickname: 'Cid' });
+  expect(connects()).toHaveLength(before + 1);
 });

@@ -169,7 +169,8 @@ export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
     const login = await request('connection:get-login', { connectionId });
     const isSame = (key: 'nickname' | 'defaultChannel') => !favorite[key] || favorite[key] === login?.[key];
     if ((favorite.identityId || '') !== (login?.identityId || '')) continue;
-    if (!isSame('nickname') || !isSame('defaultChannel')) continue;
+    if (!isSame('nickname') && favorite.nickname !== login?.cameAs) continue; // he may have another by now
+    if (!isSame('defaultChannel')) continue;
     await request('connection:set-active', { connectionId });
     if (window.kq.label !== 'main') send('app:focus-main-window');
     return;

@@ -139,7 +139,10 @@ declare module './channels' {
     'connection:get-server-info': [OnServer, ServerInfo | null];
     'connection:connect': [ConnectPayload, string];
     'connection:connect-favorites': [null, null]; // those that connect at the start
-    'connection:get-login': [{ connectionId: string }, Omit<Bookmark, 'id' | 'label'> | null];
+    'connection:get-login': [
+      { connectionId: string },
+      (Omit<Bookmark, 'id' | 'label'> & { cameAs?: string }) | null,
+    ];
     'connection:get-losses': [{ connectionId?: string }, Losses]; // without an id those of all
     'connection:disconnect': [OnServer, string];
     'connection:disconnect-all': [null, string];
