@@ -42,8 +42,8 @@ std::string conversation_of(Tab& tab, const PropertyMap& message) {
             auto client = session.clients.find(partner);
             unique_id = client ? prop_text(*client, "client_unique_identifier") : "";
             if (!client)
-                for (auto& [id, clid] : tab.of<ChatState>().last_seen_at)
-                    if (clid == partner) unique_id = id;
+                for (auto& [id, seen] : tab.of<ChatState>().last_seen_at)
+                    if (seen.client == partner) unique_id = id;
         }
         return unique_id.empty() ? "pm-" + std::to_string(partner) : "pm-uid-" + percent_encode(unique_id);
     }
@@ -56,20 +56,36 @@ struct ChatTarget {
     std::string id;
 };
 
-void seen_at(Tab& tab, std::string unique_id, std::int64_t client) {
+void seen_at(Tab& tab, std::string unique_id, std::int64_t client, std::int64_t wrote_from = 0) {
     auto& known = tab.of<ChatState>().last_seen_at;
     if (client == tab.session.own_clid || client < 1 || unique_id.empty()) return;
-    std::erase_if(known, [&](auto& each) { return each.second == client; });  // the number is his now
+    std::erase_if(known, [&](auto& each) { return each.second.client == client; });  // the number is his now
     if (known.size() == most_writers) known.clear();
-    known[std::move(unique_id)] = client;
+    known[std::move(unique_id)] = {client, wrote_from, tab.registry.runtime.now()};
 }
+
+// A login that he has lost is gone by then. One that stays is another computer, and he sits where he has
+// written.
+constexpr std::chrono::minutes until_lost_logins_end(2);
 
 // 0 = he is not there.
 Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id) {
     const Session& session = tab->session;
     auto& known = tab->of<ChatState>().last_seen_at;
+    auto other_computer = [&] {
+        auto seen = known.find(unique_id);
+        bool is_settled =
+            seen != known.end() && tab->registry.runtime.now() >= seen->second.since + until_lost_logins_end;
+        return is_settled ? seen->second.wrote_from : 0;
+    };
+    if (auto client = other_computer()) {
+        bool is_there = (co_await expect_person(tab, client, unique_id)).has_value();
+        // Unless he has written meanwhile.
+        if (client == other_computer())
+            seen_at(*tab, unique_id, is_there ? client : known.at(unique_id).client);
+    }
     auto last = known.find(unique_id);
-    auto last_client = last == known.end() ? 0 : last->second;
+    auto last_client = last == known.end() ? 0 : last->second.client;
     std::int64_t newest = 0;
     for (const auto& client : session.clients) {
         // The user's own second login has the same.
@@ -321,8 +337,11 @@ void add_chat(Program& program) {
     registry.follow("notifycliententerview", [](Tab& tab, const Command& entry) {
         auto who = limited_text(prop_text(entry.params, "client_unique_identifier"));
         bool has_come = prop_i64(entry.params, "cfid") < 1 && prop_i64(entry.params, "reasonid") == 0;
-        if (has_come && tab.of<ChatState>().last_seen_at.contains(who))
-            seen_at(tab, who, prop_i64(entry.params, "clid"));
+        auto& known = tab.of<ChatState>().last_seen_at;
+        if (auto last = known.find(who); has_come && last != known.end()) {
+            auto [client, wrote_from, since] = last->second;
+            seen_at(tab, who, prop_i64(entry.params, "clid"), wrote_from ? wrote_from : client);
+        }
     });
     registry.follow("notifyclientpoke", [](Tab& tab, const Command& entry) {
         seen_at(tab, limited_text(prop_text(entry.params, "invokeruid")),

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "ipc/router.h"
+#include "runtime/runtime.h"
 #include "session/look_alikes.h"
 
 namespace kq {
@@ -17,7 +18,12 @@ struct ChatState {
     std::map<std::string, std::int64_t> cleared;  // the time of the last message that the user has removed
     LookAlikes authors;
     // The number under which each person was heard of last; by unique id.
-    std::map<std::string, std::int64_t> last_seen_at;
+    struct LastSeen {
+        std::int64_t client = 0;
+        std::int64_t wrote_from = 0;  // when he has only come there, and wrote from elsewhere before
+        Time since;
+    };
+    std::map<std::string, LastSeen> last_seen_at;
     std::map<std::string, std::string> drafts;  // what stands in the message field, by conversation
 };
 

@@ -233,6 +233,9 @@ TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
     handle(*friends,
            "notifycliententerview clid=9 cfid=0 ctid=1 reasonid=0 client_unique_identifier=a+b\\/c%=");
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=9 msg=Hi");
+    // It is still there: he has another computer, and sits where he was.
+    runtime.run_for(std::chrono::minutes(2));
+    EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
     friends->session.clients.remove(9);
 
     // The user himself may be there twice.
