@@ -146,7 +146,7 @@ function ServerDetails({ server }: { server: Server }) {
       </button>
       {button && (
         <a className="kq-btn host-button" href={button} title={button} onClick={openLink}>
-          <OutsidePicture url={info.hostButtonIconUrl} alt="" connectionId={server.id} />
+          {showHostBanner && <OutsidePicture url={info.hostButtonIconUrl} alt="" connectionId={server.id} />}
           <span>
             <bdi>{info.hostButtonTooltip}</bdi>
             <bdi className="link-host">{hostBeside(button, info.hostButtonTooltip ?? '')}</bdi>
