@@ -85,6 +85,16 @@ void add_device(std::vector<Device>& devices, const Info& info) {
             plugs.push_back(port->description);
 }
 
+// As in "bluez_output.00_11_22_33_44_55.1"; of microphones some servers write it with colons. Empty for
+// others.
+std::string bluetooth_address(const std::string& id) {
+    constexpr std::size_t length = 17;
+    if (!id.starts_with("bluez_")) return {};
+    std::string address = id.substr(std::min(id.find('.'), id.size() - 1) + 1, length);
+    std::ranges::replace(address, ':', '_');
+    return address;
+}
+
 // All of libpulse's objects are touched only while this is held, or on the loop's own thread.
 class Lock {
   public:
@@ -451,6 +461,11 @@ class PulseAudio : public AudioSystem {
         for (const Device& device : known->outputs) {
             result.outputs.push_back(device.name);
             if (!device.is_plugged_in) result.unplugged_outputs.insert(device.name);
+            auto address = bluetooth_address(device.id);
+            if (!address.empty() && std::ranges::none_of(known->inputs, [&](const Device& input) {
+                    return bluetooth_address(input.id) == address;
+                }))
+                result.bluetooth_outputs_alone.insert(device.name);
         }
         if (auto device = find_by(known->inputs, &Device::id, known->default_input))
             result.default_input = device->name;

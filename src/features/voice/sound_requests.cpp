@@ -73,8 +73,11 @@ Json device_list(const AudioDevices& devices) {
                             {default_key, name == default_name}});
         return list;
     };
+    Json outputs = entries(devices.outputs, devices.default_output, "outputDefault");
+    for (Json& output : outputs)
+        if (devices.bluetooth_outputs_alone.contains(output["name"])) output["lacksMicrophone"] = true;
     return {{"inputs", entries(devices.inputs, devices.default_input, "inputDefault")},
-            {"outputs", entries(devices.outputs, devices.default_output, "outputDefault")}};
+            {"outputs", std::move(outputs)}};
 }
 
 // What pages change: each is stored, told to all pages, and then answered.

@@ -53,6 +53,7 @@ export interface AudioDevice {
   name: string;
   driver: string;
   isDefault: boolean;
+  lacksMicrophone?: boolean; // a loudspeaker by Bluetooth: it may have one that the system does not use
 }
 
 export type VoiceActivationMode = 'volume-gate' | 'hybrid' | 'automatic';

@@ -19,16 +19,17 @@ type Direction = 'input' | 'output';
 
 export function DeviceSelect({ direction }: { direction: Direction }) {
   const state = useStore(voice);
-  const [devices, setDevices] = useState<AudioDevice[]>([]);
+  const [{ inputs, outputs }, setDevices] = useState<Record<'inputs' | 'outputs', AudioDevice[]>>({
+    inputs: [],
+    outputs: [],
+  });
   const [error, setError] = useState('');
+  const devices = direction === 'input' ? inputs : outputs;
   const chosen = (direction === 'input' ? state?.inputDeviceId : state?.outputDeviceId) || 'default';
 
   useEffect(() => {
     const refresh = () =>
-      void request('voice:get-devices').then(
-        ({ inputs, outputs }) => setDevices(direction === 'input' ? inputs : outputs),
-        (failure: unknown) => setError(errorText(failure)),
-      );
+      void request('voice:get-devices').then(setDevices, (failure: unknown) => setError(errorText(failure)));
     refresh();
     return onEvent('voice:on-devices-changed', refresh);
   }, []);
@@ -49,6 +50,8 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
       : [{ value: chosen, label: t('sound.missingDevice', { name: chosen.replace(/^ma-/, '') }) }];
   const isAboutThis = (state?.audioErrorKind === 'loudspeaker') === (direction === 'output');
   const trouble = isAboutThis ? say(state?.audioErrorWords ?? '') : '';
+  const speakers =
+    outputs.find(({ id }) => id === state?.outputDeviceId) ?? outputs.find((each) => each.isDefault);
   return (
     <div className="field">
       <span>{t(`sound.${direction}`)}</span>
@@ -59,6 +62,9 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
         onChange={choose}
       />
       <Failure text={error || trouble} />
+      {direction === 'input' && speakers?.lacksMicrophone && (
+        <span className="hint">{t('sound.headsetProfile', { device: speakers.name })}</span>
+      )}
     </div>
   );
 }
