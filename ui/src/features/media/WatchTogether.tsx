@@ -7,6 +7,7 @@ import { useWork } from '../../components/useWork';
 import { closeDialog, dialogs, openDialog, run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
+import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 import type { FoundVideo } from './channels';
 import { watchPlayer } from './player';
@@ -62,17 +63,21 @@ export function TogetherPart({ server }: { server: Server }) {
 
 function Player({ server, video }: { server: Server; video: string }) {
   const frame = useRef<HTMLIFrameElement>(null);
+  const hasOwnSpeakers = useStore(voice, (now) => (now?.outputDeviceId || 'default') !== 'default');
   useEffect(() => watchPlayer(server, frame.current!), [server]);
   return (
-    <iframe
-      ref={frame}
-      className="together-player"
-      src={playerOf(video)}
-      aria-label={t('together.title')}
-      allow="autoplay; encrypted-media; fullscreen"
-      // It may not lead this page elsewhere. What it opens with a click is for the browser, like any link.
-      sandbox="allow-scripts allow-same-origin allow-forms allow-presentation allow-popups"
-    />
+    <>
+      <iframe
+        ref={frame}
+        className="together-player"
+        src={playerOf(video)}
+        aria-label={t('together.title')}
+        allow="autoplay; encrypted-media; fullscreen"
+        // It may not lead this page elsewhere. What it opens with a click is for the browser, like any link.
+        sandbox="allow-scripts allow-same-origin allow-forms allow-presentation allow-popups"
+      />
+      {hasOwnSpeakers && <p className="hint">{t('together.usualSpeakers')}</p>}
+    </>
   );
 }
 

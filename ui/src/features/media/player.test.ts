@@ -3,6 +3,8 @@ import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
+import type { VoiceState } from '../../backend/voice';
+import { voice } from '../../stores/voice';
 import { watchPlayer } from './player';
 import { hear, timeNow, together } from './together';
 
@@ -34,7 +36,10 @@ function play(loading = 0, end = () => Infinity) {
     isLoading = seconds > 0;
     setTimeout(() => (now(), (isLoading = false)), seconds * 1000);
   };
+  let isSilent = false;
   const does: Record<string, (value: number) => void> = {
+    mute: () => (isSilent = true),
+    unMute: () => (isSilent = false),
     playVideo: () => (now(), (isPlaying = true)),
     pauseVideo: () => setTimeout(() => (now(), (isPlaying = false)), 300),
     setPlaybackRate: (value) => (now(), (rate = value)),
@@ -62,7 +67,15 @@ function play(loading = 0, end = () => Infinity) {
     src: 'http://127.0.0.1/',
     contentWindow,
   } as unknown as HTMLIFrameElement);
-  return { now, jumps, load, close: () => (stop(), clearInterval(telling)) };
+  const silence = () => (isSilent = true);
+  return {
+    now,
+    jumps,
+    load,
+    silence,
+    isSilent: () => isSilent,
+    close: () => (stop(), clearInterval(telling)),
+  };
 }
 
 const position = () => together.get()[0]!.position;
@@ -160,4 +173,20 @@ test('a new player of who leads goes on where the video is, and the others wait 
   second(6);
   expect(timeNow(position())).toBeCloseTo(2, 0);
   next.close();
+});
+
+test('a video is silent with all other sound, and stays so where its viewer wants it', () => {
+  const hear = (state: Partial<VoiceState>) => voice.set({ ...voice.get(), ...state } as VoiceState);
+  hear({ deafened: true });
+  follow(600);
+  const player = play();
+  second(5);
+  expect(player.isSilent()).toBe(true);
+  hear({ deafened: false });
+  expect(player.isSilent()).toBe(false);
+  player.silence();
+  hear({ talking: true });
+  second(5);
+  expect(player.isSilent()).toBe(true);
+  player.close();
 });

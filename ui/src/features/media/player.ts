@@ -54,7 +54,13 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   const setRate = (wanted: number) => {
     if (wanted !== rate) order('setPlaybackRate', (rate = wanted));
   };
-  const followDeafen = () => order(voice.get()?.deafened ? 'mute' : 'unMute');
+  let isDeafened = false;
+  // Once it runs, its sound is also the user's own affair: he may have silenced it there.
+  const followDeafen = () => {
+    const before = isDeafened;
+    isDeafened = !!voice.get()?.deafened;
+    if (!last || isDeafened !== before) order(isDeafened ? 'mute' : 'unMute');
+  };
 
   // Puts the player where the others are.
   const catchUp = () => {
