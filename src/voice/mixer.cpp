@@ -70,7 +70,8 @@ void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<flo
     }
 }
 
-bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float gain) {
+bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
+                std::array<float, 480>* recorded) {
     std::ranges::fill(left, 0.0f);
     std::ranges::fill(right, 0.0f);
     untaken_since.reset();
@@ -79,15 +80,16 @@ bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float g
         for (auto& [client_id, client] : connection.clients) {
             if (!client.talker) continue;
             sounds_follow |= client.talker->will_be_heard();
-            mix_talker(client, left, right, client.muted || connection.deafened ? 0 : gain * client.volume);
+            mix_talker(client, left, right, client.muted || connection.deafened ? 0 : client.volume);
         }
     for (auto& [number, video] : videos) {
         auto connection = connections.find(video.connection_id);
         bool deafened = connection != connections.end() && connection->second.deafened;
-        mix_video(video, left, right, deafened ? 0 : gain);
+        mix_video(video, left, right, deafened ? 0 : 1);
         sounds_follow |= !video.buffering;
     }
     speaking -= std::min(speaking, chunk);
+    std::array<float, chunk> own{};  // the program's sounds have a loudness of their own
     for (Sound& sound : sounds) {
         if (sound.is_over()) continue;
         if (sound.wait > 0) {
@@ -95,15 +97,14 @@ bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float g
             continue;
         }
         std::size_t count = std::min(chunk, sound.samples.size() - sound.position);
-        for (std::size_t i = 0; i < count; ++i) {
-            float sample = sound.samples[sound.position + i] * sound.gain;
-            left[i] += sample;
-            right[i] += sample;
-        }
+        for (std::size_t i = 0; i < count; ++i) own[i] += sound.samples[sound.position + i] * sound.gain;
         sound.position += count;
     }
-    std::ranges::transform(left, left.begin(), soft_clip);
-    std::ranges::transform(right, right.begin(), soft_clip);
+    for (std::size_t i = 0; i < chunk; ++i) {
+        if (recorded) (*recorded)[i] = (soft_clip(left[i] + own[i]) + soft_clip(right[i] + own[i])) / 2;
+        left[i] = soft_clip(left[i] * gain + own[i]);
+        right[i] = soft_clip(right[i] * gain + own[i]);
+    }
     return sounds_follow;
 }
 

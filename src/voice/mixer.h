@@ -44,7 +44,9 @@ class Mixer {
     std::optional<TalkUpdate> receive(const std::string& connection_id, const VoicePacket& packet, Time now);
 
     // The next 10 ms at 48 kHz. Allocates nothing, as a rule. false = silence, and nobody is about to talk.
-    bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain);
+    // `gain` is how loud people and videos are played; `recorded` gets them as they are.
+    bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
+             std::array<float, 480>* recorded = nullptr);
 
     // Who has fallen silent since. Called about ten times a second; also frees what is no longer needed.
     std::vector<TalkUpdate> find_silent(Time now);

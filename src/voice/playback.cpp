@@ -59,10 +59,11 @@ void Playback::wake_resting() {
     if (silent_chunks >= long_silence) wake();
 }
 
-bool Playback::mix(std::span<float, 480> left, std::span<float, 480> right, float gain, bool needs_silence) {
+bool Playback::mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
+                   std::array<float, 480>* recorded, bool needs_silence) {
     // Counted within the lock: whoever adds a sound is either heard here, or sees that he must wake us.
     std::lock_guard guard(mixer_lock);
-    bool sounds = mixer.mix(left, right, gain);
+    bool sounds = mixer.mix(left, right, gain, recorded);
     silent_chunks = sounds || needs_silence ? 0 : std::min(silent_chunks + 1, long_silence);
     return silent_chunks < long_silence;
 }

@@ -32,8 +32,9 @@ class Playback {
 
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 
-    // The next 10 ms. false = silence, for long already, and nobody `needs` what comes.
-    bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain, bool needs_silence);
+    // The next 10 ms, see Mixer. false = silence, for long already, and nobody `needs` what comes.
+    bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
+             std::array<float, 480>* recorded, bool needs_silence);
     void woken() { silent_chunks = 0; }  // the loudspeakers do not rest any more
 
     // Decodes what arrives and notices who has stopped, on the calling thread, until stop(). Calls `then`

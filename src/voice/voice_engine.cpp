@@ -155,18 +155,16 @@ bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, b
         gain = float(chosen->playback_boost) * (float(chosen->master_volume) / 100) / 100;
         echo_matters = is_played && chosen->echo_cancellation && microphone_runs;
     }
-    bool is_listened_to = echo_matters || recorder.is_running();
-    bool sounds = playback.mix(left, right, gain, is_listened_to);
-    if (!is_listened_to) return sounds;
-
+    const bool is_recorded = recorder.is_running();
     std::array<float, 480> mono;
-    for (std::size_t i = 0; i < mono.size(); ++i) mono[i] = (left[i] + right[i]) / 2;
+    bool sounds = playback.mix(left, right, gain, is_recorded ? &mono : nullptr, echo_matters || is_recorded);
+    if (is_recorded) recorder.add_heard(mono, Clock::now());
     if (echo_matters) {
+        for (std::size_t i = 0; i < mono.size(); ++i) mono[i] = (left[i] + right[i]) / 2;
         std::lock_guard guard(played_lock);
         played.push(mono);
     }
-    recorder.add_heard(mono, Clock::now());
-    return true;
+    return sounds || echo_matters || is_recorded;
 }
 
 // --- the microphone ---

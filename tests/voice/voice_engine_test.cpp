@@ -163,6 +163,24 @@ TEST(VoiceEngine, RecordsTheOthersWhileTheLoudspeakerIsAway) {
     EXPECT_GT(double(heard) / 48, 700) << "of 1700 ms, of which it has asked for 200";
 }
 
+TEST(VoiceEngine, RecordsTheOthersAlsoWhereTheyAreNotPlayed) {
+    EngineRoom room;
+    ASSERT_TRUE(wait_until([&] { return !room.audio.open_outputs().empty(); }));
+    room.engine->change_settings([](VoiceSettings& settings) { settings.master_volume = 0; });
+    room.engine->recorder.start();
+    float played = 0;
+    for (int i = 0; i < 30; ++i) {
+        room.engine->play_video("tab", 1, std::vector<float>(960, 0.25f));
+        played = std::max(played, std::ranges::max(room.audio.hear(480)));
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_EQ(played, 0);
+    auto take = room.engine->recorder.stop();
+    ASSERT_FALSE(take.empty());
+    auto samples = read_wav({reinterpret_cast<const char*>(take.data()), take.size()}).value();
+    EXPECT_NEAR(std::ranges::max(samples), 0.25, 0.001);
+}
+
 TEST(VoiceEngine, SendsASoundInPlaceOfTheMicrophone) {
     EngineRoom room;
     room.engine->change_settings([](VoiceSettings& settings) { settings.push_to_talk = true; });
