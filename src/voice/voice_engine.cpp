@@ -26,6 +26,11 @@ Result<std::vector<float>> read_sound(const std::filesystem::path& file, bool ha
     return has_end ? read_wav(*content) : read_wav(*content, longest_endless_sound);
 }
 
+// How loud the others are played.
+float playback_gain(const VoiceSettings& settings) {
+    return float(settings.playback_boost) * (float(settings.master_volume) / 100) / 100;
+}
+
 }  // namespace
 
 VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutlets outlets_)
@@ -128,7 +133,7 @@ void VoiceEngine::play_test_sound() {
             samples[start + i] +=
                 float(loudness * std::sin(2 * std::numbers::pi * frequency * double(i) / 48'000));
         }
-    playback.play(std::move(samples), 1);
+    playback.play(std::move(samples), playback_gain(*current_settings()));
 }
 
 Result<> VoiceEngine::play_transmit_sound(const std::filesystem::path& file, double gain, bool hear_local,
@@ -152,7 +157,7 @@ bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, b
     bool echo_matters;
     {
         std::lock_guard guard(choices_lock);
-        gain = float(chosen->playback_boost) * (float(chosen->master_volume) / 100) / 100;
+        gain = playback_gain(*chosen);
         echo_matters = is_played && chosen->echo_cancellation && microphone_runs;
     }
     const bool is_recorded = recorder.is_running();

@@ -200,6 +200,7 @@ function More({ form, isRestDecided, change }: PartProps) {
           onChange={(codecQuality) => change({ codecQuality })}
         />
       </Field>
+      <p className="hint wide">{t('channelEdit.qualityHint')}</p>
       <Field label={t('channelEdit.talkPower')}>
         <NumberField
           value={form.neededTalkPower}

@@ -21,6 +21,7 @@ export function PlaybackPage() {
       <section className="kq-card">
         <Slider
           title={t('playback.volume')}
+          hint={t('playback.volumeHint')}
           value={preferences.masterVolume}
           max={100}
           onChange={(value) => change({ masterVolume: value }, request('voice:set-master-volume', value))}

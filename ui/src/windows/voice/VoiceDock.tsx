@@ -105,7 +105,9 @@ export function VoiceDock() {
       />
       <Switch
         isOff={state?.deafened ?? false}
-        names={['voice.deafen', 'voice.undeafen']}
+        names={
+          live.length > 1 ? ['voice.deafenHere', 'voice.undeafenHere'] : ['voice.deafen', 'voice.undeafen']
+        }
         icons={[Volume2, VolumeX]}
         disabled={!state || (isAway && state.deafened)}
         turn={setDeafened}
