@@ -64,6 +64,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button').click();
     await shows(mira, '.sharing', 'Viewers: 0');
+    assert.equal(await mira.$('.sharing [aria-label="Go on without the sound"]'), null); // he has not asked for it
     assert.equal(await aiming, y);
   });
 

@@ -87,6 +87,7 @@ test('a share ends', async (t) => {
   });
 
   await t.test('and begins again without the sound that was ended, and on no other server', async () => {
+    await ipc(mira, 'app:patch-view-preferences', { shareSound: true });
     await share();
     await press(mira, 'Go on without the sound');
     await reload();

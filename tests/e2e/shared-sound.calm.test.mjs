@@ -24,8 +24,10 @@ test('the sound of what is shown', async (t) => {
   };
   const [mira, ana] = await Promise.all([join('Mira'), join('Ana', { PULSE_SERVER: elsewhere })]);
   await press(mira, 'Show your screen or camera');
+  await mira.locator('::-p-aria([name="With the sound of other programs"])').click();
   await mira.locator('.pick-source li button[title="Letters"]').click(); // a large picture may hold up its sound
   await shows(ana, '.stage', 'Mira: screen');
+  await shows(mira, '.sharing', 'With the sound of other programs');
   await press(ana, 'Watch');
   await until('the picture', () => ana.evaluate(() => document.querySelector('.stage-large video')?.videoWidth > 0));
   await sleep(2000);

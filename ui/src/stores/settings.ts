@@ -40,7 +40,7 @@ export interface Settings {
   infoWidth: number;
   shareHeight: number; // of a screen that the user shows, at most
   shareRate: number; // pictures a second
-  shareSound: boolean; // what other programs play goes along
+  shareSound: boolean; // what all other programs play goes along, also with a single window
   shareKeeps: string; // "size" or "motion", when the way is too narrow for both
   camera: string; // the one that he showed last, as the browser calls it
   channelLifetime: string; // of the channel that the user made last
@@ -69,7 +69,7 @@ const defaults: Settings = {
   infoWidth: 0,
   shareHeight: 1080,
   shareRate: 30,
-  shareSound: true,
+  shareSound: false,
   shareKeeps: 'size',
   camera: '',
   channelLifetime: '',

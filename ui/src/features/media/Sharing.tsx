@@ -76,6 +76,7 @@ function SignView({ server, sign }: { server: Server; sign: Sign }) {
           </button>
         )}
       </div>
+      {hasSound && <p>{t('media.withSound')}</p>}
     </div>
   );
 }
