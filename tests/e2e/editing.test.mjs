@@ -218,6 +218,10 @@ test('editing together', async (t) => {
   await t.test('its description', async () => {
     await mira.ask('app:open-channel-description-window', { channelId });
     const form = await mira.program.page('channel-description');
+    await form.locator('::-p-aria([name="Description"])').click();
+    await form.evaluate(() => document.execCommand('insertText', false, 'x'.repeat(8200))); // as if pasted
+    await press(form, 'Save');
+    await shows(form, '.complaint', 'Too long. Characters to remove: 8');
     await rewrite(form, 'Description', '[b]Welcome[/b] aboard');
     await form.waitForSelector('.markup-preview b');
     await save(mira.program, form);

@@ -1,5 +1,5 @@
 import './fields.css';
-import { type ReactNode, useEffect, useRef, useState, type WheelEvent } from 'react';
+import { type ReactNode, type RefObject, useEffect, useRef, useState, type WheelEvent } from 'react';
 import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
 import { isFirstPicture } from '../stores/firstPicture';
 import { useStore } from '../stores/store';
@@ -69,6 +69,19 @@ export function NumberField<None extends string | number = number>(props: Number
 function scrollOnly({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
   field.readOnly = true;
   setTimeout(() => (field.readOnly = false));
+}
+
+// Of a text that is too long the browser would drop the end without a word. It stays, and is not sent until it fits.
+export function useLongest(
+  field: RefObject<HTMLTextAreaElement | null>,
+  text: string,
+  longest: number,
+): void {
+  const surplus = text.length - longest;
+  useEffect(
+    () => field.current?.setCustomValidity(surplus > 0 ? t('common.tooLong', { count: surplus }) : ''),
+    [surplus],
+  );
 }
 
 interface FormTabsProps {

@@ -19,6 +19,7 @@ export function startComplaints(): void {
   bubble.className = 'tip complaint';
   bubble.setAttribute('role', 'alert');
   bubble.dataset.liveAnnouncer = ''; // it is read also above a question
+  let hasMoved = () => true; // the field that it is about
   const isWrong = (each: Element) =>
     each instanceof HTMLElement &&
     each.offsetParent !== null &&
@@ -35,6 +36,7 @@ export function startComplaints(): void {
       bubble.textContent = complaintAbout(field);
       document.body.append(bubble);
       const { left, bottom, top } = field.getBoundingClientRect();
+      hasMoved = () => field.getBoundingClientRect().top !== top;
       const { width, height } = bubble.getBoundingClientRect();
       const below = bottom + 4 + height < innerHeight ? bottom + 4 : top - height - 4;
       bubble.style.transform = `translate(${Math.max(4, Math.min(left, innerWidth - width - 4))}px, ${below}px)`;
@@ -42,6 +44,8 @@ export function startComplaints(): void {
     true,
   );
   const leave = () => bubble.remove();
-  for (const event of ['input', 'focusout', 'scroll']) document.addEventListener(event, leave, true);
+  for (const event of ['input', 'focusout']) document.addEventListener(event, leave, true);
+  // The way to a field scrolls, too, and a long text within it.
+  document.addEventListener('scroll', () => hasMoved() && leave(), true);
   window.addEventListener('resize', leave);
 }

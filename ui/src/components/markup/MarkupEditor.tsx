@@ -13,6 +13,7 @@ import {
 } from 'lucide-react';
 import { useRef } from 'react';
 import { t } from '../../texts';
+import { useLongest } from '../Fields';
 import { Markup } from './Markup';
 
 const tools = [
@@ -28,6 +29,8 @@ const tools = [
   { icon: Minus, name: 'markup.rule', before: '[hr]\n', after: '' },
 ] as const;
 
+const longest = 8192;
+
 interface MarkupEditorProps {
   label: string;
   text: string | null; // null = it could not be read, and must not be written over
@@ -39,6 +42,7 @@ interface MarkupEditorProps {
 // The text on one side, what it will look like on the other.
 export function MarkupEditor({ label, text, connectionId, isFirst, onChange }: MarkupEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null);
+  useLongest(box, text ?? '', longest);
   if (text === null) return <p className="hint wide">{t('markup.unread')}</p>;
 
   function insert(before: string, after: string): void {
@@ -70,7 +74,6 @@ export function MarkupEditor({ label, text, connectionId, isFirst, onChange }: M
           ref={box}
           dir="auto"
           value={text}
-          maxLength={8192}
           autoFocus={isFirst}
           aria-label={label}
           onChange={(event) => onChange(event.target.value)}
@@ -85,7 +88,7 @@ export function MarkupEditor({ label, text, connectionId, isFirst, onChange }: M
           role="region"
           aria-label={t('markup.preview')}
         >
-          <Markup text={text} description={{ connectionId }} />
+          <Markup text={text.slice(0, longest)} description={{ connectionId }} />
         </div>
       </div>
     </div>

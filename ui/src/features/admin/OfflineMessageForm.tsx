@@ -1,6 +1,6 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { request } from '../../backend/backend';
-import { Field } from '../../components/Fields';
+import { Field, useLongest } from '../../components/Fields';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
 import type { ToolProps } from './tool';
@@ -10,6 +10,8 @@ import { PeopleForm } from './PeopleForm';
 export function OfflineMessageForm({ server, params }: ToolProps) {
   const [subject, setSubject] = useState(params.get('subject') ?? '');
   const [message, setMessage] = useState('');
+  const field = useRef<HTMLTextAreaElement>(null);
+  useLongest(field, message, 4096);
   return (
     <PeopleForm
       server={server}
@@ -38,9 +40,9 @@ export function OfflineMessageForm({ server, params }: ToolProps) {
       <label className="field tall">
         <span>{t('message.text')}</span>
         <textarea
+          ref={field}
           autoFocus={subject !== ''}
           value={message}
-          maxLength={4096}
           onChange={({ target }) => setMessage(target.value)}
         />
       </label>

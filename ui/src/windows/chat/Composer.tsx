@@ -92,7 +92,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     <>
       {surplus > 0 && (
         <p className="failure" role="status">
-          {t('composer.tooLong', { count: surplus })}
+          {t('common.tooLong', { count: surplus })}
         </p>
       )}
       {before && (
