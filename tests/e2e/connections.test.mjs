@@ -1,5 +1,6 @@
 // Several servers at once, lost and found again.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { test } from 'node:test';
@@ -151,4 +152,35 @@ test('what is entered for a favourite goes neither with a click nor with a link'
     await shows(page, '.side-item[aria-current=true]', next);
     assert.equal((await values()).includes('Chess'), next === 'Club');
   }
+});
+
+test('a server that takes its time does not fetch the user back from another program', async (t) => {
+  const server = await startServer(t);
+  const elsewhere = await startProgram(t, english);
+  const letter = await elsewhere.page('main');
+  const field = '.connect-form input';
+  await letter.waitForSelector(`${field}:focus`);
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await ipc(main, 'app:open-connect-window');
+  const form = await program.page('connect');
+  await form.locator('[name=address]').fill(server.address);
+  await form.locator('[name=nickname]').fill('Mira');
+
+  server.child.kill('SIGSTOP');
+  await form.keyboard.press('Enter');
+  await main.waitForSelector('.server-tab');
+  execFileSync('xset', ['r', 'off']); // on a busy machine a key would seem to be held
+  execFileSync('xdotool', ['windowactivate', '--sync', (await elsewhere.window('Talvori KQ')).id]);
+  let words = '';
+  const write = (more) => {
+    execFileSync('xdotool', ['type', '--delay', '40', more]);
+    words += more;
+  };
+  write('Dear ');
+  server.child.kill('SIGCONT');
+  await until('the connection', () => (write('all '), !program.windows().some(({ title }) => title.startsWith('Connect'))));
+  write('of you');
+  assert.equal(await letter.$eval(field, ({ value }) => value), words);
 });

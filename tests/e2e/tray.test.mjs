@@ -138,6 +138,31 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
 });
 
+test('whoever writes elsewhere while the panel goes loses no letter', async (t) => {
+  const panel = startPanel(t);
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await iconIsShown(program);
+  await ipc(main, 'app:hide-main-window');
+  await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
+  const other = await (await startProgram(t, english)).page('main');
+  await other.waitForSelector('.connect-form input:focus');
+
+  execFileSync('xset', ['r', 'off']); // on a busy machine a key would seem to be held
+  let words = '';
+  const write = (more) => {
+    input('type', '--delay', 80, more);
+    words += more;
+  };
+  panel.kill();
+  await until('the window in the task bar', () => (write('a letter '), program.windows().length > 0));
+  write('and its end');
+  assert.equal(await other.$eval('.connect-form input', ({ value }) => value), words);
+  startPanel(t);
+  await until('the window to go with the new icon', () => program.windows().length === 0);
+});
+
 // A desktop with a bus, and on it what notifier_panel.cpp says.
 async function startDesktop(t, ...args) {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));

@@ -30,6 +30,7 @@ import {
   send,
 } from './backend/backend';
 import { parseRoute } from './windows/route';
+import { startAsked } from './stores/asked';
 import { keepFillsReadable } from './stores/colors';
 import { dismissDialogs, openDialog } from './stores/dialogs';
 import { isFirstPicture } from './stores/firstPicture';
@@ -205,6 +206,7 @@ async function start(): Promise<void> {
   whenSaved(() => void showLanguage(wantedLanguage));
   document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
   startPlainQuestions();
+  startAsked();
   startOnePress();
   startTips();
   startComplaints();

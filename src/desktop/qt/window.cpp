@@ -349,6 +349,8 @@ void Window::change(const WindowChange& change) {
         const bool would_disturb = *change.visible && !isVisible() && !takes_focus && is_on_wayland();
         if (would_disturb && wanted.takes_focus) set_state(Qt::WindowMinimized, true);
         if (!would_disturb || wanted.takes_focus) setVisible(*change.visible);
+        // Behind what he works on, while plugins may lay theirs over a game.
+        if (change.quietly && !was_visible && is_ours(wanted.world)) lower();
     }
     if ((change.focus || change.visible == true) && page_watch->is_gone()) page_watch->load_again();
     if (change.focus || change.raise) raise();
@@ -560,10 +562,11 @@ void Window::take_last_picture() {
 bool Window::event(QEvent* event) {
     switch (event->type()) {
         case QEvent::Show:
-            if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::shown);
             has_been_shown |= !opens_when_drawn;
-            if (testAttribute(Qt::WA_ShowWithoutActivating)) decline_focus();
             colour_page();
+            if (event->spontaneous()) break;  // the user brings it back himself
+            if (!opens_when_drawn) tell(WindowEvent::Kind::shown);
+            if (testAttribute(Qt::WA_ShowWithoutActivating)) decline_focus();
             break;
         case QEvent::Hide:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);

@@ -122,8 +122,10 @@ Task<> open_windows(Program& program, std::vector<std::string> arguments) {
             return starts_hidden(dir) && (by_entry || starts_at_login());
         });
     CO_TRY(co_await restore_windows(windows, hidden));
-    if (hidden && co_await find_tray(windows)) co_return Result<>();
-    bring_to_front(windows, "main");
+    if (!hidden)
+        bring_to_front(windows, "main");
+    else if (!co_await find_tray(windows))
+        show_main_unasked(windows, false);
     co_return Result<>();
 }
 

@@ -97,6 +97,7 @@ TrayControl::TrayControl(Router& router_, TabRegistry& tabs_, Windows& windows_,
     windows.follow([this](const WindowEvent& event) {
         using Kind = WindowEvent::Kind;
         if (event.window != "main") return;
+        if (event.kind == Kind::focused) stands_in = false;
         if (event.kind != Kind::shown && event.kind != Kind::hidden && event.kind != Kind::destroyed) return;
         main_window_visible = event.kind == Kind::shown;
         change.notify();
@@ -183,6 +184,7 @@ void TrayControl::follow_panel(bool is_there) {
         panel_gone.reset();
         if (std::exchange(windows.has_tray_icon, true)) return;
         log_info("[tray] notification-area icon active");
+        if (std::exchange(stands_in, false)) hide_main_window(windows);
         return windows.tray_icon_came.notify();
     }
     if (!windows.has_tray_icon) return;
@@ -190,7 +192,10 @@ void TrayControl::follow_panel(bool is_there) {
     if (windows.runtime.now() - *panel_gone < panel_patience) return;
     log_warning("[tray] the panel with the icon is gone");
     windows.has_tray_icon = false;
-    show_main_if_hidden(windows);
+    if (main_window_visible) return;
+    // On some desktops the icons go with each lock of the screen.
+    stands_in = true;
+    show_main_unasked(windows, false);
 }
 
 Task<> TrayControl::run_tray_refresh(std::string icon_png) {

@@ -52,7 +52,8 @@ class TrayControl {
     Quit& quit;
     std::string talk_colour = normalize_talk_colour("");
     bool main_window_visible = false;
-    Signal change;  // perhaps of something that the tray shows
+    bool stands_in = false;  // the main window does, until the user goes there
+    Signal change;           // perhaps of something that the tray shows
     std::optional<Time> panel_gone;
 };
 

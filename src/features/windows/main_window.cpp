@@ -37,6 +37,10 @@ Task<> focus_main_window(Windows& windows) {
     co_return Result<>();
 }
 
+void show_main_unasked(Windows& windows, bool calls) {
+    windows.desktop.change_window("main", {.visible = true, .quietly = true, .attention = calls});
+}
+
 void hide_main_window(Windows& windows) {
     if (windows.has_tray_icon)
         windows.desktop.change_window("main", {.visible = false});

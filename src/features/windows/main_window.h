@@ -6,6 +6,8 @@ namespace kq {
 
 Task<> open_main_window(Windows& windows);  // hidden, until somebody brings it to the front
 Task<> focus_main_window(Windows& windows);
+// When the user has not asked for it: he writes on where he is, and it comes up behind that.
+void show_main_unasked(Windows& windows, bool calls);
 void hide_main_window(Windows& windows);   // only minimises it when no tray icon could bring it back
 Task<> fit_main_window(Windows& windows);  // keeps it large enough for its content
 

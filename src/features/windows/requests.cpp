@@ -65,6 +65,8 @@ void add_window_requests(Router& router, Windows& windows) {
         });
     };
     perform("app:focus-main-window", [](Windows& all, auto&) { return focus_main_window(all); }, nullptr);
+    answer("app:call-to-main-window",
+           [](Windows& all, auto&) { return show_main_unasked(all, true), Json(); });
     answer("app:hide-main-window", [](Windows& all, auto&) { return hide_main_window(all), Json(); });
     perform("app:set-main-window-layout-mode", [](Windows& all, auto&) { return fit_main_window(all); });
     answer("app:set-color-scheme",

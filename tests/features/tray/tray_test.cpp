@@ -196,9 +196,19 @@ TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {
     desktop.has_tray = true;
     runtime.run_for(seconds(10));
     EXPECT_FALSE(desktop.states["main"].visible);
+    // It stands in for the icon, and leaves the user the keyboard. Once he has gone there, it stays.
+    for (bool is_visited : {false, true}) {
+        desktop.has_tray = false;
+        runtime.run_for(seconds(10));
+        EXPECT_TRUE(desktop.states["main"].visible);
+        EXPECT_FALSE(desktop.states["main"].focused);
+        if (is_visited) callbacks.window_event({WindowEvent::Kind::focused, "main", ""});
+        desktop.has_tray = true;
+        runtime.run_for(seconds(3));
+        EXPECT_EQ(desktop.states["main"].visible, is_visited);
+    }
     desktop.has_tray = false;
     runtime.run_for(seconds(10));
-    EXPECT_TRUE(desktop.states["main"].visible);
     hide_main_window(windows);
     EXPECT_TRUE(desktop.states["main"].minimized);
 

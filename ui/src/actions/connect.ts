@@ -5,6 +5,7 @@ import type {
   FavoriteTried,
   ServerKeyChange,
 } from '../backend/connection';
+import { atPress } from '../stores/asked';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
 import { bookmarks } from '../stores/bookmarks';
 import { isSameServer } from '../stores/serverAddress';
@@ -59,6 +60,7 @@ async function takePlace(payload: ConnectPayload): Promise<ConnectPayload> {
 
 // One try. An earlier one at the same address may have left its tab: this one takes its place.
 export async function attempt(payload: ConnectPayload): Promise<void> {
+  const isAwaited = atPress();
   await expectIdentity(payload.identityId);
   const failed = await failedAt(payload.address);
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
@@ -68,7 +70,7 @@ export async function attempt(payload: ConnectPayload): Promise<void> {
   // Only now: the next time nobody wants the address that was mistyped.
   rememberAddress(payload);
   // The server is to be seen there, and not behind the window that led to it.
-  if (window.kq.label !== 'main') send('app:focus-main-window');
+  if (window.kq.label !== 'main') send(isAwaited() ? 'app:focus-main-window' : 'app:call-to-main-window');
 }
 
 function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {

@@ -102,6 +102,7 @@ declare module './channels' {
     'app:get-view-preferences': [null, ViewPreferences];
     'app:patch-view-preferences': [object, ViewPreferences]; // the members that change
     'app:focus-main-window': [null, null];
+    'app:call-to-main-window': [null, null]; // the user is busy elsewhere
     'app:resize-current-window': [{ width?: number; height?: number }, Ok];
     'app:flash-frame': [null, null];
     'app:shows-attention': [null, boolean]; // whether the user sees it flash
