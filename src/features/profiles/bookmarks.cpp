@@ -155,8 +155,11 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
     });
 }
 
-Result<Json> export_bookmarks_file(const fs::path& data_dir, const fs::path& file) {
+Result<Json> export_bookmarks_file(const fs::path& data_dir, const fs::path& file, bool with_passwords) {
     Json list = list_bookmarks(data_dir);
+    if (!with_passwords)
+        for (Json& bookmark : list)
+            for (auto key : {"password", "channelPassword"}) bookmark.erase(key);
     if (auto written = write_file(file, json_text(list, true) + "\n"); !written)
         return fail("failure.fileWrite", {{"reason", written.error()}});
     return Json{{"count", list.size()}};

@@ -151,7 +151,9 @@ void add_profiles(Program& program) {
         FileDialog dialog{.kind = FileDialog::Kind::save, .start = "talvori-bookmarks.json"};
         auto file = co_await choose_path(desktop, request, text_or_member(request.payload, "path"), dialog);
         if (!file) co_return nullptr;
-        co_return co_await runtime.on_thread([=] { return export_bookmarks_file(data_dir, *file); });
+        bool with_passwords = flag_at(request.payload, "withPasswords", true);
+        co_return co_await runtime.on_thread(
+            [=] { return export_bookmarks_file(data_dir, *file, with_passwords); });
     });
 }
 

@@ -44,8 +44,12 @@ TEST(Bookmarks, ExportAndImportRoundTrip) {
     TemporaryFolder folder, other;
     const fs::path& data = folder.path;
     for (auto label : {"a", "b"})
-        ASSERT_TRUE(save_bookmark(data, {{"label", label}, {"address", "x"}, {"more", 1}}));
-    EXPECT_EQ(export_bookmarks_file(data, data / "out.json"), (Json{{"count", 2}}));
+        ASSERT_TRUE(save_bookmark(
+            data, {{"label", label}, {"address", "x"}, {"password", "p"}, {"channelPassword", "c"}}));
+    // For friends.
+    EXPECT_EQ(export_bookmarks_file(data, data / "out.json", false), (Json{{"count", 2}}));
+    EXPECT_FALSE(read_file(data / "out.json")->contains("assword"));
+    EXPECT_EQ(export_bookmarks_file(data, data / "out.json", true), (Json{{"count", 2}}));
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(import_bookmarks_file(other.path, data / "out.json"), list_bookmarks(data));
 

@@ -19,7 +19,7 @@ declare module './channels' {
     'bookmarks:list': [null, Bookmark[]];
     'bookmarks:save': [Bookmark, Bookmark[]];
     'bookmarks:delete': [{ id: string }, Bookmark[]];
-    'bookmarks:export-file': [null, { count: number } | null];
+    'bookmarks:export-file': [{ withPasswords: boolean }, { count: number } | null];
     'bookmarks:import-file': [null, Bookmark[] | null];
     'bookmarks:import-legacy': [null, ImportCounts];
   }

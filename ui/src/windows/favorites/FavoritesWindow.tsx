@@ -39,6 +39,20 @@ export default function FavoritesWindow() {
     const imported = await request('bookmarks:import-file');
     if (imported) bookmarks.set(imported);
   }
+  // It may be for friends.
+  function exportFile(): void {
+    const save = (withPasswords: boolean) => request('bookmarks:export-file', { withPasswords });
+    if (list.every(({ password, channelPassword }) => !password && !channelPassword)) return run(save(false));
+    openDialog({
+      title: t('favorites.passwords'),
+      text: t('favorites.passwordsText'),
+      buttons: [
+        { label: t('common.cancel') },
+        { label: t('favorites.withPasswords'), run: () => save(true) },
+        { label: t('favorites.withoutPasswords'), kind: 'primary', run: () => save(false) },
+      ],
+    });
+  }
   async function importOld(): Promise<void> {
     stay();
     // First those with whom he goes there: favorites take over their new ids.
@@ -97,7 +111,7 @@ export default function FavoritesWindow() {
             title={t('favorites.export')}
             aria-label={t('favorites.export')}
             disabled={list.length === 0}
-            onClick={() => run(request('bookmarks:export-file'))}
+            onClick={exportFile}
           >
             <Upload size={16} />
           </button>
