@@ -204,6 +204,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
             if (!new_tab) old = live;
         }
         auto tab = open_tab(registry, options, std::move(label), old);
+        tab->of<UsedIdentity>().id = options.identity_id;
         past->remember(registry, tab->session.id, request.payload, options);
         start_connection(connections, tab, std::move(options));
         turn.reset();

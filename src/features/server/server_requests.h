@@ -14,6 +14,11 @@ struct Tab;
 struct TabRegistry;
 struct Windows;
 
+// As whom a tab has gone to its server.
+struct UsedIdentity {
+    std::string id;
+};
+
 // What the pages ask about the connections themselves.
 
 // Connects with one of the stored identities.

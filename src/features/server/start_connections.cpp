@@ -2,6 +2,7 @@
 
 #include "base/data_folder.h"
 #include "base/log.h"
+#include "connection/server_address.h"
 #include "features/profiles/bookmarks.h"
 #include "features/profiles/identities.h"
 #include "features/program.h"
@@ -9,6 +10,7 @@
 #include "features/windows/view_preferences.h"
 #include "features/windows/windows.h"
 #include "session/registry.h"
+#include "session/session.h"
 
 namespace kq {
 namespace {
@@ -21,6 +23,16 @@ std::vector<bool> have_identity(const fs::path& data_dir, const Json& favourites
         all.push_back(id.empty() || has_identity(data_dir, id));
     }
     return all;
+}
+
+// Whoever has been held may have gone there by himself since.
+bool is_there(const TabRegistry& registry, const Json& favourite, const std::string& active_identity) {
+    auto identity = text_at(favourite, "identityId");
+    if (identity.empty()) identity = active_identity;
+    return std::ranges::any_of(registry.tabs, [&](const std::shared_ptr<Tab>& tab) {
+        return tab->session.is_live() && tab->of<UsedIdentity>().id == identity &&
+               is_same_server(tab->session.address, text_at(favourite, "address"));
+    });
 }
 
 Task<> connect_favourite(Windows& windows, Json favourite, bool has_identity) {
@@ -79,8 +91,11 @@ Task<> connect_favourites(Windows& windows) {
         CO_TRY(co_await windows.runtime.on_pool([dir = windows.data_dir] { return list_bookmarks(dir); }));
     if (auto restored = co_await restore_local_audio(windows, view); !restored)
         log_warning("[server] " + restored.error().text);
-    std::erase_if(favourites.get_ref<Json::array_t&>(),
-                  [](const Json& favourite) { return !flag_at(favourite, "autoConnect"); });
+    auto active = co_await windows.runtime.on_pool([dir = windows.data_dir] { return active_identity(dir); });
+    std::erase_if(favourites.get_ref<Json::array_t&>(), [&](const Json& favourite) {
+        return !flag_at(favourite, "autoConnect") ||
+               is_there(windows.tabs, favourite, active ? text_at(*active, "id") : "");
+    });
     if (favourites.empty()) co_return Result<>();
     if (*co_await windows.runtime.on_pool([mark = connecting_mark(windows)] { return take_mark(mark); })) {
         log_warning("[server] the program ended soon after connecting; the favourites wait");

@@ -351,6 +351,13 @@ TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) 
     EXPECT_EQ(events_named("connection:on-favorites-held").size(), 1u);
     EXPECT_EQ(start(61s), 1u);
     EXPECT_EQ(start(1s), 1u);
+
+    // Then he goes there by himself, and lets the others follow.
+    EXPECT_EQ(start(1s), 0u);
+    EXPECT_EQ(connect("one"), "connected");
+    runtime.spawn(connect_favourites(windows));
+    runtime.run_for(61s);
+    EXPECT_EQ(registry.tabs.size(), 1u);
 }
 
 TEST_F(ConnectRequest, UsesWhatIsStored) {
