@@ -15,11 +15,17 @@ export default function ProfilesWindow() {
   const [identities, setIdentities] = useState<Identity[]>([]);
   const [activeId, setActiveId] = useState('');
   const [chosen, setChosen] = useState('');
+  const [isConnected, setConnected] = useState(false);
 
   async function refresh(): Promise<void> {
-    const [list, active] = await Promise.all([request('identity:list'), request('identity:get-active')]);
+    const [list, active, { connections }] = await Promise.all([
+      request('identity:list'),
+      request('identity:get-active'),
+      request('connection:list'),
+    ]);
     setIdentities(list);
     setActiveId(active.id);
+    setConnected(connections.some(({ state }) => state !== 'disconnected' && state !== 'error'));
   }
   useOnFocus(() => run(refresh()));
 
@@ -93,6 +99,7 @@ export default function ProfilesWindow() {
           key={identity.id}
           identity={identity}
           isActive={identity.id === activeId}
+          isConnected={isConnected}
           isLast={identities.length === 1}
           refresh={refresh}
         />
@@ -104,11 +111,12 @@ export default function ProfilesWindow() {
 interface DetailsProps {
   identity: Identity;
   isActive: boolean;
+  isConnected: boolean;
   isLast: boolean;
   refresh: () => Promise<void>;
 }
 
-function Details({ identity, isActive, isLast, refresh }: DetailsProps) {
+function Details({ identity, isActive, isConnected, isLast, refresh }: DetailsProps) {
   const { id, uniqueId, securityLevel } = identity;
   const [name, setName] = useState(identity.name);
   useUnsaved(name !== identity.name && name.trim() !== identity.name);
@@ -181,6 +189,7 @@ function Details({ identity, isActive, isLast, refresh }: DetailsProps) {
           <span className="hint">{t('profiles.levelHint')}</span>
         </div>
         <p className="hint">{t('profiles.backup')}</p>
+        {isActive && isConnected && <p className="hint">{t('profiles.activeLater')}</p>}
       </div>
       <div className="editor-buttons">
         <button className="kq-btn" disabled={isLast} onClick={() => run(askDelete())}>
