@@ -17,7 +17,8 @@ namespace {
 
 constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org/freedesktop/portal/desktop",
                      *shortcuts_interface = "org.freedesktop.portal.GlobalShortcuts",
-                     *session_interface = "org.freedesktop.portal.Session";
+                     *session_interface = "org.freedesktop.portal.Session",
+                     *screen_saver = "org.freedesktop.ScreenSaver";
 constexpr std::string_view services = "org.freedesktop.impl.portal.desktop.";  // of the portal
 constexpr const char* session_token = "talvori_kq";  // some desktops file the user's keys under this name
 
@@ -147,6 +148,7 @@ class DesktopKeyboard : public Keyboard {
         hear(portal, session_interface, "Closed", on<&DesktopKeyboard::session_closed>);
         hear("org.freedesktop.DBus", "org.freedesktop.DBus", "NameOwnerChanged",
              on<&DesktopKeyboard::owner_changed>);
+        hear(screen_saver, screen_saver, "ActiveChanged", on<&DesktopKeyboard::screen_locked>);
         introduce();
         ask_version();
     }
@@ -256,6 +258,12 @@ class DesktopKeyboard : public Keyboard {
         report();
         state.keys = std::move(keys);
         report();
+    }
+
+    // Plasma tells of no key that is let go on a locked screen.
+    void screen_locked(sd_bus_message* message) {
+        int is_locked = 0;
+        if (sd_bus_message_read(message, "b", &is_locked) >= 0 && is_locked) lose_pressed_keys();
     }
 
     // The portal goes on, and does not tell that whoever watches the keys for it has forgotten them.

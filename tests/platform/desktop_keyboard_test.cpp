@@ -28,7 +28,8 @@ class FakePortal {
         EXPECT_GE(sd_bus_add_object_vtable(bus, nullptr, object, interface, methods, this), 0);
         EXPECT_GE(
             sd_bus_add_object_vtable(bus, nullptr, "/kglobalaccel", "org.kde.KGlobalAccel", keeper, this), 0);
-        for (auto name : {"org.kde.kglobalaccel", "org.freedesktop.portal.Desktop"})
+        for (auto name :
+             {"org.kde.kglobalaccel", "org.freedesktop.ScreenSaver", "org.freedesktop.portal.Desktop"})
             EXPECT_GE(sd_bus_request_name(bus, name, 0), 0);
         thread = std::thread([this] {
             while (!stopping) {
@@ -49,6 +50,12 @@ class FakePortal {
         std::lock_guard guard(lock);
         sd_bus_emit_signal(bus, object, interface, signal, "osta{sv}", session.c_str(), id, std::uint64_t(0),
                            0);
+        sd_bus_flush(bus);
+    }
+    void lock_screen(bool is_locked) {
+        std::lock_guard guard(lock);
+        sd_bus_emit_signal(bus, "/ScreenSaver", "org.freedesktop.ScreenSaver", "ActiveChanged", "b",
+                           int(is_locked));
         sd_bus_flush(bus);
     }
     // What does its work, under a name of its own.
@@ -208,7 +215,14 @@ TEST_F(DesktopKeyboardTest, TheDesktopTellsWhenItsKeysArePressedAndReleased) {
         portal->tell("Deactivated", "talk");
         EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.empty(); }));
 
-        // The release of a key that is held while the desktop goes would never be told.
+        // The release of a key that is held while the screen is locked, or the desktop goes, would never be
+        // told.
+        portal->tell("Activated", "talk");
+        EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
+        portal->lock_screen(true);
+        EXPECT_TRUE(
+            becomes([](auto& now) { return now && now->pressed.empty() && now->keys.contains("talk"); }));
+        portal->lock_screen(false);
         portal->tell("Activated", "talk");
         EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
         portal.reset();
