@@ -8,7 +8,7 @@ import type {
 import { atPress } from '../stores/asked';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
 import { bookmarks } from '../stores/bookmarks';
-import { isSameServer } from '../stores/serverAddress';
+import { cleanAddress, isSameServer } from '../stores/serverAddress';
 import { connections } from '../stores/servers';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
@@ -233,7 +233,7 @@ export function askAddress({ id, address: before }: { id: string; address: strin
             await connect({ ...payload, newTab: false });
           };
           if (link) askAboutLink(link, false, () => run(follow(payloadOf(link))));
-          else await follow({ address: address.trim() });
+          else await follow({ address: cleanAddress(address) });
         },
       },
     ],

@@ -1,8 +1,20 @@
 import { expect, test } from 'vitest';
 import cases from '../../../tests/connection/same_server.json';
-import { isSameServer } from './serverAddress';
+import { cleanAddress, isSameServer } from './serverAddress';
 
 test.each(cases as [string, string, boolean][])('"%s" and "%s" are one server: %s', (one, other, isSame) => {
   expect(isSameServer(one, other)).toBe(isSame);
   expect(isSameServer(other, one)).toBe(isSame);
+});
+
+test.each([
+  ['\u200bvoice.example\ufeff', 'voice.example'],
+  ['voice.\u00adexample.', 'voice.example'],
+  [' voice.example/ ', 'voice.example'],
+  ['voice.example : 9987', 'voice.example:9987'],
+  ['[2001:db8::1]:9987', '[2001:db8::1]:9987'],
+  ['::1', '::1'],
+  ['نامه\u200cای.example\u200c', 'نامه\u200cای.example'],
+])('of "%s" the address is "%s"', (entered, address) => {
+  expect(cleanAddress(entered)).toBe(address);
 });

@@ -3,6 +3,14 @@ export function isSameServer(one: string, other: string): boolean {
   return withoutUsualPort(one) === withoutUsualPort(other);
 }
 
+// What comes along when somebody copies an address out of a text: invisible characters, spaces, the end of a sentence or
+// of a link. Some Persian names need the one that keeps letters apart.
+export const cleanAddress = (entered: string): string =>
+  entered
+    .replace(/(?![\u200c\u200d])\p{Cf}/gu, '')
+    .replace(/\s*:\s*/g, ':')
+    .replace(/^[\s\p{Cf}]+|[\s\p{Cf}./]+$/gu, '');
+
 function withoutUsualPort(address: string): string {
   const text = address.trim().toLowerCase();
   const isBareIpv6 = /^[^[].*:/.test(text) && text.split(':').length > 2;

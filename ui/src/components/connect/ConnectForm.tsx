@@ -5,7 +5,7 @@ import type { ConnectLink } from '../../backend/app';
 import { errorKind, errorText, errorWords } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { wayOut } from '../../stores/dialogs';
-import { isSameServer } from '../../stores/serverAddress';
+import { cleanAddress, isSameServer } from '../../stores/serverAddress';
 import type { Server, ServerStatus } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
@@ -95,7 +95,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     if (isBusy) return;
     const link = await readLink(values.address);
     if (link) return take(link);
-    const address = values.address.trim();
+    const address = cleanAddress(values.address);
     setHadPassword(Boolean(values.password));
     changeSettings({ firstStartDone: true, ...(hasSaidName.current && { nickname: values.nickname }) });
     void work(() => connect({ ...values, address, useForumIdentity: account ? showsAccount : undefined }));

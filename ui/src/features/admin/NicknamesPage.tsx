@@ -8,6 +8,7 @@ import { Failure } from '../../components/Failure';
 import { Field, NumberField } from '../../components/Fields';
 import { useForum } from '../../components/useForum';
 import { openDialog, run } from '../../stores/dialogs';
+import { cleanAddress } from '../../stores/serverAddress';
 import { Store, useStore } from '../../stores/store';
 import { formatDate, t } from '../../texts';
 import type { NicknameForm, OwnNickname, OwnNicknames } from './channels';
@@ -132,7 +133,11 @@ function askNickname(known: OwnNickname | undefined, save: (form: NicknameForm) 
     content: <NicknameFields wish={wish} />,
     buttons: [
       { label: t('common.cancel') },
-      { label: t('common.save'), kind: 'primary', run: () => save(wish.get()) },
+      {
+        label: t('common.save'),
+        kind: 'primary',
+        run: () => save({ ...wish.get(), host: cleanAddress(wish.get().host) }),
+      },
     ],
   });
 }

@@ -14,6 +14,7 @@ import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
+import { cleanAddress } from '../../stores/serverAddress';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t, type TextKey } from '../../texts';
@@ -181,7 +182,7 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
     const link = await readLink(now.address);
     if (link) take(link);
     else {
-      const trimmed = { ...now, label: now.label.trim(), address: now.address.trim() };
+      const trimmed = { ...now, label: now.label.trim(), address: cleanAddress(now.address) };
       setNow(trimmed);
       run(save(trimmed));
     }
