@@ -55,6 +55,9 @@ test('an evening without a mouse', async (t) => {
     press('Return');
     await shows(page, '.chat-lines', 'https://example.org');
     await shows(page, '.announced[role=log]', 'Echo: look: https://example.org');
+    type('a👍🏽b'); // as emoji pickers do
+    await until('the emoji', () => page.$eval('.chat-input-row textarea', ({ value }) => value === 'a👍🏽b'));
+    press('ctrl+a', 'BackSpace');
   });
 
   await t.test('what asks for words shows at once on a touch screen, too', async () => {

@@ -10,6 +10,7 @@ import { startPlainQuestions } from './actions/plainQuestions';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
 import { startComplaints } from './components/complaints';
+import { startEmojiKeys } from './components/emojiKeys';
 import { keepFocus } from './components/keepFocus';
 import { startOnePress } from './components/onePress';
 import { startPlainCopy } from './components/plainCopy';
@@ -211,6 +212,7 @@ async function start(): Promise<void> {
   startTips();
   startComplaints();
   startSelectAll();
+  startEmojiKeys();
   startPlainCopy();
   startReadingOut();
   keepFocus();
