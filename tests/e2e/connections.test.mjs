@@ -2,7 +2,9 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
@@ -152,6 +154,33 @@ test('what is entered for a favourite goes neither with a click nor with a link'
     await shows(page, '.side-item[aria-current=true]', next);
     assert.equal((await values()).includes('Chess'), next === 'Club');
   }
+});
+
+test('a question for a password takes no word that somebody writes to others meanwhile', async (t) => {
+  const program = await startProgram(t, english);
+  const config = join(program.home, 'server.json');
+  writeFileSync(config, JSON.stringify({ password: 'secret' }));
+  const [server, locked] = await Promise.all([startServer(t), startServer(t, config)]);
+  const page = await program.page('main');
+  const nickname = 'Mira';
+  await ipc(page, 'connection:connect', { address: server.address, nickname });
+  await ipc(page, 'bookmarks:save', { label: 'Harbour', address: locked.address, nickname });
+
+  locked.child.kill('SIGSTOP'); // it takes its time
+  await page.locator('::-p-xpath(//button[.="Favorites"])').click();
+  await page.locator('::-p-aria([name="Harbour"][role="menuitem"])').click();
+  await page.waitForSelector('.server-tab:nth-child(2)');
+  await page.locator('.server-tab:first-child').click();
+  await page.locator('.chat-input-row textarea').click();
+  const type = (text) => execFileSync('xdotool', ['type', '--delay', '40', text]);
+  type('see ');
+  locked.child.kill('SIGCONT');
+  await until('the question', () => (type('you '), page.$('.dialog [type=password]')));
+  type('at ten\n');
+  assert.equal(await page.$eval('.dialog [type=password]', ({ value }) => value), '');
+  await page.locator('.dialog [type=password]').fill('secret');
+  await page.locator('.dialog .kq-btn-primary').click();
+  await shows(page, '.server-tab.active', locked.address);
 });
 
 test('a server that takes its time does not fetch the user back from another program', async (t) => {

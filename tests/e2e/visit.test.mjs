@@ -1,5 +1,6 @@
 // What a server tells its guests, and what the main window tells of his place there.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -95,7 +96,7 @@ test('whoever wants to be in a channel gets there, or reads that he is elsewhere
   await t.test('he is asked for its password', async () => {
     await follow('Den');
     await shows(page, '.dialog', '“Den” has a password');
-    await page.locator('.dialog [type=password]').fill('secret');
+    execFileSync('xdotool', ['type', '--delay', '25', 'secret']); // he has asked for it, and waits
     await primary();
     await shows(page, '.voice-dock', 'Mira · Den');
     for (const channel of ['Lobby', 'Den']) {

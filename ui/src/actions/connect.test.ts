@@ -4,6 +4,7 @@ import { playBackend } from '../../dev/playedBackend';
 test('nobody is known by another identity than his favorite says, unless he agrees', async () => {
   const backend = playBackend({ connected: false });
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { hasFocus: () => true });
   const { connectFavorite, reconnect } = await import('./connect');
   const { dialogs } = await import('../stores/dialogs');
   const connects = () => backend.calls.filter(({ channel }) => channel === 'connection:connect');

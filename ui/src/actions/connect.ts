@@ -109,13 +109,14 @@ export async function connect(payload: ConnectPayload): Promise<void> {
 
 // Asks for nothing but the password, when the server wants one.
 export async function connectUnasked(payload: ConnectPayload): Promise<void> {
+  const isAwaited = atPress();
   const named = payload.reconnect
     ? payload
     : { newTab: true, ...payload, nickname: payload.nickname || settings.get().nickname || undefined };
-  await attempt(named).catch((error: unknown) => askForMore(named, error));
+  await attempt(named).catch((error: unknown) => askForMore(named, error, !isAwaited()));
 }
 
-async function askForMore(payload: ConnectPayload, error: unknown, isUnasked = false): Promise<void> {
+async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: boolean): Promise<void> {
   // The user knows: see askAboutServerKey, or he has closed the tab himself.
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);

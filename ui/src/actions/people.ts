@@ -1,6 +1,7 @@
 import { errorKind, errorText, request, send } from '../backend/backend';
 import type { WhoExactly } from '../backend/connection';
 import type { ClientNode } from '../backend/tree';
+import { atPress } from '../stores/asked';
 import { privateId } from '../stores/chat';
 import { openDialog, run, showFailure } from '../stores/dialogs';
 import { watchText } from '../stores/editing';
@@ -165,12 +166,13 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
 // Where the user has gone, until the server has answered: so long the tree shows him where he was.
 const onHisWay = new WeakMap<Server, string>();
 
-// `failed` = nobody has asked for it just now: it takes the failure.
+// `failed` takes the failure, which else shows by itself. `isAwaited`: see `atPress`.
 export function moveClients(
   server: Server,
   clients: ClientNode[],
   channelId: string,
   failed?: (error: unknown) => void,
+  isAwaited = atPress(),
 ): void {
   const isGoingOn = (onHisWay.get(server) ?? channelId) !== channelId;
   const elsewhere = clients.filter(
@@ -229,7 +231,7 @@ export function moveClients(
     openDialog({
       title: t('channelPassword.title', { name: server.tree.channel(channelId)?.name ?? '' }),
       text: tab && tabName(tab),
-      isUnasked: failed !== undefined,
+      isUnasked: !isAwaited(),
       input: { label: t('channelPassword.label'), type: 'password' },
       buttons: [
         { label: t('common.cancel') },
@@ -245,9 +247,14 @@ export function moveClients(
   else run(work);
 }
 
-export function joinChannel(server: Server, channelId: string, failed?: (error: unknown) => void): void {
+export function joinChannel(
+  server: Server,
+  channelId: string,
+  failed?: (error: unknown) => void,
+  isAwaited = atPress(),
+): void {
   const self = server.tree.self.get();
-  if (self) moveClients(server, [self], channelId, failed);
+  if (self) moveClients(server, [self], channelId, failed, isAwaited);
 }
 
 // As he has written it himself.

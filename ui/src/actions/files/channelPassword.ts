@@ -20,12 +20,12 @@ const keyOf = (connectionId: string, channelId: string) =>
 export const channelPassword = (connectionId: string, channelId: string): string =>
   known.get(keyOf(connectionId, channelId)) ?? '';
 
-// Asks for the password when the server wants one, and tries again. Null when the user would rather not. `isUnasked`: he
-// may be busy with something else by then.
+// Asks for the password when the server wants one, and tries again. Null when the user would rather not. `isAwaited`: see
+// `atPress`.
 export async function withPassword<T>(
   { connectionId, channelId, name }: ClosedChannel,
   act: (password: string) => Promise<T>,
-  isUnasked = false,
+  isAwaited = () => true,
 ): Promise<T | null> {
   try {
     return await act(channelPassword(connectionId, channelId));
@@ -43,7 +43,7 @@ export async function withPassword<T>(
     openDialog({
       title: t('channelPassword.title', { name }),
       input: { label: t('channelPassword.label'), type: 'password', required: true },
-      isUnasked,
+      isUnasked: !isAwaited(),
       dismissed: resolve,
       buttons: [
         { label: t('common.cancel'), run: () => resolve() },

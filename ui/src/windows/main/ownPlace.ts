@@ -4,6 +4,7 @@ import { errorText, onEvent } from '../../backend/backend';
 import { parseMarkup, plainText } from '../../components/markup/markup';
 import { features } from '../../features';
 import { channelsAt } from '../../features/invite/link';
+import { atPress } from '../../stores/asked';
 import { announce, dismissNotice, showNotice } from '../../stores/dialogs';
 import { paced } from '../../stores/paced';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
@@ -17,13 +18,13 @@ const told = new Map<Server, number>();
 // Whoever finds himself in another channel is told when he has not chosen it, and what goes along with him. On every
 // server: his microphone may be open on one that he does not look at.
 export function watchOwnPlaces(): void {
-  const followed = new WeakSet<Server>();
+  const followed = new WeakMap<Server, ReturnType<typeof atPress>>(); // he has pressed something to come there
   const follow = () => {
     for (const server of told.keys()) if (serverById(server.id) !== server) forget(server);
     for (const { id } of connections.get().list) {
       const server = serverById(id);
       if (!server || followed.has(server)) continue;
-      followed.add(server);
+      followed.set(server, atPress());
       followPlace(server);
     }
   };
@@ -34,7 +35,7 @@ export function watchOwnPlaces(): void {
     paced(() => arrive(serverById(id))); // after the tree
   };
   onEvent('connection:on-channel-wished', ({ connectionId, channel }) =>
-    arrived(connectionId, (server) => goToChannel(server, channel)),
+    arrived(connectionId, (server) => goToChannel(server, channel, followed.get(server))),
   );
   onEvent('connection:on-place-lost', ({ connectionId }) =>
     arrived(connectionId, (server) => tell(server, [nowIn(server), ...along(server)], false, true)),
@@ -76,14 +77,14 @@ function followPlace(server: Server): void {
 }
 
 // To the channel that a link, a favorite or the user himself has named.
-export function goToChannel(server: Server, way: string): void {
+export function goToChannel(server: Server, way: string, isAwaited = atPress()): void {
   const [channel, other] = channelsAt(server.tree, way);
   const failure = other ? 'channel.several' : 'refusal.channelUnknown';
   if (!channel || other) return tell(server, [`${short(way)}: ${t(failure)}`, nowIn(server)], true, true);
   if (channel.id === server.tree.self.get()?.parentId) return;
-  joinChannel(server, channel.id, (error) =>
-    tell(server, [`${channel.name}: ${errorText(error)}`, nowIn(server)], true, true),
-  );
+  const failed = (error: unknown) =>
+    tell(server, [`${channel.name}: ${errorText(error)}`, nowIn(server)], true, true);
+  joinChannel(server, channel.id, failed, isAwaited);
 }
 
 export const tellPlace = (server: Server): void => tell(server, [nowIn(server)]);

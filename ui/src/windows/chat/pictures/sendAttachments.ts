@@ -1,5 +1,6 @@
 import { sendMessage, tellLosses, tellUnsent } from '../../../actions/messages';
 import { errorText, request } from '../../../backend/backend';
+import { atPress } from '../../../stores/asked';
 import { onServer, type Server } from '../../../stores/servers';
 import { Store } from '../../../stores/store';
 import { withPassword } from '../../../actions/files/channelPassword';
@@ -32,6 +33,7 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
 
 // One message for each picture, then what is written, since it belongs to them. What fails stays.
 export async function sendAttachments(server: Server, conversation: string, text: string): Promise<void> {
+  const isAwaited = atPress();
   const attachments = attachmentsOf(server, conversation);
   const channel = { connectionId: server.id, channelId: conversation };
   const name = server.tree.get(conversation)?.name ?? '';
@@ -44,7 +46,7 @@ export async function sendAttachments(server: Server, conversation: string, text
       const stored = await withPassword(
         { ...channel, name },
         async (password) => request('chat:upload-image', { ...channel, ...onServer(server), password, data }),
-        true,
+        isAwaited,
       );
       if (!stored) break;
       attachments.change({ files: attachments.get().files.filter((each) => each !== file) });
