@@ -6,7 +6,6 @@
 #include <boost/asio/ip/udp.hpp>
 
 namespace kq {
-namespace {
 
 // The clock that stands still while the machine sleeps, and the one that does not, drift apart by that time.
 std::int64_t seconds_slept() {
@@ -18,8 +17,6 @@ std::int64_t seconds_slept() {
     auto awake = nanoseconds(CLOCK_MONOTONIC);
     return (nanoseconds(CLOCK_BOOTTIME) - awake) / 1'000'000'000;
 }
-
-}  // namespace
 
 std::string way_to(const std::string& far) {
     using boost::asio::ip::udp;

@@ -5,6 +5,7 @@
 #include "features/program.h"
 #include "features/voice/strangers.h"
 #include "features/windows/windows.h"
+#include "runtime/next_second.h"
 #include "session/look_alikes.h"
 #include "session/mute.h"
 #include "session/voice_routing.h"
@@ -85,7 +86,10 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                           }
                           play(id, std::move(packet));
                       }};
-    tabs.follow("initserver", [](Tab& tab, const Command&) { tab.of<Strangers>().clear(); });
+    tabs.follow("initserver", [this](Tab& tab, const Command&) {
+        tab.of<Strangers>().clear();
+        close_after_sleep();
+    });
     // Whoever is missing in a whisper may come, and the other way round.
     for (auto command : {"notifycliententerview", "notifyclientleftview", "notifychannelcreated",
                          "notifychannelshow", "notifychanneldeleted", "notifychannelhide"})
@@ -102,6 +106,9 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
     add_recording_requests(router, recording);
     sync_voice_routing(tabs);
     tabs.runtime.spawn(sweep_talking_clients(tabs));
+    tabs.runtime.spawn([this]() -> Task<> {
+        for (;; co_await tabs.runtime.sleep_until(next_second(tabs.runtime))) close_after_sleep();
+    });
 }
 
 Json Voice::state() const {
@@ -166,6 +173,16 @@ void Voice::show_state() {
 
 void Voice::close_microphone() {
     set_input_muted(tabs, true);
+}
+
+void Voice::close_after_sleep() {
+    constexpr std::int64_t long_sleep = 10 * 60;
+    const auto now = slept();
+    if (now - std::exchange(slept_before, now) <= long_sleep || engine.settings().push_to_talk) return;
+    auto is_open = [](const auto& tab) { return tab->session.is_live() && !tab->session.input_muted; };
+    if (std::ranges::none_of(tabs.tabs, is_open)) return;
+    close_microphone();
+    emit_event(tabs.events, "voice:on-closed-after-sleep", nullptr);
 }
 
 void Voice::set_person_audio(const std::string& unique_id, const ClientAudio& change) {

@@ -5,6 +5,7 @@
 #include "features/voice/talk_keys.h"
 #include "features/voice/whispers.h"
 #include "ipc/router.h"
+#include "runtime/line_state.h"
 #include "session/registry.h"
 #include "voice/voice_engine.h"
 
@@ -28,6 +29,9 @@ class Voice {
     void show_state();   // "voice:on-state-changed", if there is something new
 
     void close_microphone();  // on every server
+    // Who opens his laptop in the morning does not think of the evening before. Who talks by key need not.
+    void close_after_sleep();
+    std::function<std::int64_t()> slept = seconds_slept;
 
     // How the user wants to hear a person, whatever number he has now.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
@@ -62,6 +66,7 @@ class Voice {
     using Login = std::pair<std::string, std::uint16_t>;  // connection and number there
     std::map<std::string, std::map<Login, Wishes<AudioFactors>>> factors;
     Json shown_state;
+    std::int64_t slept_before = slept();
 };
 
 // Devices, settings and sounds.

@@ -180,6 +180,33 @@ TEST_F(VoiceRequests, NoServerThatIsGoneTakesTheMicrophone) {
     EXPECT_EQ(registry.transmit, "gone") << "the button means the server in front";
 }
 
+TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
+    std::int64_t slept = 0;
+    voice.slept = [&] { return slept; };
+    open_tab("a");
+    // Whether he is still heard, and whether he is told.
+    for (auto [hours, push_to_talk, was_muted, is_heard, is_told] : {std::tuple(0, false, false, true, false),
+                                                                     {8, false, false, false, true},
+                                                                     {8, false, true, false, false},
+                                                                     {8, true, false, true, false}}) {
+        ask("set-voice-activation", {{"pushToTalk", push_to_talk}});
+        ask("set-muted", was_muted);
+        runtime.run_for(seconds(2));
+        emitted.clear();
+        slept += hours * 3600 + 60;
+        runtime.run_for(seconds(1));
+        EXPECT_EQ(registry.transmit.has_value(), is_heard) << hours << push_to_talk;
+        EXPECT_EQ(events_named("voice:on-closed-after-sleep").size(), std::size_t(is_told));
+    }
+
+    // Back on the server before anybody has looked at the clock.
+    ask("set-voice-activation", {{"pushToTalk", false}});
+    ask("set-muted", false);
+    slept += 8 * 3600;
+    registry.followers.at("initserver").front()(*registry.active_tab(), {});
+    EXPECT_FALSE(registry.transmit);
+}
+
 TEST_F(VoiceRequests, ARecordingIsAnsweredAsAFile) {
     EXPECT_EQ(ask("stop-recording"), Json({{"empty", true}}));
     EXPECT_EQ(ask("start-recording")["recording"], true);

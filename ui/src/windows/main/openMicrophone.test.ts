@@ -44,6 +44,15 @@ test('whoever has forgotten his open microphone is told when it is heard again',
     expect(shown.splice(0), `${minutes} minutes`).toHaveLength(Number(isTold));
   }
 
+  // He may be elsewhere though the window has the focus.
+  hear({ pushToTalk: false });
+  vi.stubGlobal('document', { hasFocus: () => true, hidden: false, addEventListener, documentElement: {} });
+  come('reconnecting');
+  await pass(30);
+  come('connected');
+  await pass(1);
+  expect(shown.splice(0)).toHaveLength(1);
+
   // The machine sleeps: nothing happens meanwhile but on the clock, and the line is dead after it.
   hear({ pushToTalk: false });
   vi.setSystemTime(Date.now() + 8 * 3_600_000);
@@ -56,4 +65,12 @@ test('whoever has forgotten his open microphone is told when it is heard again',
   hear({ microphoneConnectionId: 'c1' });
   await pass(0.1);
   expect(shown).toEqual([expect.stringMatching(/^Microphone open: /)]);
+
+  // After a long sleep it is closed until he wants it open, here or elsewhere.
+  const { notices } = await import('../../stores/dialogs');
+  hear({ muted: true });
+  backend.emit('voice:on-closed-after-sleep', null);
+  expect(notices.get()).toMatchObject([{ action: { label: 'Unmute microphone' } }]);
+  hear({ muted: false });
+  expect(notices.get()).toEqual([]);
 });

@@ -1,6 +1,5 @@
-import { callUser } from '../../actions/desktopNotice';
-import { quietly, request } from '../../backend/backend';
-import { run } from '../../stores/dialogs';
+import { onEvent, quietly, request, send } from '../../backend/backend';
+import { dismissNotice, run, showNotice } from '../../stores/dialogs';
 import { connections, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
@@ -10,20 +9,22 @@ const forgotten = 10 * 60_000; // ms without a server, after which nobody thinks
 
 const whoHears = () => connections.get().list.find(({ id }) => id === voice.get()?.microphoneConnectionId);
 
+// Others hear the room: that the window has the focus, or flashes, does not say that somebody looks at it.
 async function tell(): Promise<Notification | null> {
   const server = whoHears();
   if (!server) return null;
-  const notice = await callUser(
-    t('voice.status.open'),
-    t('voice.elsewhereNamed', { server: tabName(server) }),
-  );
-  if (notice) notice.onclick = () => run(request('app:focus-main-window'));
+  send('app:flash-frame');
+  await Notification.requestPermission();
+  const body = t('voice.elsewhereNamed', { server: tabName(server) });
+  const notice = new Notification(t('voice.status.open'), { body });
+  notice.onclick = () => run(request('app:focus-main-window'));
   return notice;
 }
 
 export function tellOpenMicrophone(): void {
   tellAfterStart();
   tellAfterAbsence();
+  tellAfterSleep();
 }
 
 // Who starts the program at login, and lets it connect by itself, may be heard before he has seen a window.
@@ -49,7 +50,7 @@ function tellAfterStart(): void {
   }
 }
 
-// So may who opens his laptop again in the morning, or has the network back after a night.
+// So may who has the network back after a night.
 function tellAfterAbsence(): void {
   const there = new Map<string, number>(); // when each server was, by the clock that goes on while the machine sleeps
   const look = () => {
@@ -70,4 +71,19 @@ function tellAfterAbsence(): void {
     const notice = await tell();
     window.addEventListener('focus', () => notice?.close(), { once: true });
   }
+}
+
+// Whoever opens his laptop in the morning is not heard before he wants to be.
+function tellAfterSleep(): void {
+  onEvent('voice:on-closed-after-sleep', () => {
+    const notice = showNotice(t('voice.closedAfterSleep'), false, {
+      label: t('voice.unmute'),
+      run: () => run(request('voice:press-sound-key', { action: 'microphone-toggle', time: Date.now() })),
+    });
+    const forget = voice.subscribe(() => {
+      if (voice.get()?.muted) return;
+      forget();
+      dismissNotice(notice);
+    });
+  });
 }
