@@ -1,6 +1,7 @@
 import { onEvent } from '../../backend/backend';
 import type { ConnectionState } from '../../backend/connection';
 import type { VoiceState } from '../../backend/voice';
+import { onLetTalk } from '../../stores/letTalk';
 import { paced } from '../../stores/paced';
 import { recording } from '../../stores/recording';
 import { type Server, serverById } from '../../stores/servers';
@@ -27,6 +28,7 @@ export function followSoundEvents(play: Play): void {
   );
   followConnections(play);
   followSwitches(play);
+  onLetTalk(() => play('microphone.activated'));
   followWhispers(play);
   followRecordings(play);
 }

@@ -1,5 +1,6 @@
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import { dismissNotice, run, showNotice } from '../../stores/dialogs';
+import { onLetTalk } from '../../stores/letTalk';
 import { connections, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
@@ -21,10 +22,16 @@ async function tell(): Promise<Notification | null> {
   return notice;
 }
 
+async function tellUntilSeen(): Promise<void> {
+  const notice = await tell();
+  window.addEventListener('focus', () => notice?.close(), { once: true });
+}
+
 export function tellOpenMicrophone(): void {
   tellAfterStart();
   tellAfterAbsence();
   tellAfterSleep();
+  onLetTalk(() => quietly(tellUntilSeen()));
 }
 
 // Who starts the program at login, and lets it connect by itself, may be heard before he has seen a window.
@@ -68,8 +75,7 @@ function tellAfterAbsence(): void {
     const isBack = connections.get().list.some((each) => each.id === id && each.state === 'connected');
     if (!isBack) there.set(id, last); // after a sleep it takes a moment to turn out that the line is dead
     if (whoHears()?.id !== id || voice.get()?.pushToTalk) return;
-    const notice = await tell();
-    window.addEventListener('focus', () => notice?.close(), { once: true });
+    await tellUntilSeen();
   }
 }
 

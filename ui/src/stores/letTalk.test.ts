@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest';
+import { playBackend } from '../../dev/playedBackend';
+import { voiceState } from '../../dev/world';
+import type { ClientFlag } from '../backend/tree';
+
+test('whoever is let talk where he is hears of it, unless he has just asked for it', async () => {
+  vi.useFakeTimers();
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { hasFocus: () => false, hidden: true, addEventListener: () => {} });
+  const { connections, startServers } = await import('./servers');
+  const { voice } = await import('./voice');
+  startServers();
+  await vi.advanceTimersByTimeAsync(100);
+  const { self } = connections.get().active!.tree;
+  const mira = self.get()!;
+  let told = 0;
+  (await import('./letTalk')).onLetTalk(() => ++told);
+
+  async function become(canTalk: boolean, flags: ClientFlag[] = [], parentId = mira.parentId): Promise<void> {
+    const now = { ...mira, parentId, flags, meta: { ...mira.meta, canTalk } };
+    backend.emit('connection:on-tree-patched', { connectionId: 'c1', changed: [now], removed: [] });
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  const hears = { ...voiceState, microphoneConnectionId: 'c1' };
+  const bob = { clientIds: [2], channelIds: [] };
+  for (const [why, state, asked, isTold] of [
+    ['the room is heard', hears, Infinity, true],
+    ['he has just asked', hears, 5, false],
+    ['he asked long ago', hears, 600, true],
+    ['muted, or heard elsewhere', { ...hears, microphoneConnectionId: 'c2' }, Infinity, false],
+    ['by key', { ...hears, pushToTalk: true }, Infinity, false],
+    [
+      'only one person hears him',
+      { ...hears, whisperLists: [{ ...bob, connectionId: 'c1' }] },
+      Infinity,
+      false,
+    ],
+  ] as const) {
+    voice.set({ ...state, whisperLists: [...state.whisperLists] });
+    await become(false);
+    if (asked < Infinity) {
+      await become(false, ['talk-request']);
+      await vi.advanceTimersByTimeAsync(asked * 1000);
+    }
+    told = 0;
+    await become(true);
+    expect(told, why).toBe(Number(isTold));
+    await vi.advanceTimersByTimeAsync(600_000);
+  }
+  await become(false);
+  told = 0;
+  await become(true, [], 'ch-7');
+  expect(told, 'he has gone to another channel').toBe(0);
+});

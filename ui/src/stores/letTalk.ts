@@ -1,0 +1,38 @@
+import type { ClientNode } from '../backend/tree';
+import { connections, type Server, serverById } from './servers';
+import { voice } from './voice';
+
+const answered = 60_000; // ms after which nobody waits for an answer to his request to talk any more
+
+// Somebody lets the user talk in the channel where he already was, and he has not asked for it just before: everybody
+// there hears his room from now on.
+export function onLetTalk(tell: () => void): void {
+  const followed = new WeakSet<Server>();
+  const follow = () => {
+    for (const { id } of connections.get().list) {
+      const server = serverById(id);
+      if (!server || followed.has(server)) continue;
+      followed.add(server);
+      followTalkPower(server, tell);
+    }
+  };
+  connections.subscribe(follow);
+  follow();
+}
+
+function followTalkPower(server: Server, tell: () => void): void {
+  const { self } = server.tree;
+  const hasAsked = (me: ClientNode | null) => me?.flags.includes('talk-request') ?? false;
+  let asked = -Infinity;
+  let before = self.get();
+  self.subscribe(() => {
+    const [was, now] = [before, self.get()];
+    before = now;
+    if (!hasAsked(was) && hasAsked(now)) asked = Date.now();
+    if (!was || !now?.meta.canTalk || was.meta.canTalk || was.parentId !== now.parentId) return;
+    const state = voice.get();
+    if (state?.microphoneConnectionId !== server.id || state.pushToTalk) return;
+    const isForSome = state.whisperLists.some(({ connectionId }) => connectionId === server.id);
+    if (!isForSome && Date.now() - asked > answered) tell();
+  });
+}
