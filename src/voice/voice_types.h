@@ -15,6 +15,7 @@ struct Audience {
     std::string server;  // where it was chosen: on another one nobody is meant
     std::vector<std::string> unique_ids;
     std::vector<std::uint64_t> channel_ids;
+    std::vector<std::string> channel_names;  // theirs then, without which they are others; none = any name
 };
 
 // One encoded 20 ms frame of the user's voice on its way to the transmitting connection.

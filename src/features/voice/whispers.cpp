@@ -11,6 +11,7 @@
 namespace kq {
 namespace {
 
+constexpr const char* lists_setting = "whisperLists";
 constexpr const char* too_many_targets = "failure.whisperTooMany";
 
 std::vector<std::uint64_t> channel_ids_at(const Json& object, std::string_view key) {
@@ -33,9 +34,9 @@ std::vector<Id> without_zero(std::vector<Id> ids) {
     return ids;
 }
 
-std::shared_ptr<const Audience> audience(const Tab* tab, std::vector<std::string> unique_ids,
-                                         std::vector<std::uint64_t> channel_ids,
-                                         const std::vector<std::uint16_t>& client_ids) {
+std::shared_ptr<Audience> audience(const Tab* tab, std::vector<std::string> unique_ids,
+                                   std::vector<std::uint64_t> channel_ids,
+                                   const std::vector<std::uint16_t>& client_ids) {
     if (!tab) return std::make_shared<Audience>();
     for (auto id : client_ids)
         if (auto client = tab->session.clients.find(id))
@@ -63,6 +64,24 @@ WhisperKey read_whisper_key(const Json& entry) {
     if (key.target_count == 0)
         key.target_count = key.channel_ids.size() + key.client_ids.size() + key.unique_ids.size();
     return key;
+}
+
+Whispers::Whispers(TabRegistry& tabs_, VoiceEngine& engine_) : tabs(tabs_), engine(engine_) {
+    const Json* kept = member(tabs.settings.all(), lists_setting);
+    if (!kept || !kept->is_object()) return;
+    for (auto& [server, list] : kept->items())
+        lists[server] =
+            std::make_shared<Audience>(server, texts_at(list, "people"), channel_ids_at(list, "channels"),
+                                       texts_at(list, "channelNames"));
+}
+
+void Whispers::keep_lists() {
+    Json kept = Json::object();
+    for (auto& [server, list] : lists)
+        kept[server] = {{"people", list->unique_ids},
+                        {"channels", list->channel_ids},
+                        {"channelNames", list->channel_names}};
+    tabs.settings.set(lists_setting, std::move(kept));
 }
 
 std::shared_ptr<Tab> Whispers::server_of_wish(const Json& wish) const {
@@ -189,10 +208,17 @@ Result<> Whispers::set_list(const Json& list) {
         return fail(too_many_targets);
     auto tab = server_of_wish(list);
     if (!tab) return fail("failure.noServer");
-    if (people.empty() && channels.empty())
+    if (people.empty() && channels.empty()) {
         lists.erase(server_of(*tab));
-    else
-        lists[server_of(*tab)] = audience(tab.get(), {}, channels, people);
+    } else {
+        auto chosen = audience(tab.get(), {}, channels, people);
+        for (auto cid : channels) {
+            auto channel = tab->session.channels.find(std::int64_t(cid));
+            chosen->channel_names.push_back(channel ? prop_text(*channel, "channel_name") : "");
+        }
+        lists[server_of(*tab)] = std::move(chosen);
+    }
+    keep_lists();
     follow_microphone();
     changed();
     return {};

@@ -27,7 +27,7 @@ WhisperKey read_whisper_key(const Json& entry);  // as the pages describe it
 // on a server while no whisper is held. Runtime thread only.
 class Whispers {
   public:
-    Whispers(TabRegistry& tabs, VoiceEngine& engine) : tabs(tabs), engine(engine) {}
+    Whispers(TabRegistry& tabs, VoiceEngine& engine);
 
     // Whose our pages' choices are: what one has begun, any other may change or end.
     const Scope user;
@@ -51,9 +51,9 @@ class Whispers {
     // Who hears the whisper that is held, while people come, go and get other numbers. None = no whisper.
     std::optional<WhisperTargets> reached() const;
 
-    // Who hears the user on a server while no whisper is held: kept while he is muted, over a new login and
-    // while another server hears him. What he has said to a few is never for all only because he was
-    // elsewhere.
+    // Who hears the user on a server while no whisper is held: kept while he is muted, over a new login,
+    // while another server hears him, and for the next start. What he has said to a few is never for all only
+    // because he was elsewhere. A channel that has got another name is not the one that he has chosen.
     Result<> set_list(const Json& list);                       // the server as for a target
     std::optional<WhisperTargets> list(const Tab& tab) const;  // who is there; none = everybody hears
     void follow_microphone();
@@ -65,6 +65,7 @@ class Whispers {
     };
 
     std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
+    void keep_lists();
     void begin(const std::string& id);
     void go_on();  // with the next key that is held, or with none
     // Whispers to whoever of the audience is there: to nobody, rather than to everybody, if nobody is.

@@ -344,6 +344,24 @@ TEST_F(TalkKeysTest, AWhisperListIsOfItsServerAndHoldsAgainWhenTheMicrophoneCome
     for (auto& packet : sent) EXPECT_EQ(packet.targets.client_ids, (std::vector<std::uint16_t>{2, 9}));
 }
 
+TEST_F(TalkKeysTest, AWhisperListHoldsAtTheNextStart) {
+    tab->session.channels.merge({{"cid", "5"}, {"channel_name", "Officers"}});
+    add_client(*tab, 2, "bob");
+    ask("set-whisper-list", {{"clientIds", {2}}, {"channelIds", {5}}});
+    const WhisperTargets both{.client_ids = {2}, .channel_ids = {5}}, only_bob{.client_ids = {2}};
+    auto next_start = [&] {
+        runtime.run_for(seconds(1));
+        Settings stored(runtime, folder.path);
+        TabRegistry next(runtime, events, stored);
+        return Whispers(next, voice.engine).list(*tab);
+    };
+    EXPECT_EQ(next_start(), both);
+    tab->session.channels.set(5, "channel_name", "Guests");
+    EXPECT_EQ(next_start(), only_bob) << "whoever is in another channel by now was not meant";
+    ask("set-whisper-list", {{"clientIds", Json::array()}});
+    EXPECT_EQ(next_start(), std::nullopt);
+}
+
 TEST_F(TalkKeysTest, AWhisperKeysChannelsAreThoseOfItsServer) {
     for (auto& each : {tab, open_tab("other")}) each->session.channels.merge({{"cid", "7"}});
     tab->session.server_uid = "home";
