@@ -8,8 +8,7 @@ namespace kq {
 // if there is none. It takes the microphone from the others, unless the user only listens there. Starting the
 // connection is the caller's business, and so is publish_tabs afterwards.
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
-                             const std::string& nickname, bool has_other_tabs,
-                             bool only_listens = false);
+                             const std::string& nickname, bool has_other_tabs, bool only_listens = false);
 
 // Takes the tab out of the list and ends all that works for it (Tab::scope), its connection too. When it was
 // the active one, the last tab in the list takes its place.
