@@ -48,13 +48,18 @@ class RememberedRequests {
                   const ConnectOptions& options) {
         constexpr std::uint64_t connections_until_forgotten = 16;
         payload.erase("reconnect");
-        payload.erase("privilegeKey");  // works once
         payload.erase("serverKey");
         payload.erase("keepsTrying");
         requests[tab_id] = {std::move(payload), options.identity_id, options.nickname, ++count};
         std::erase_if(requests, [&](const auto& each) {
             return count - each.second.number >= connections_until_forgotten && !registry.find(each.first);
         });
+    }
+
+    // It works once, and stays until a login has used it.
+    void forget_privilege_key(const std::string& tab_id) {
+        if (auto found = requests.find(tab_id); found != requests.end())
+            found->second.payload.erase("privilegeKey");
     }
 
     // Adds what the request does not say itself. Gives the identity by which the user is known there, unless
@@ -76,8 +81,9 @@ class RememberedRequests {
         const Json payload = request_of(registry, tab_id);
         if (payload.is_null()) return nullptr;
         Json favourite = Json::object();
-        for (const char* name : {"address", "nickname", "cameAs", "password", "defaultChannel",
-                                 "channelPassword", "identityId", "keepsActiveIdentity", "useForumIdentity"})
+        for (const char* name :
+             {"address", "nickname", "cameAs", "password", "defaultChannel", "channelPassword",
+              "privilegeKey", "identityId", "keepsActiveIdentity", "useForumIdentity"})
             if (const Json* value = member(payload, name)) favourite[name] = *value;
         return favourite;
     }
@@ -153,6 +159,8 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
 
 void add_connect_request(Router& router, Connections& connections, std::string client_version) {
     auto past = std::make_shared<RememberedRequests>();
+    connections.login_hooks.push_back(
+        [past](std::shared_ptr<Tab> tab) { past->forget_privilege_key(tab->session.id); });
     router.add("connection:get-login", [past, &connections](IpcRequest& request) -> Task<Json> {
         co_return past->favourite(connections.registry, request.text("connectionId"));
     });

@@ -176,6 +176,29 @@ TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {
     EXPECT_FALSE(connect("one", {{"reconnect", id}}));
 }
 
+TEST_F(ConnectRequest, APrivilegeKeyStaysUntilALoginHasUsedIt) {
+    auto& server = *servers["one:9987"];
+    std::vector<std::string> used;
+    server.on_command = [&](auto, const std::string& text) {
+        if (text.starts_with("tokenuse")) used.push_back(text);
+    };
+    server.silent = true;
+    EXPECT_FALSE(connect("one", {{"privilegeKey", "once"}}));
+    server.silent = false;
+    auto id = *registry.active;
+    auto key = [&] {
+        return text_at(ask("connection:get-login", {{"connectionId", id}}).value(), "privilegeKey");
+    };
+    EXPECT_EQ(key(), "once");
+    for (int login = 0; login < 2; ++login) {
+        EXPECT_EQ(connect("one", {{"reconnect", id}}), "connected");
+        runtime.run_for(1s);
+        EXPECT_EQ(key(), "");
+        ASSERT_EQ(used.size(), 1u);
+        EXPECT_TRUE(used[0].contains("token=once ")) << used[0];
+    }
+}
+
 TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     servers["one:9987"]->world.password = hash_password("secret");
     EXPECT_EQ(connect("one", {{"password", "secret"}, {"nickname", "Mira"}}), "connected");

@@ -141,7 +141,7 @@ declare module './channels' {
     'connection:connect-favorites': [null, null]; // those that connect at the start
     'connection:get-login': [
       { connectionId: string },
-      (Omit<Bookmark, 'id' | 'label'> & { cameAs?: string }) | null,
+      (Omit<Bookmark, 'id' | 'label'> & { cameAs?: string; privilegeKey?: string }) | null,
     ];
     'connection:get-losses': [{ connectionId?: string }, Losses]; // without an id those of all
     'connection:disconnect': [OnServer, string];

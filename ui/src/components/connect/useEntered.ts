@@ -36,7 +36,6 @@ export function useEntered(tab?: Server | null) {
     const login = request('connection:get-login', { connectionId: tab.id });
     quietly(
       login.then((entered) => {
-        // A privilege key is nowhere but in the form.
         if (!isKept)
           setValues((before) =>
             before.address === entered?.address ? { ...before, ...entered } : { ...entered! },
