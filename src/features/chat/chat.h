@@ -5,8 +5,8 @@
 #include <set>
 
 #include "ipc/router.h"
-#include "runtime/runtime.h"
 #include "session/look_alikes.h"
+#include "session/session.h"
 
 namespace kq {
 
