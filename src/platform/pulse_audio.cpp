@@ -61,6 +61,7 @@ struct Device {
 struct DeviceList {
     std::vector<Device> inputs, outputs;
     std::string default_input, default_output;  // ids
+    bool is_default_a_speaker = false;          // as an input: what it plays
 };
 
 template <class Value>
@@ -620,6 +621,8 @@ class PulseAudio : public AudioSystem {
                 if (end) return self->devices_known();
                 bool records_a_speaker = info->monitor_of_sink != PA_INVALID_INDEX;
                 if (!records_a_speaker) add_device(self->found.inputs, *info);
+                self->found.is_default_a_speaker |=
+                    records_a_speaker && info->name == self->found.default_input;
             },
             this));
     }
@@ -629,6 +632,10 @@ class PulseAudio : public AudioSystem {
         input_names.tell_apart(found.inputs);
         output_names.tell_apart(found.outputs);
         known = std::move(found);
+        // PipeWire 1 may take what a loudspeaker plays for the usual input while there is a microphone.
+        if (known->is_default_a_speaker)
+            if (auto microphone = find_by(known->inputs, &Device::is_plugged_in, true))
+                known->default_input = microphone->id;
         if (std::exchange(look_again, false))
             look_at_devices();
         else

@@ -185,6 +185,13 @@ test('sound comes back by itself', async (t) => {
     await state('no hint', ({ audioError }) => audioError === '');
   });
 
+  await t.test('and the microphone is found where the system takes the sound of a loudspeaker for the usual one', async (part) => {
+    makeUsual('source', 'headset.monitor');
+    await sleep(1000);
+    await hearsAndIsHeard(part);
+    makeUsual('source', 'mic');
+  });
+
   await t.test('and a recording stays whole though the microphone was away', async (part) => {
     const times = [performance.now()];
     await ipc(main, 'voice:start-recording');
