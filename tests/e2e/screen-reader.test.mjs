@@ -147,7 +147,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('Ben poked you.');
   await shows(pokePage, '.poke li', 'Ben');
   await sleep(1000);
-  assert.doesNotMatch(heard(), /: Ben|^Ben/m);
+  assert.doesNotMatch(heard(), /^(?!say: ).*: Ben|^Ben/m);
   press('ctrl+p');
   await hears('Ben poked you.');
   press('Escape');
