@@ -98,6 +98,9 @@ Result<UdpSocket> UdpSocket::open(Runtime& runtime, const std::string& address, 
         state->socket.set_option(boost::asio::socket_base::send_buffer_size(4 << 20), ignored);
         connected ? state->socket.connect(endpoint, error) : state->socket.bind(endpoint, error);
     }
+    namespace net = boost::asio::error;
+    if (error == net::network_unreachable || error == net::host_unreachable)
+        return fail("failure.noWay", {{"address", address}});
     if (error) return fail("UDP " + address + ": " + error.message());
     state->wait();
     return UdpSocket(std::move(state));
