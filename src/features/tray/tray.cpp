@@ -43,6 +43,8 @@ std::string build_tray_tooltip(const TrayState& state) {
         text += lookup_translation("media.youShow", {{"name", on_one_line(each)}}) + "\n";
     if (!state.connected)
         text += lookup_translation("tray.tooltip.disconnected");
+    else if (!state.on_its_way.empty())
+        text += (name.empty() ? "" : name + ": ") + lookup_translation(state.on_its_way);
     else if (name.empty())
         text += lookup_translation("tray.tooltip.connected");
     else
@@ -135,6 +137,8 @@ TrayState TrayControl::capture_tray_state() const {
     state.connection = session.id;
     state.name = session.label.empty() ? session.server_name : session.label;
     state.connected = session.is_live();
+    if (state.connected && !session.is_connected())
+        state.on_its_way = "connection." + state_text(session.state);
     state.away = session.away;
     if (auto heard = tabs.transmit ? tabs.find(*tabs.transmit) : nullptr; heard && heard != tab)
         state.heard_on = heard->session.label;

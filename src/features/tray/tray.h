@@ -13,6 +13,7 @@ struct TrayState {
     std::string heard_on;    // the name of another one, where the microphone is open
     std::vector<std::string> shown;  // screens, windows and cameras that others see, on all servers
     bool connected = false;          // or about to be
+    std::string on_its_way;          // then the text that says so: "connection.connecting"
     bool away = false;
     bool mic_muted = false;  // on every tab
     bool speaker_muted = false;

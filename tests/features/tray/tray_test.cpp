@@ -89,6 +89,13 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
                   "Show Talvori KQ|Collapse main window|Connect to server…|Disconnect|" + voice + "Quit|");
         pictures.insert(desktop.tray->icon_png);
     }
+
+    front.state = TabState::reconnecting;
+    registry.changes.tell();
+    runtime.run_for(milliseconds(300));
+    EXPECT_TRUE(desktop.tray->tooltip.starts_with("Talvori KQ\nThe lobby: Reconnecting…\n"));
+    EXPECT_TRUE(lines().contains("|Disconnect|"));
+    front.state = TabState::connected;
     EXPECT_EQ(pictures.size(), 4);
 
     front.output_muted = front.input_muted = false;
