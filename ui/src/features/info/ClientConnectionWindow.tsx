@@ -9,6 +9,9 @@ import { bytes, span } from '../../components/words';
 const quota = (used: number, limit: number | 'unlimited'): string =>
   limit === 'unlimited' ? bytes(used) : t('info.peopleOf', { count: bytes(used), max: bytes(limit) });
 
+// This program tells servers neither its ping nor what it loses.
+const isMeasured = ({ pingMs }: ClientConnectionInfo): boolean => pingMs > 0;
+
 const kinds = ['speech', 'keepalive', 'control'] as const;
 
 export default function ClientConnectionWindow({ params }: WindowProps) {
@@ -18,7 +21,7 @@ export default function ClientConnectionWindow({ params }: WindowProps) {
   const { figures, failure, samples } = useFigures(
     () => request('connection:get-client-connection-info', { connectionId, clientId, uniqueId }),
     2500,
-    (now) => now && { ping: now.pingMs, loss: now.total.packetLossTotalPercent },
+    (now) => (now && isMeasured(now) ? { ping: now.pingMs, loss: now.total.packetLossTotalPercent } : null),
   );
   const name = figures?.nickname || params.get('nickname');
   return (
@@ -69,10 +72,9 @@ function Figures({ now }: { now: ClientConnectionInfo }) {
         />
         <Row
           label={t('connInfo.loss')}
-          values={[
-            percent(now.total.packetLossIncomingPercent),
-            percent(now.total.packetLossOutgoingPercent),
-          ]}
+          values={[now.total.packetLossIncomingPercent, now.total.packetLossOutgoingPercent].map((loss) =>
+            percent(isMeasured(now) ? loss : -1),
+          )}
         />
       </TrafficTable>
     </>
