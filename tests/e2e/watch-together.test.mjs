@@ -113,6 +113,7 @@ test('people watch a video together', async (t) => {
   });
 
   await t.test('who leads pauses for all, a guest for nobody', async () => {
+    await shows(mira, '.together-line', 'Only Ana controls it');
     await inPlayer(mira, 'touch.pauseVideo()');
     await sleep(3000);
     assert.deepEqual(

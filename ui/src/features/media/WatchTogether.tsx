@@ -18,7 +18,9 @@ export function TogetherPart({ server }: { server: Server }) {
   const now = useStore(together).find((each) => each.server === server);
   if (!now) return null;
   const { leader, video, hasJoined, guestsMay } = now;
-  const text = leader ? t('together.leads', { name: leader.name }) : t('together.youLead');
+  const leads = leader ? t('together.leads', { name: leader.name }) : t('together.youLead');
+  const isOnlyShown = leader && hasJoined && !guestsMay;
+  const text = isOnlyShown ? `${leads} · ${t('together.onlyLeader', { name: leader.name })}` : leads;
   return (
     <section className={hasJoined ? 'stage open' : 'stage'} aria-label={t('together.title')}>
       {hasJoined && <Player key={video} server={server} video={video} />}
