@@ -148,21 +148,24 @@ TEST_F(KeyboardTest, FollowsTheLayoutInUse) {
     watch({'Y', 'Z'});
     next(1);
     // Unlike xdotool this leaves the layout as it is.
-    auto press_both = R"(python3 -c "
+    auto press_both = [](int layout) {
+        auto command = R"py(python3 -c "
 from ctypes import *
-from time import sleep
+from sys import argv
 x, t = CDLL('libX11.so.6'), CDLL('libXtst.so.6')
 x.XOpenDisplay.restype = c_void_p
 screen = c_void_p(x.XOpenDisplay(None))
-for layout in 0, 1:
-    x.XkbLockGroup(screen, 0x100, layout)
-    for key in 29, 52:
-        for is_down in 1, 0: t.XTestFakeKeyEvent(screen, key, is_down, 0)
-    x.XSync(screen, 0)
-    sleep(0.2)
-")";
-    ASSERT_EQ(std::system(press_both), 0);
-    EXPECT_EQ(next(8), (std::vector<Keys>{{'Y'}, {}, {'Z'}, {}, {'Z'}, {}, {'Y'}, {}}));
+x.XkbLockGroup(screen, 0x100, int(argv[1]))
+for key in 29, 52:
+    for is_down in 1, 0: t.XTestFakeKeyEvent(screen, key, is_down, 0)
+x.XSync(screen, 0)" )py" +
+                       std::to_string(layout);
+        ASSERT_EQ(std::system(command.c_str()), 0);
+    };
+    press_both(0);
+    EXPECT_EQ(next(4), (std::vector<Keys>{{'Y'}, {}, {'Z'}, {}}));
+    press_both(1);
+    EXPECT_EQ(next(4), (std::vector<Keys>{{'Z'}, {}, {'Y'}, {}}));
 }
 
 TEST_F(KeyboardTest, KnowsWhoseWindowIsInFront) {
