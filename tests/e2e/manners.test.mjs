@@ -4,7 +4,8 @@ import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, shell, startProgram, until } from './program.mjs';
-import { english } from './reading.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
 import { startSite } from './site.mjs';
 
 const xdotool = (...parts) => execFileSync('xdotool', parts.map(String), { encoding: 'utf8' }).trim();
@@ -22,6 +23,24 @@ test('a poke comes to the front, and who is typing goes on typing', async (t) =>
   assert.equal(xdotool('getwindowfocus'), keyboard);
   const stack = execFileSync('xprop', ['-root', '_NET_CLIENT_LIST_STACKING'], { encoding: 'utf8' });
   assert.equal(Number(stack.split(/[ ,]+/).at(-1)), Number((await program.window('You were poked')).id), stack);
+});
+
+test('a poke does not come up on a screen that others see', async (t) => {
+  const server = await startServer(t, '--video');
+  const main = await (await startProgram(t, english)).page('main');
+  await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await main.waitForSelector('.tree-row.self');
+  await press(main, 'Show your screen or camera');
+  await main.locator('.pick-source li button').click();
+  await shows(main, '.sharing', 'Viewers: 0');
+  const isUp = () => execFileSync('wmctrl', ['-l'], { encoding: 'utf8' }).includes('You were poked');
+  const isShown = async () => (await main.$eval('.sharing', ({ innerText }) => innerText)).includes('Entire screen');
+  await until('the whole screen', isShown);
+  await ipc(main, 'app:open-poke-received-window', { invokerName: 'Ana', message: 'The secret' });
+  await shows(main, '.notices', 'Ana poked you');
+  assert.equal(isUp(), false);
+  await press(main, 'Open');
+  await until('the window that she has asked for', isUp);
 });
 
 test('a right-click on text offers what can be done with it', async (t) => {

@@ -241,10 +241,10 @@ void Window::belong_to(Window* other) {
     windowHandle()->setTransientParent(owner->windowHandle());
 }
 
-// On Wayland what belongs to a minimised window is as far away, and no program hears whether one of its own
-// is: there it belongs to the window that the user comes from.
+// It belongs to the other one only if the user comes from there: some desktops bring that up with it, over
+// what he works on, and what belongs to a minimised window is as far away.
 void Window::find_owner() {
-    if (!owner || !is_on_wayland()) return;
+    if (!owner) return;
     windowHandle()->setTransientParent(owner->isActiveWindow() ? owner->windowHandle() : nullptr);
 }
 

@@ -20,7 +20,8 @@ std::optional<Video> video_named(std::string_view name);
 
 // What we have told the server about a video of ours.
 struct OwnVideo {
-    std::string name;  // of the screen, window or camera, for the user
+    std::string name;         // of the screen, window or camera, for the user
+    bool is_desktop = false;  // a whole screen: others see whatever comes up there
     std::int64_t ssrc = 0;
     std::int64_t bitrate = 0;      // as the server has accepted it
     std::int64_t max_bitrate = 0;  // as the page has asked for it

@@ -126,6 +126,7 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
         return std::max<std::int64_t>(lenient_integer_at(payload, key).value_or(usual), 0);
     };
     OwnVideo wish{.name = text_at(payload, "name"),
+                  .is_desktop = flag_at(payload, "isDesktop"),
                   .max_bitrate = number("maxBitrate", usual_max_bitrate),
                   .keyframe_interval = number("keyframeInterval", usual_keyframe_interval)};
     wish.ssrc = lenient_integer_at(payload, "ssrc").value_or(-1);

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/features.h"
+#include "features/media/media_state.h"
 #include "features/program.h"
 #include "features/windows/windows.h"
 #include "session/current_tab.h"
@@ -15,7 +16,7 @@ constexpr std::size_t most_pokes = 50;
 constexpr std::size_t longest_message = 1000, longest_name = 100;  // honest ones have 100 letters, and 30
 constexpr std::int64_t repeat_ms = 1999;
 constexpr seconds pause{5};
-constexpr Size size{420, 148};  // when it comes up; it grows downwards with what is in it
+constexpr Size size{420, 148};  // when it comes up; it grows with what is in it, and stays on the screen
 constexpr double margin = 12;   // from the edge of the screen
 
 std::string first_filled(std::string text, std::string otherwise) {
@@ -46,14 +47,23 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main) {
     co_return Result<>();
 }
 
-// In a corner, where it covers no question of the main window.
+// In a corner, where it covers no question of the main window. In the upper one stands the cross of whatever
+// is maximised.
 boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
     auto state = co_await windows.desktop.window_state(poke_window);
     if (state && state->visible) co_return std::nullopt;  // the user may have moved it
     auto screen = co_await windows.desktop.screen_of("main");
     if (!screen) co_return std::nullopt;
     co_return Position{screen->work_position.x + screen->work_size.width - size.width - margin,
-                       screen->work_position.y + margin};
+                       screen->work_position.y + screen->work_size.height - size.height - margin};
+}
+
+// Whoever watches it would read what comes up there.
+bool is_desktop_shown(const Windows& windows) {
+    return std::ranges::any_of(windows.tabs.tabs, [](const std::shared_ptr<Tab>& tab) {
+        auto& own = tab->of_login<MediaState>().of(Video::screen).running;
+        return own && own->is_desktop;
+    });
 }
 
 // Above all others. Who has not asked for it goes on writing where he is.
@@ -77,7 +87,7 @@ Task<> tell_of_pokes(Windows& windows) {
     pokes.wait = false;
     if (pokes.list.empty()) co_return Result<>();
     pokes.rest = windows.runtime.now() + pause;
-    show_poke_window(windows, position, false);
+    if (!is_desktop_shown(windows)) show_poke_window(windows, position, false);
     auto state = co_await windows.desktop.window_state(poke_window);
     const bool is_seen = state && state->visible && (state->always_on_top || state->focused);
     if (!is_seen && !pokes.list.empty())

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/translations.h"
 #include "features/forum/account_file.h"
+#include "features/media/media_state.h"
 #include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
 #include "support/test_program.h"
@@ -266,7 +267,8 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     auto place = desktop.states["poke-received"].position;
     auto& screen = desktop.all_screens.front();
     EXPECT_GT(place.x, screen.work_position.x + screen.work_size.width / 2) << "away from questions";
-    EXPECT_LT(place.y, screen.work_position.y + screen.work_size.height / 4);
+    EXPECT_GT(place.y, screen.work_position.y + screen.work_size.height / 2)
+        << "and from the cross of others";
     tell(Kind::close_requested, "poke-received");
     EXPECT_FALSE(desktop.states["poke-received"].visible);
     EXPECT_EQ(ask("app:get-poke-received-list"), Json::array());
@@ -303,6 +305,17 @@ TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
     // Once they are read there is nothing to tell of.
     tell(Kind::close_requested, "poke-received");
     EXPECT_EQ(take_events("app:on-poke-received-updated").front(), Json::array({"main", {Json::array()}}));
+}
+
+TEST_F(WindowsTest, NoPokeComesUpOnAScreenThatOthersSee) {
+    auto& own = open_tab("c7")->of_login<MediaState>().of(Video::screen);
+    for (bool is_desktop : {true, false}) {
+        own.running = OwnVideo{.name = "Mine", .is_desktop = is_desktop};
+        ask("app:open-poke-received-window", {{"message", "hi"}});
+        runtime.run_for(seconds(6));
+        EXPECT_EQ(desktop.states["poke-received"].visible, !is_desktop);
+        EXPECT_EQ(take_events("app:on-poke-waits").size(), is_desktop ? 1u : 0u);
+    }
 }
 
 TEST_F(WindowsTest, AMessageIsSeenInTheTaskBarAlsoAfterAPoke) {

@@ -55,7 +55,13 @@ export interface VideoPlaces {
 export type CaptureEnd = 'source-closed' | 'failed' | 'stalled' | 'disconnected' | 'window-closed';
 
 type Reference = { broadcastId: number; type: 0 | 1 };
-type Announcement = { name: string; ssrc: number; audioSsrc?: number; maxBitrate?: number };
+type Announcement = {
+  name: string;
+  isDesktop: boolean; // not a window alone, nor a camera
+  ssrc: number;
+  audioSsrc?: number;
+  maxBitrate?: number;
+};
 type Announced = { ok: true; ssrc: number; bitrate: number };
 type Of<T> = T & { connectionId: string };
 

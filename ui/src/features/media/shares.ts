@@ -149,7 +149,7 @@ async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
 }
 
 async function send(share: Share): Promise<void> {
-  const { server, video, picture, sound, quality } = share;
+  const { server, video, origin, picture, sound, quality } = share;
   const session = sessionOf(server);
   // The user may have stopped it meanwhile, or it goes over another session by now.
   const isWanted = () => isOut(share) && sessionOf(server) === session;
@@ -162,6 +162,7 @@ async function send(share: Share): Promise<void> {
       {
         ...onServer(server),
         name: share.name,
+        isDesktop: 'screen' in origin && origin.screen.kind === 'screen',
         ssrc: numbers[video] ?? 0,
         ...(sound && { audioSsrc: numbers['screen-sound'] }),
         maxBitrate: quality.bitrate,
