@@ -259,6 +259,7 @@ export function playBackend({
       mostSeconds: 1800,
       waiting: false,
       inMemoryOnly: false,
+      whyInMemory: '',
     }),
     'voice:get-state': () => voice,
     'voice:set-muted': (muted) => setVoice({ muted, deafened: muted && voice.deafened }),

@@ -88,6 +88,7 @@ Task<> Recording::write_along() {
 }
 
 void Recording::tell_kept(const Result<>& kept) {
+    why_in_memory = kept ? Words() : Words(kept.error());
     if (std::exchange(is_in_memory_only, !kept) == !kept) return;
     if (!kept) log_warning("the recording is kept in memory only: " + kept.error().text);
     emit_event(events, "voice:on-recording-changed", state());
@@ -175,7 +176,8 @@ Json Recording::state() const {
             {"seconds", seconds()},
             {"mostSeconds", longest_recording.count()},
             {"waiting", waits},
-            {"inMemoryOnly", is_in_memory_only}};
+            {"inMemoryOnly", is_in_memory_only},
+            {"whyInMemory", words_json(why_in_memory)}};
 }
 
 void add_recording_requests(Router& router, Recording& recording) {

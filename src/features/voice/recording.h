@@ -40,8 +40,9 @@ class Recording {
     const fs::path kept_file;
     Take take;  // none = it lies in the file
     bool waits;
-    bool is_in_memory_only =
-        false;                // the disk takes none or not all of it, so the program's end would lose it
+    // The disk takes none or not all of it, so the program's end would lose it.
+    bool is_in_memory_only = false;
+    Words why_in_memory;
     Turns writing{1};         // of the file with the whole take
     SharedAnswers<> endings;  // the page may ask just as the program ends
     Time started;

@@ -282,7 +282,9 @@ TEST_F(VoiceRequests, ATakeThatTheDiskDoesNotTakeIsToldAndTriedAgain) {
     {
         FullDisk disk(100'000);
         runtime.run_for(seconds(6));
-        EXPECT_EQ(next_event("voice:on-recording-changed")["inMemoryOnly"], true);
+        auto told = next_event("voice:on-recording-changed");
+        EXPECT_EQ(told["inMemoryOnly"], true);
+        EXPECT_EQ(told["whyInMemory"], "File too large");
     }
 
     runtime.run_for(seconds(6));

@@ -84,6 +84,7 @@ export interface RecordingState {
   mostSeconds: number;
   waiting: boolean; // a finished take is not stored yet
   inMemoryOnly: boolean; // the disk takes no more of it: the end of the program would lose it
+  whyInMemory: Words;
 }
 
 export interface WhisperHold {

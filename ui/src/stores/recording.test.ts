@@ -6,7 +6,14 @@ test('a take is stored once, however often the user says stop', async () => {
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   const { startRecording, stopRecording } = await import('./recording');
   const { dialogs } = await import('./dialogs');
-  const state = { recording: false, seconds: 0, mostSeconds: 1800, waiting: true, inMemoryOnly: false };
+  const state = {
+    recording: false,
+    seconds: 0,
+    mostSeconds: 1800,
+    waiting: true,
+    inMemoryOnly: false,
+    whyInMemory: '',
+  };
   backend.answers['voice:is-recording'] = backend.answers['voice:finish-recording'] = () => state;
   backend.answers['app:show-save-dialog'] = () => '/home/mira/take.wav';
   await Promise.all([stopRecording(), stopRecording(), startRecording()]);
@@ -21,7 +28,8 @@ test('that a take would be lost is said for as long as it is true', async () => 
   const { notices } = await import('./dialogs');
   findRecording();
   const said = (recording: boolean, inMemoryOnly: boolean) => {
-    const state = { recording, seconds: 9, mostSeconds: 1800, waiting: !recording, inMemoryOnly };
+    const why = { whyInMemory: inMemoryOnly ? 'The disk is read-only' : '' };
+    const state = { recording, seconds: 9, mostSeconds: 1800, waiting: !recording, inMemoryOnly, ...why };
     backend.emit('voice:on-recording-changed', state);
     return notices.get().length;
   };

@@ -1,7 +1,7 @@
 import { errorText, onEvent, quietly, request } from '../backend/backend';
 import { holdWindow } from '../backend/closing';
 import type { RecordingState } from '../backend/voice';
-import { t } from '../texts';
+import { say, t } from '../texts';
 import { dismissNotice, openDialog, run, showNotice } from './dialogs';
 import { connections } from './servers';
 import { changeSettings, settings } from './settings';
@@ -25,15 +25,17 @@ function tellServers(): void {
 
 // The program does not end without a word while that would lose the take.
 let letGo: (() => void) | null = null;
+let loss = '';
 let warning = 0;
-export const wouldBeLost = (): boolean => letGo !== null;
+export const wouldBeLost = (): string => (letGo ? loss : '');
 function holdWhatWouldBeLost(state: RecordingState): void {
   if (!state.inMemoryOnly || !state.recording) dismissNotice(warning);
-  if (state.inMemoryOnly === wouldBeLost()) return;
+  loss = t('recording.inMemoryOnly', { reason: say(state.whyInMemory) });
+  if (state.inMemoryOnly === (letGo !== null)) return;
   letGo?.();
   letGo = state.inMemoryOnly ? holdWindow() : null;
   if (letGo && state.recording)
-    warning = showNotice(t('recording.inMemoryOnly'), true, {
+    warning = showNotice(loss, true, {
       label: t('toolbar.stopRecording'),
       run: () => run(stopRecording()),
     });

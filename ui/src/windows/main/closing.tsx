@@ -62,7 +62,7 @@ export function watchQuitQuestion(): void {
         ...(forUpdate ? [t('quit.update')] : []),
         ...(connected ? [t('quit.text')] : []),
         ...lost,
-        ...(wouldBeLost() ? [t('recording.inMemoryOnly')] : []),
+        ...(wouldBeLost() ? [wouldBeLost()] : []),
         ...(unsaved.length > 0 ? [t('quit.unsaved', { windows: namesText(unsaved) })] : []),
       ].join(' '),
       dismissed: () => void answer({}),
