@@ -9,6 +9,7 @@
 #include <xkbcommon/xkbcommon.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdlib>
 #include <map>
@@ -70,7 +71,7 @@ std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
 
 }  // namespace
 
-std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, bool on_second_layout) {
+std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::size_t layout) {
     const auto wanted = symbols_of(code);
     auto find = [&](std::size_t from, std::size_t to) {
         std::vector<std::uint32_t> found;
@@ -84,9 +85,14 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, bool on
     };
     // Names of one key. X may have the others, too, on keys that hardly any keyboard has.
     if (code < character_key && wanted.size() > 1) return find(0, 4);
-    const std::size_t in_use = on_second_layout ? 2 : 0, other = 2 - in_use;
-    for (auto column : {in_use, other, in_use + 1, other + 1})
-        if (auto found = find(column, column + 1); !found.empty()) return found;
+    // X does not say where the third layout stands. It is the last one, and most have four columns.
+    const auto third = std::max<std::size_t>(4, table.columns - std::min<std::size_t>(4, table.columns));
+    std::vector<std::size_t> alone{0, 2};
+    if (layout == 1) alone = {2, 0};
+    if (layout > 1) alone.insert(alone.begin(), third);
+    for (std::size_t shift : {0, 1})
+        for (auto column : alone)
+            if (auto found = find(column + shift, column + shift + 1); !found.empty()) return found;
     auto found = find(4, table.columns);
     // On most layouts F13 to F24 do something else, as Caps Lock does for some people. Their places are the
     // same on all keyboards.
@@ -183,9 +189,9 @@ class X11Keyboard : public Keyboard {
             {symbols, symbols + xcb_get_keyboard_mapping_keysyms_length(mapping.get())},
         };
         for (KeyCode code : current.keys)
-            for (bool second : {false, true}) {
-                if (auto button = mouse_button(code)) meanings[second][*button].insert(code);
-                for (Button key : keys_for(code, table, second)) meanings[second][key].insert(code);
+            for (std::size_t layout = 0; layout < meanings.size(); ++layout) {
+                if (auto button = mouse_button(code)) meanings[layout][*button].insert(code);
+                for (Button key : keys_for(code, table, layout)) meanings[layout][key].insert(code);
             }
     }
 
@@ -198,16 +204,17 @@ class X11Keyboard : public Keyboard {
     }
 
     // Nobody tells when another layout is in use. X leaves `effective` empty here.
-    bool is_second_layout_in_use() {
+    std::size_t layout_in_use() {
         auto pointer = ask_pointer();
-        if (!pointer) return false;
+        if (!pointer) return 0;
         auto& group = pointer->group;
-        return group.base + group.latched + group.locked == 1;
+        return std::min(std::size_t(group.base + group.latched + group.locked), meanings.size() - 1);
     }
 
     void press(Button button) {
-        const auto &first = meanings[0][button], &second = meanings[1][button];
-        pressed.try_emplace(button, first != second && is_second_layout_in_use() ? second : first);
+        const auto& first = meanings[0][button];
+        bool is_same = std::ranges::all_of(meanings, [&](auto& layout) { return layout[button] == first; });
+        pressed.try_emplace(button, is_same ? first : meanings[layout_in_use()][button]);
     }
 
     void read_pressed() {
@@ -281,8 +288,8 @@ class X11Keyboard : public Keyboard {
 
     // Of the thread.
     Watch current;
-    std::map<Button, std::set<KeyCode>> meanings[2];  // the watched keys, on the first and second layout
-    std::map<Button, std::set<KeyCode>> pressed;      // and what each meant when it went down
+    std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;  // the watched keys, on each layout
+    std::map<Button, std::set<KeyCode>> pressed;                  // and what each meant when it went down
     std::set<KeyCode> reported;
 
     std::mutex lock;

@@ -17,7 +17,8 @@ struct KeyTable {
 };
 
 // The key codes that count as this key: those that have its character in the first place where any has it.
-// That is alone on the layout in use, then on the other one, with Shift, and at last with AltGr.
-std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, bool on_second_layout);
+// That is alone on the layout in use, then on the others, with Shift, and at last with AltGr. 0 is the first
+// layout.
+std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::size_t layout);
 
 }  // namespace kq

@@ -114,13 +114,18 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
                           "dead_abovering",
                       english_and_german =
                           "y Y z Z leftarrow yen|z Z y Y guillemotright U203A|"
-                          "grave asciitilde dead_circumflex degree U2032 U2033";
+                          "grave asciitilde dead_circumflex degree U2032 U2033",
+                      english_russian_german =
+                          "y Y Cyrillic_en Cyrillic_EN z Z leftarrow yen|"
+                          "z Z Cyrillic_ya Cyrillic_YA y Y guillemotright U203A|"
+                          "6 asciicircum 6 colon 6 ampersand notsign fiveeighths|"
+                          "grave asciitilde Cyrillic_io Cyrillic_IO dead_circumflex degree U2032 U2033";
     struct Case {
         const std::string& layout;
         KeyCode key;
-        std::vector<std::uint32_t> first, second;  // on the first layout and on the second
+        std::vector<std::uint32_t> first, second, third{};  // on the first layout, the second and the third
     };
-    for (auto& [layout, key, first, second] : std::vector<Case>{
+    for (auto& [layout, key, first, second, third] : std::vector<Case>{
              {german, character_key + '^', {0}, {0}},
              {german, character_key + 0xb4, {3}, {3}},
              {german, character_key + '\'', {2}, {2}},
@@ -132,14 +137,18 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
              {english_and_german, character_key + 0xb0, {2}, {2}},
              {english_and_german, character_key + 0xa5, {0}, {0}},
              {english_and_german, character_key + 0xe4, {}, {}},
+             {english_russian_german, 'Y', {0}, {0}, {1}},
+             {english_russian_german, character_key + '^', {2}, {2}, {3}},
          }) {
-        KeyTable table{0, 6, {}};
-        for (auto row : split(layout, '|'))
+        const auto rows = split(layout, '|');
+        KeyTable table{0, split(rows[0], ' ').size(), {}};
+        for (auto row : rows)
             for (auto symbol : split(row, ' '))
                 table.symbols.push_back(
                     xkb_keysym_from_name(std::string(symbol).c_str(), XKB_KEYSYM_NO_FLAGS));
-        EXPECT_EQ(keys_for(key, table, false), first) << layout << key;
-        EXPECT_EQ(keys_for(key, table, true), second) << layout << key;
+        EXPECT_EQ(keys_for(key, table, 0), first) << layout << key;
+        EXPECT_EQ(keys_for(key, table, 1), second) << layout << key;
+        if (!third.empty()) EXPECT_EQ(keys_for(key, table, 2), third) << layout << key;
     }
 }
 
