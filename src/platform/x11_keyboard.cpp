@@ -85,6 +85,12 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
     };
     // Names of one key. X may have the others, too, on keys that hardly any keyboard has.
     if (code < character_key && wanted.size() > 1) return find(0, 4);
+    // For some people Caps Lock does something else: then its place counts. With Shift other keys may bear
+    // its name.
+    if (code == 0x14) {
+        auto found = find(0, 1);
+        return found.empty() ? std::vector<std::uint32_t>{66} : found;
+    }
     // X does not say where the third layout stands. It is the last one, and most have four columns.
     const auto third = std::max<std::size_t>(4, table.columns - std::min<std::size_t>(4, table.columns));
     std::vector<std::size_t> alone{0, 2};
@@ -94,10 +100,8 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
         for (auto column : alone)
             if (auto found = find(column + shift, column + shift + 1); !found.empty()) return found;
     auto found = find(4, table.columns);
-    // On most layouts F13 to F24 do something else, as Caps Lock does for some people. Their places are the
-    // same on all keyboards.
+    // On most layouts F13 to F24 do something else. Their places are the same on all keyboards.
     if (found.empty() && code >= 0x7c && code <= 0x87) return {191 + code - 0x7c};
-    if (found.empty() && code == 0x14) return {66};
     return found;
 }
 

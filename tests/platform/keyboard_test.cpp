@@ -86,6 +86,13 @@ TEST_F(KeyboardTest, KnowsThePlacesOfKeysThatDoSomethingElse) {
     next(1);
     type("key 191 key 202 key 66");
     EXPECT_EQ(next(6), (std::vector<Keys>{{f13}, {}, {f24}, {}, {caps_lock}, {}}));
+
+    ASSERT_EQ(std::system("setxkbmap us -option '' -option ctrl:nocaps,shift:both_capslock"), 0);
+    watch({f13, caps_lock});
+    next(1);
+    type("keydown 50 key 191 keyup 50 key 66");
+    EXPECT_EQ(next(4), (std::vector<Keys>{{f13}, {}, {caps_lock}, {}}));
+    std::system("setxkbmap us -option ''");
 }
 
 TEST_F(KeyboardTest, KnowsAccentsThatWaitForALetter) {
