@@ -12,6 +12,8 @@ constexpr std::size_t seconds_until_large_portions = 5;
 // Listeners play nothing before they have this much: a word that comes with no more is not heard later for
 // it.
 constexpr std::size_t first_ms = 100;
+// How much of a channel's loudest moment counts a second later: it may have been a plug that went in.
+constexpr float fading = 0.5f;
 
 }  // namespace
 
@@ -26,6 +28,8 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
         queue.drop(queue.size() - std::min(kept, queue.size()));
     }
 
+    const float faded = std::pow(fading, float(samples.size() / channels) / float(std::max(rate, 1u)));
+    for (float& peak : loudest) peak *= faded;
     for (std::size_t i = 0; i < samples.size(); ++i) {
         float& peak = loudest[std::min(i % channels, loudest.size() - 1)];
         peak = std::max(peak, std::abs(samples[i]));

@@ -41,7 +41,7 @@ class CaptureQueue {
     std::mutex lock;
     std::condition_variable changed;
     SampleQueue queue{48000};
-    // Of each channel, since clear(). An audio interface has more of them than microphones: one with less
+    // Of each channel, lately. An audio interface has more of them than microphones: one with less
     // than a tenth of the loudest only hisses, and would make the voice quieter.
     std::array<float, 32> loudest{};
     std::uint32_t rate = 48000;

@@ -84,5 +84,21 @@ TEST_F(CaptureQueueTest, MixesChannelsAndCountsWhatNobodyFetched) {
     }
 }
 
+TEST_F(CaptureQueueTest, ALoudMomentOfAnotherChannelSilencesNobody) {
+    auto speak = [&](float voice, float other) {
+        std::vector<float> samples;
+        for (int i = 0; i < 4'800; ++i) samples.insert(samples.end(), {voice, other});
+        queue.push(samples, {48000, 2}, 0);
+        queue.take(sound, {});
+        return sound.samples.back();
+    };
+    speak(0, 1);  // a plug
+    float heard = 0;
+    for (int tenths = 0; tenths < 20; ++tenths) heard = speak(0.05f, 0.0001f);
+    EXPECT_NEAR(heard, 0.025f, 0.001f);
+    for (int tenths = 0; tenths < 100; ++tenths) heard = speak(0.05f, 0.0001f);
+    EXPECT_NEAR(heard, 0.05f, 0.001f);
+}
+
 }  // namespace
 }  // namespace kq
