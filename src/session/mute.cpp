@@ -146,10 +146,17 @@ void turn_sound_by_key(TabRegistry& registry, bool off) {
             closed = {tab->session.id, registry.active, true};
             turn(*tab, true);
         }
-    } else if (closed && closed->with_sound && active && !active->session.away) {
+    } else if (closed && closed->with_sound && active) {
         if (auto tab = take_closed_microphone(registry)) turn(*tab, false);
     }
-    set_output_muted(registry, off);
+    if (!is_away(registry)) return set_output_muted(registry, off);
+    registry.keep_preferred(registry.preferred);
+    sync_voice_routing(registry);
+}
+
+bool is_away(const TabRegistry& registry) {
+    auto active = registry.active_tab();
+    return active && active->session.away;
 }
 
 void take_microphone_for_new_tab(Tab& tab) {

@@ -15,7 +15,9 @@ void set_output_muted(TabRegistry& registry, bool deafened);
 
 // The same by key, which knows no tabs: "off" also closes a microphone that is open on another one, where the
 // sound stays on, and "on" opens that again, unless he has muted himself or chosen another tab since.
+// Where he is away the sound is off anyway, until he is back: there only the other one matters.
 void turn_sound_by_key(TabRegistry& registry, bool off);
+bool is_away(const TabRegistry& registry);  // on the active tab
 
 // A new tab takes the microphone from the others. When it closes, or never gets onto its server, it gives it
 // back.

@@ -169,6 +169,17 @@ TEST_F(MuteTest, TheKeyForTheSoundSilencesHimWhereverHeIsHeard) {
               }),
               "mm")
         << "he was muted when he pressed it last";
+
+    // Away the sound is off anyway: the key is for the server that hears him.
+    press('a');
+    registry.active = "tab-2";
+    press('u');
+    registry.active = "tab-1";
+    for (bool off : {true, false}) {
+        turn_sound_by_key(registry, off);
+        EXPECT_EQ(second->session.input_muted, off);
+        EXPECT_TRUE(tab->session.away);
+    }
 }
 
 TEST_F(MuteTest, AServerThatCannotBeReachedKeepsTheMicrophoneFromNobody) {

@@ -11,7 +11,7 @@ namespace kq {
 
 bool SoundKeys::closes(const std::string& action) const {
     const ShownMicrophone now = shown_microphone(tabs);
-    if (action == "sound-toggle") return !now.deafened;
+    if (action == "sound-toggle") return !now.deafened || (is_away(tabs) && !now.muted);
     return action == "microphone-mute" || (action == "microphone-toggle" && !now.muted);
 }
 

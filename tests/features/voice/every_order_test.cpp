@@ -128,7 +128,8 @@ struct EveryOrder : testing::Test, TestProgram {
             press("microphone-toggle");
         });
         add("the sound's key", [this] {
-            const bool closes = !shown_microphone(registry).deafened;
+            const bool closes =
+                !shown_microphone(registry).deafened || (is_away(registry) && registry.transmit);
             if (wish != Wish::muted) wish = closes ? Wish::no_sound : Wish::none;
             press("sound-toggle");
         });
