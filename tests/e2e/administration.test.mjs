@@ -279,6 +279,7 @@ test('the windows of those who run a server', async (t) => {
     await complaints.waitForSelector('.dialog', { hidden: true });
     const [ban] = await ann.ask('connection:list-bans', { connectionId });
     assert.deepEqual([ban.uid, ban.reason], [bob.uniqueId, 'Too loud']);
+    await until('his end', async () => (await bob.ask('connection:get-state')) !== 'connected');
 
     // It ends while somebody is about to lift it.
     const bans = await open('ban-list');

@@ -127,7 +127,13 @@ export function whoExactly(server: Server, person: ClientNode, before: ReadonlyS
   };
 }
 
-export function askKick(server: Server, clients: ClientNode[], from: 'channel' | 'server'): void {
+// `why` = what has led to the question.
+export function askKick(
+  server: Server,
+  clients: ClientNode[],
+  from: 'channel' | 'server',
+  why?: { text: string; reason?: string },
+): void {
   const title =
     clients.length === 1
       ? t(`kick.${from}Title`, { name: clients[0]!.meta.nickname })
@@ -147,8 +153,11 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
   );
   openDialog({
     title,
-    text: clients.length > 1 ? namesText(clients.map(({ meta }) => meta.nickname)) : undefined,
-    input: { label: t('kick.reason'), maxLength: 80 },
+    text: [
+      ...(clients.length > 1 ? [namesText(clients.map(({ meta }) => meta.nickname))] : []),
+      ...(why ? [why.text] : []),
+    ].join('\n\n'),
+    input: { label: t('kick.reason'), initial: why?.reason, maxLength: 80 },
     buttons: [
       { label: t('common.cancel') },
       {

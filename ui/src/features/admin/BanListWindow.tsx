@@ -12,7 +12,7 @@ import { namesText, t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { may, useMay } from '../../stores/rights';
 import { peopleBehind, stillBanned } from './addresses';
-import { askBanRule } from './askBan';
+import { addBan, askBanRule } from './askBan';
 import { askRemoval } from './askRemoval';
 import { banFacts, type Banning, bannings, banText, endOf, timeLeft } from './bans';
 import type { BanTrigger, KnownClient } from './channels';
@@ -106,7 +106,7 @@ function BanList({ server }: { server: Server }) {
       action: t('ban.confirm'),
       bans: [{}],
       save: async ([ban = {}]) => {
-        await request('connection:add-ban', { ...onServer(server), ...ban });
+        await addBan(server, ban);
         await reload();
       },
     });

@@ -1,6 +1,6 @@
 import './admin.css';
 import { useEffect, useState } from 'react';
-import { whoExactly, whoIsThere } from '../../actions/people';
+import { askKick, whoExactly, whoIsThere } from '../../actions/people';
 import { oneByOne } from '../../actions/oneByOne';
 import { errorKind, quietly, request } from '../../backend/backend';
 import type { WhoExactly } from '../../backend/connection';
@@ -198,13 +198,28 @@ function BanPeopleFields({ isOne, wish, neighbours, twins, isOwn }: BanPeopleFie
 }
 
 // Somebody who may be gone.
-export const banKnown = (server: Server, uid: string, name: string): void =>
+export function banKnown(server: Server, uid: string, name: string): void {
+  const logins = server.tree.clients().filter(({ meta }) => meta.uid === uid && !meta.isSelf);
+  if (logins.length > 0) return askBan(server, logins);
   askBanRule(server, {
     title: t('ban.personTitle', { name }),
     action: t('ban.confirm'),
     bans: [{ uid }],
-    save: ([ban = {}]) => request('connection:add-ban', { ...onServer(server), ...ban }),
+    save: ([ban = {}]) => addBan(server, ban),
   });
+}
+
+// It holds from the next login on: whoever is there stays until he is kicked.
+export async function addBan(server: Server, ban: BanForm): Promise<void> {
+  await request('connection:add-ban', { ...onServer(server), ...ban });
+  const pattern = ban.name?.trim();
+  const test = pattern && request('connection:test-ban-pattern', { ...onServer(server), pattern });
+  const { clientIds = [] } = (test && (await test.catch(() => undefined))) || {};
+  const isHit = ({ meta: { uid, clid } }: ClientNode) =>
+    clientIds.includes(clid) || (uid && uid === ban.uid?.trim());
+  const hit = server.tree.clients().filter((each) => isHit(each) && !each.meta.isSelf);
+  if (hit.length > 0) askKick(server, hit, 'server', { text: t('ban.stillThere'), reason: ban.reason });
+}
 
 interface BanRule {
   title: string;

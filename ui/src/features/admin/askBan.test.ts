@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest';
+import { playBackend } from '../../../dev/playedBackend';
+import * as world from '../../../dev/world';
+
+// They need a browser.
+vi.mock('../../components/Fields', () => ({}));
+vi.mock('./DurationField', () => ({}));
+
+test('who is banned does not stay', async () => {
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener() {} });
+  vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });
+  vi.stubGlobal('BroadcastChannel', class {});
+  const { addBan, banKnown } = await import('./askBan');
+  const { dialogs } = await import('../../stores/dialogs');
+  const { serverById, startServers } = await import('../../stores/servers');
+  startServers();
+  await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded).toBe(true));
+  const server = serverById('c1')!;
+  const people = [
+    world.client(1, 1, 'Me', ['self'], { uid: 'me=' }),
+    world.client(2, 1, 'Troll', [], { uid: 'troll=' }),
+    world.client(3, 1, 'Troll1', [], { uid: 'troll=' }),
+    world.client(4, 1, 'Trollo', [], { uid: 'other=' }),
+  ];
+  server.tree.replace([world.server('S', [world.channel(1, 'Lobby', people)])]);
+  backend.answers['connection:get-client-connection-info'] = () => null;
+  backend.answers['connection:ban-client'] = () => ({ banned: ['uid'], missing: [] });
+  backend.answers['connection:add-ban'] = () => null;
+  const asked = async (answer: string) => {
+    backend.calls.length = 0;
+    await dialogs.get().at(-1)!.buttons.at(-1)!.run!(answer);
+    return backend.calls
+      .filter(({ channel }) => /ban-client|add-ban|kick/.test(channel))
+      .map(({ channel, payload }) => [channel, (payload as { clientId?: number }).clientId])
+      .sort();
+  };
+
+  // As from a complaint or the database: each of his logins goes.
+  banKnown(server, 'troll=', 'Troll');
+  expect(await asked('')).toEqual([
+    ['connection:ban-client', 2],
+    ['connection:ban-client', 3],
+  ]);
+  banKnown(server, 'gone=', 'Gone');
+  expect(await asked('')).toEqual([['connection:add-ban', undefined]]);
+
+  // A rule hits by name or identity whoever is there, but nobody kicks himself.
+  backend.answers['connection:test-ban-pattern'] = () => ({ verdict: 'usable', clientIds: [1, 4] });
+  await addBan(server, { uid: 'troll=', name: '.*', reason: 'Spam' });
+  expect(dialogs.get().at(-1)!.input?.initial).toBe('Spam');
+  expect(await asked('Spam')).toEqual([2, 3, 4].map((id) => ['connection:kick-client', id]));
+  const before = dialogs.get().length;
+  backend.answers['connection:test-ban-pattern'] = () => ({ verdict: 'usable', clientIds: [] });
+  await addBan(server, { name: 'nobody' });
+  expect(dialogs.get()).toHaveLength(before);
+});
