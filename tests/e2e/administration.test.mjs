@@ -236,6 +236,13 @@ test('the windows of those who run a server', async (t) => {
     await press(keys, 'New key…');
     await write(keys, 'Description', 'For Bob');
     await inDialog(keys, 'Create');
+    await shows(keys, '.dialog .failure', 'Please choose a group');
+    await keys.locator('.dialog .field:nth-of-type(2) .select button').click();
+    await keys.waitForSelector('[role=option]');
+    const groups = await keys.$$eval('[role=option]', (all) => all.map(({ innerText }) => innerText.trim()));
+    assert.deepEqual(groups, ['–', 'Server Admin', 'Moderator']); // as a guest he is one already
+    await keys.locator('::-p-aria([name="Moderator"][role="option"])').click();
+    await inDialog(keys, 'Create');
     await shows(keys, '.dialog', 'Here is the key');
     const token = await keys.$eval('.dialog dd', (fact) => fact.innerText);
     await bob.ask('app:open-dialog-window', { view: 'privilege-key-use' });

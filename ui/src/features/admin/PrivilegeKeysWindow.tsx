@@ -13,7 +13,7 @@ import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import type { Group } from '../../backend/permissions';
-import { toldApart } from '../permissions/groups';
+import { standardGroup, toldApart } from '../permissions/groups';
 import { channelNumber, channelPicks } from '../permissions/channelPicks';
 import { useMay } from '../../stores/rights';
 import { askRemoval } from './askRemoval';
@@ -113,7 +113,7 @@ function PrivilegeKeys({ server }: { server: Server }) {
       Icon: KeyRound,
       takes: 'nothing',
       needs: ['b_virtualserver_token_add'],
-      run: () => askNewKey(server, groups, copy, () => quietly(reload())),
+      run: () => run(askNewKey(server, groups, copy, () => quietly(reload()))),
     },
     {
       label: t('common.copy'),
@@ -202,11 +202,21 @@ interface NewKey {
 // Only the groups that people can be in; servers also keep templates and groups for query logins.
 const forPeople = (groups: Group[]) => toldApart(groups.filter(({ type }) => type === 1));
 
-function askNewKey(server: Server, all: Groups, copy: (token: string) => void, made: () => void): void {
-  const groups = { server: forPeople(all.server), channel: forPeople(all.channel) };
+async function askNewKey(
+  server: Server,
+  all: Groups,
+  copy: (token: string) => void,
+  made: () => void,
+): Promise<void> {
+  // Who gets the group that everybody is in gets nothing.
+  const offered = async (target: keyof Groups) => {
+    const standard = await standardGroup(server, target);
+    return forPeople(all[target]).filter(({ id }) => id !== standard);
+  };
+  const groups = { server: await offered('server'), channel: await offered('channel') };
   const wish = new Store<NewKey>({
     type: 0,
-    groupId: groups.server.at(-1)?.id ?? 0, // administrators come first
+    groupId: 0,
     channelId: Number(server.tree.self.get()?.parentId.replace('ch-', '') ?? 0),
     description: '',
   });
@@ -221,6 +231,7 @@ function askNewKey(server: Server, all: Groups, copy: (token: string) => void, m
         kind: 'primary',
         run: async () => {
           const { channelId, ...key } = wish.get();
+          if (!key.groupId) throw new Error(t('channelGroups.choose'));
           const { token } = await request('connection:create-privilege-key', {
             ...onServer(server),
             ...key,
@@ -243,7 +254,10 @@ function askNewKey(server: Server, all: Groups, copy: (token: string) => void, m
 
 function NewKeyFields({ server, groups, wish }: { server: Server; groups: Groups; wish: Store<NewKey> }) {
   const now = useStore(wish);
-  const choices = groups[now.type === 1 ? 'channel' : 'server'];
+  const choices = [
+    ...(now.groupId ? [] : [{ id: 0, name: '–' }]),
+    ...groups[now.type === 1 ? 'channel' : 'server'],
+  ];
   const choice = (
     label: string,
     value: number,
@@ -271,9 +285,7 @@ function NewKeyFields({ server, groups, wish }: { server: Server; groups: Groups
             { value: 'server', label: t('privilegeKey.serverGroup') },
             { value: 'channel', label: t('privilegeKey.channelGroup') },
           ]}
-          onChange={(kind) =>
-            wish.change({ type: kind === 'channel' ? 1 : 0, groupId: groups[kind].at(-1)?.id ?? 0 })
-          }
+          onChange={(kind) => wish.change({ type: kind === 'channel' ? 1 : 0, groupId: 0 })}
         />
       </div>
       {choice(t('privilegeKey.group'), now.groupId, choices, (groupId) => wish.change({ groupId }))}

@@ -17,15 +17,17 @@ const keyOf = (connectionId: string, target: GroupTarget) => `${target} ${connec
 // Those that share a place stand by their names.
 const inOrder = (a: Group, b: Group): number => a.sortId - b.sortId || compareNames(a.name, b.name);
 
-// Whether it holds everybody who is in no other: then nobody is assigned to it. Not all may see that.
-export async function isStandardGroup(
+// The one that holds everybody who is in no other: nobody is assigned to it. Not all may see which it is.
+export async function standardGroup(server: Server, target: GroupTarget): Promise<number | undefined> {
+  const form = await request('connection:get-editable-server-properties', onServer(server)).catch(() => null);
+  return form?.[`virtualserver_default_${target}_group`];
+}
+
+export const isStandardGroup = async (
   server: Server,
   target: GroupTarget,
   groupId: number,
-): Promise<boolean> {
-  const form = await request('connection:get-editable-server-properties', onServer(server)).catch(() => null);
-  return form?.[`virtualserver_default_${target}_group`] === groupId;
-}
+): Promise<boolean> => (await standardGroup(server, target)) === groupId;
 
 export async function readGroups(connectionId: string, target: GroupTarget, live = false): Promise<Group[]> {
   const answer = await request('permissions:list-groups', { connectionId, target, live });
