@@ -71,6 +71,16 @@ test('a visit', async (t) => {
       async () => (await ipc(page, 'app:get-view-preferences')).treeWidth === wanted,
     );
   });
+
+  await t.test('a greeting that was put away stays away until it changes', async () => {
+    await page.reload();
+    await shows(page, '.info-panel-shell', 'Version'); // by then the page knows what the server says
+    assert.equal(await page.$('.greeting'), null);
+    const { activeConnectionId: connectionId } = await ipc(page, 'connection:list');
+    await ipc(page, 'connection:edit-server', { connectionId, virtualserver_welcomemessage: 'New rules!' });
+    await ipc(page, 'connection:connect', { address: server.address });
+    await shows(page, '.greeting', 'New rules!');
+  });
 });
 
 // With an open microphone nobody may stand in a room that he has not chosen, and not know it.

@@ -39,7 +39,6 @@ export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
   treePlace: TreePlace | null = null; // until the tree is shown again
   homes: ReadonlyMap<string, string> = new Map(); // the channels in which those were who are selected
-  readonly greetingRead = new Store('');
   // The row to which the user was led last.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
   readonly inSight = new Store<ReadonlySet<string> | null>(null); // rows of the tree; null = this window has none

@@ -23,6 +23,7 @@ export interface Settings {
   firstStartDone: boolean;
   nickname: string;
   lastAddresses: string[]; // the latest first
+  greetingsRead: Record<string, number>; // what he has put away, by the server's address; see markOf
   accountShownAt: string[]; // those of them that were told of the forum account
   people: Record<string, LocalAudio>; // by unique id
   pushToTalkKey: string;
@@ -52,6 +53,7 @@ const defaults: Settings = {
   firstStartDone: false,
   nickname: '',
   lastAddresses: [],
+  greetingsRead: {},
   accountShownAt: [],
   people: {},
   pushToTalkKey: '',

@@ -1,18 +1,33 @@
 import { X } from 'lucide-react';
 import { type RefObject, useEffect, useRef } from 'react';
 import type { Server } from '../../stores/servers';
+import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { Markup } from '../../components/markup/Markup';
 
-// What the server has to say to everybody who comes, until the reader puts it away.
+const mostKept = 200; // servers
+
+// Another greeting has another one, as good as always.
+const markOf = (text: string): number =>
+  [...text].reduce((mark, letter) => (mark * 31 + letter.codePointAt(0)!) | 0, 0);
+
+function putAway({ address }: Server, text: string): void {
+  const others = Object.entries(settings.get().greetingsRead).filter(([each]) => each !== address);
+  changeSettings({
+    greetingsRead: Object.fromEntries([...others.slice(1 - mostKept), [address, markOf(text)]]),
+  });
+}
+
+// What the server has to say to everybody who comes, until the reader puts it away. Once it says something else it is
+// there again.
 export function Greeting({ server }: { server: Server }) {
   const { info } = useStore(server.status);
-  const read = useStore(server.greetingRead);
+  const read = useStore(settings, ({ greetingsRead }) => greetingsRead[server.address]);
   const text = [info?.welcomeMessage, info?.hostMessageMode === 1 && info.hostMessage]
     .filter(Boolean)
     .join('\n');
-  const isShown = text.trim() !== '' && read !== text;
+  const isShown = text.trim() !== '' && read !== markOf(text);
   const box = useRef<HTMLElement>(null);
   useNoticesBelow(box, isShown);
   if (!isShown) return null;
@@ -25,7 +40,7 @@ export function Greeting({ server }: { server: Server }) {
         className="icon-btn"
         aria-label={t('common.close')}
         title={t('common.close')}
-        onClick={() => server.greetingRead.set(text)}
+        onClick={() => putAway(server, text)}
       >
         <X size={14} />
       </button>
