@@ -87,7 +87,7 @@ export function Inbox({ server }: ToolProps) {
             <p className="hint">
               {open.senderName} · {momentText(open.timestamp)}
             </p>
-            <p>
+            <p className="markup" dir="auto">
               <Markup text={open.message ?? ''} />
             </p>
           </article>

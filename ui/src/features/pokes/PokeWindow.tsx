@@ -75,7 +75,9 @@ export default function PokeWindow() {
                     <ShortDate at={poke.timestamp} />
                   </time>
                 </span>
-                <p>{poke.message ? <Markup text={poke.message} /> : t('poke.noMessage')}</p>
+                <p className="markup" dir="auto">
+                  {poke.message ? <Markup text={poke.message} /> : t('poke.noMessage')}
+                </p>
               </div>
               {poke.connectionId && (
                 <>

@@ -324,7 +324,11 @@ function States({ client }: { client: ClientNode }) {
   return (
     <ul className="states">
       {clientStates(quiet, false).map((state) => (
-        <li key={state}>{messages[state] ? `${state}: ${messages[state]}` : state}</li>
+        <li key={state}>
+          {state}
+          {messages[state] && ': '}
+          <bdi>{messages[state]}</bdi>
+        </li>
       ))}
     </ul>
   );
