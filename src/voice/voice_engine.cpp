@@ -277,7 +277,10 @@ void VoiceEngine::run_devices() {
         // Whoever tries his microphone sees which one it is.
         bool is_testing = microphone_test;
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
-        if (microphone_closed.exchange(false)) streams.switch_is_off();
+        if (microphone_closed.exchange(false)) {
+            streams.switch_is_off();
+            has_asked = false;  // the next one may be muted as well, and go in this very turn
+        }
         if (can_transmit) streams.switch_is_on();
         if (devices_changed.exchange(false)) streams.devices_changed();
         bool wanted = is_testing || recorder.is_running() || connected;
