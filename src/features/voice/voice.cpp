@@ -91,8 +91,9 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         close_after_sleep();
     });
     // Whoever is missing in a whisper may come, and the other way round.
-    for (auto command : {"notifycliententerview", "notifyclientleftview", "notifychannelcreated",
-                         "notifychannelshow", "notifychanneldeleted", "notifychannelhide"})
+    for (auto command :
+         {"notifycliententerview", "notifyclientleftview", "notifychannelcreated", "notifychannelshow",
+          "notifychanneledited", "notifychanneldeleted", "notifychannelhide"})
         tabs.follow(command, [this](Tab& tab, const Command&) {
             if (whispers.list(tab) || whispers.reached()) show_state();
         });
