@@ -79,10 +79,11 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
         return is_settled ? seen->second.wrote_from : 0;
     };
     if (auto client = other_computer()) {
-        bool is_there = (co_await expect_person(tab, client, unique_id)).has_value();
+        auto found = co_await expect_person(tab, client, unique_id);
+        const bool is_gone = !found && found.error().kind == somebody_else;
         // Unless he has written meanwhile.
-        if (client == other_computer())
-            seen_at(*tab, unique_id, is_there ? client : known.at(unique_id).client);
+        if ((found || is_gone) && client == other_computer())
+            seen_at(*tab, unique_id, is_gone ? known.at(unique_id).client : client);
     }
     auto last = known.find(unique_id);
     auto last_client = last == known.end() ? 0 : last->second.client;

@@ -253,6 +253,20 @@ TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
     emitted.clear();
     handle(*friends, "notifytextmessage targetmode=1 msg=Hi target=30 invokerid=5");
     EXPECT_EQ(events_named("chat:on-message")[0]["channelId"], "pm-uid-far");
+
+    // He has another computer as well. That the server does not say who sits at the first one changes
+    // nothing.
+    handle(*friends, "notifycliententerview clid=31 cfid=0 ctid=1 reasonid=0 client_unique_identifier=far");
+    runtime.run_for(std::chrono::minutes(2));
+    auto answering = std::exchange(server, [](const Request& request) -> CommandReply {
+        if (request.command == "clientinfo") return fail("too late", failure::unanswered);
+        return std::vector<PropertyMap>();
+    });
+    target("pm-uid-far");
+    server = std::move(answering);
+    EXPECT_EQ(target("pm-uid-far"), "sendtextmessage targetmode=1 target=30 msg=Hi");
+    friends->session.clients.remove(31);
+
     server = [](const Request&) { return rows("x client_unique_identifier=other"); };
     EXPECT_EQ(target("pm-uid-far"), "Privatchat-Partner ist nicht online");
 }
