@@ -11,5 +11,7 @@ test('of more than three notices those that go by themselves give way first, the
   expect(show('moved', false)).toEqual(['the microphone is open', 'saved', 'moved']);
   show('not sent', true);
   expect(show('poked', true)).toEqual(['the microphone is open', 'not sent', 'poked']);
-  expect(show('copied', false)).toEqual(['not sent', 'poked', 'copied']);
+  expect(show('copied', false)).toEqual(['the microphone is open', 'not sent', 'poked', 'copied']);
+  expect(show('saved', false)).toEqual(['the microphone is open', 'not sent', 'poked', 'saved']);
+  expect(show('asleep', true)).toEqual(['not sent', 'poked', 'asleep']);
 });

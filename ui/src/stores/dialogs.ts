@@ -66,7 +66,7 @@ export interface Notice {
 }
 
 // Short messages that need no answer, three at most. One that offers something to do stays, and so does what must not be
-// missed: the others give way first.
+// missed: the others give way first, and one beside three that stay is the fourth.
 export const notices = new Store<Notice[]>([]);
 
 export const showFailure = (text: string): void => void showNotice(text, true);
@@ -79,8 +79,12 @@ export function showNotice(
 ): number {
   const notice = { key: nextKey++, text, isFailure, stays, action };
   const others = notices.get().filter((each) => each.text !== text);
-  const leaving = others.length > 2 && (others.find((each) => !each.stays) ?? others[0]);
-  notices.set([...others.filter((each) => each !== leaving), notice]);
+  while (others.length > 2) {
+    const short = others.findIndex((each) => !each.stays);
+    if (short < 0 && !stays) break;
+    others.splice(Math.max(0, short), 1);
+  }
+  notices.set([...others, notice]);
   if (!stays) setTimeout(() => dismissNotice(notice.key), 8_000);
   return notice.key;
 }
