@@ -18,13 +18,19 @@ const told = new Map<Server, number>();
 // Whoever finds himself in another channel is told when he has not chosen it, and what goes along with him. On every
 // server: his microphone may be open on one that he does not look at.
 export function watchOwnPlaces(): void {
-  const followed = new WeakMap<Server, ReturnType<typeof atPress>>(); // he has pressed something to come there
+  const followed = new WeakMap<Server, ReturnType<typeof atPress>>(); // he has pressed something to come there, each time
   const follow = () => {
     for (const server of told.keys()) if (serverById(server.id) !== server) forget(server);
     for (const { id } of connections.get().list) {
       const server = serverById(id);
       if (!server || followed.has(server)) continue;
       followed.set(server, atPress());
+      let { state } = server.status.get();
+      server.status.subscribe(() => {
+        const before = state;
+        ({ state } = server.status.get());
+        if (state === 'connecting' && before !== state) followed.set(server, atPress());
+      });
       followPlace(server);
     }
   };
