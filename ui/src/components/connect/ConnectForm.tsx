@@ -77,6 +77,10 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     if (nickname) hasSaidName.current = false;
     if (rest.defaultChannel || rest.channelPassword || rest.privilegeKey) setShowMore(true);
   }
+  // He may type another server's address over the one that led nowhere.
+  useEffect(() => {
+    if (values.privilegeKey || (values.identityId && values.keepsActiveIdentity)) setShowMore(true);
+  }, [filledFrom]);
   const form = useRef<HTMLFormElement>(null);
   const select = (name: Field) => form.current!.querySelector<HTMLInputElement>(`[name=${name}]`)!.select();
   useEffect(() => select('address'), []);
