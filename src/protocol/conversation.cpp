@@ -22,7 +22,7 @@ constexpr auto ping_interval = 1s;
 constexpr auto anxious_after = 2s;
 constexpr auto anxious_interval = 250ms;
 constexpr auto silence_limit = 6s;
-constexpr auto time_to_prove_life = 2s;
+constexpr auto time_to_prove_life = 2s;  // longer where the usual answer takes long
 constexpr auto longest_resend_delay = 2s;
 constexpr auto good_bye_time = 2s;
 
@@ -83,9 +83,9 @@ Result<> Conversation::send_voice(const VoicePacket& voice, WireTime time) {
 }
 
 void Conversation::doubt(WireTime time) {
-    now = time;
+    now = doubted_at = time;
     if (prove_life_by != WireTime::max()) return;
-    prove_life_by = now + time_to_prove_life;
+    prove_life_by = now + std::max<Duration>(time_to_prove_life, 3 * ping);
     next_ping = now;
 }
 
@@ -227,11 +227,17 @@ void Conversation::read_acknowledgement(std::string_view payload) {
     group = 0;
 }
 
+std::uint64_t Conversation::stamp(WireTime time) const {
+    return std::uint64_t(duration_cast<microseconds>(time - started).count());
+}
+
 void Conversation::read_pong(std::string_view payload) {
     ByteReader reader{payload};
-    auto age = std::uint64_t(duration_cast<microseconds>(now - started).count()) - reader.number(8);
+    auto sent = reader.number(8), age = stamp(now) - sent;
     if (!reader.ok || age > std::uint64_t(microseconds(silence_limit).count())) return;  // no answer to us
     learn_ping(microseconds(age));
+    // Nothing else proves it: what the other side says may still arrive where what we say no longer does.
+    if (sent >= stamp(doubted_at)) prove_life_by = WireTime::max();
 }
 
 void Conversation::learn_ping(Duration time) {
@@ -247,7 +253,6 @@ bool Conversation::receive(std::string_view datagram, WireTime time) {
     auto packet = opener.open(datagram);
     if (!packet) return false;
     now = last_received = time;
-    prove_life_by = WireTime::max();
     ++counters.packets_received;
     counters.bytes_received += datagram.size();
     if (closed) return true;
@@ -284,7 +289,7 @@ void Conversation::keep_alive() {
     wake_by(end);
     if (now >= next_ping) {
         std::string payload;
-        put_number(payload, std::uint64_t(duration_cast<microseconds>(now - started).count()), 8);
+        put_number(payload, stamp(now), 8);
         send(PacketType::ping, payload);
         quickest_answer += 1ms;  // the way may have become longer
         bool is_anxious = now - last_received >= anxious_after || prove_life_by != WireTime::max();

@@ -56,6 +56,7 @@ class Conversation {
     void read_piece(std::string_view payload);
     void read_stream(std::string_view bytes);
     void read_acknowledgement(std::string_view payload);
+    std::uint64_t stamp(WireTime time) const;  // of a ping; its answer brings it back
     void read_pong(std::string_view payload);
     void learn_ping(Duration time);
     void wake_by(WireTime time) { output.wake_at = std::min(output.wake_at, time); }
@@ -86,7 +87,7 @@ class Conversation {
 
     // Life signs
     WireTime last_received, next_ping;
-    WireTime prove_life_by = WireTime::max();  // set by doubt()
+    WireTime doubted_at, prove_life_by = WireTime::max();  // set by doubt()
     Duration ping, ping_deviation;
     bool ping_known = false;
     WireStatistics counters;

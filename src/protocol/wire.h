@@ -67,7 +67,8 @@ class Wire {
     Result<> send_command(std::string_view text, WireTime now);
     Result<> send_voice(const VoicePacket& packet, WireTime now);
 
-    // Something speaks for the other side being gone, or the way to it: it has two seconds to be heard of.
+    // Something speaks for the other side being gone, or the way to it: it has two seconds to answer, or
+    // three times as long as usual.
     void doubt(WireTime now);
     void close(WireTime now);  // says good-bye once everything sent so far has arrived, or after two seconds
 

@@ -327,6 +327,43 @@ TEST(Wire, EndsWithAReason) {
                   {.text = "Timeout: Der Server antwortet nicht", .kind = failure::silence}}}));
 }
 
+// What we say leaves by a way that no longer leads there, and the other side is heard all the same.
+TEST(Wire, WhoIsHeardButNoLongerHearsUsIsGone) {
+    Course course;
+    course.open();
+    auto talk = [&](WireTime::duration time) {
+        for (auto end = course.now + time; course.now < end; course.run_for(20ms)) {
+            EXPECT_TRUE(course.server->send_voice({.payload = "frame"}, course.now));
+            course.collect(1);
+        }
+        return std::ranges::any_of(
+            course.arrived[0], [](auto& item) { return std::holds_alternative<WireOutput::Closed>(item); });
+    };
+    course.client.doubt(course.now);
+    course.collect(0);
+    EXPECT_FALSE(talk(3s));
+    course.tamper = [](int to, auto& datagram) {
+        if (to == 1) datagram.clear();
+    };
+    course.client.doubt(course.now);
+    course.collect(0);
+    EXPECT_TRUE(talk(2100ms));
+}
+
+TEST(Wire, ALongWayIsGivenTheTimeToAnswer) {
+    Course course;
+    course.open();
+    course.network.delay = 1500ms;
+    course.run_for(1min);
+    for (int change = 0; change < 3; ++change) {
+        course.client.doubt(course.now);
+        course.collect(0);
+        course.run_for(1s);
+    }
+    course.run_for(20s);
+    EXPECT_TRUE(course.arrived[0].empty());
+}
+
 TEST(Wire, CarriesVoiceAndWhispersAtOnce) {
     Course course;
     course.open();
