@@ -30,6 +30,9 @@ constexpr double most_wait = 0.03, slower = 0.85, faster = 1.05, least_share = 0
 constexpr double within_house = 0.001;  // lines are fast there
 constexpr std::chrono::milliseconds look_every(50);
 constexpr std::chrono::milliseconds ask_every(200);  // whether somebody still waits
+// In a packet of either side, so that none is larger than those of the voice: tunnels, some hotels and mobile
+// networks lose large ones without a word.
+constexpr int most_in_packet = 1160;
 
 tcp_info look_at_line(int socket) {
     tcp_info line{};
@@ -44,7 +47,10 @@ Result<BlockingTcp> BlockingTcp::connect(const std::string& address, std::chrono
     auto [host, port] = TRY(parse_endpoint(address));
     boost::asio::ip::tcp::endpoint endpoint(host, port);
     BlockingTcp stream(::socket(endpoint.data()->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0), patience);
-    if (stream.socket < 0 || ::connect(stream.socket, endpoint.data(), socklen_t(endpoint.size())) != 0)
+    if (stream.socket < 0) return socket_error(errno);
+    // The other side hears of it with the first packet.
+    ::setsockopt(stream.socket, IPPROTO_TCP, TCP_MAXSEG, &most_in_packet, sizeof most_in_packet);
+    if (::connect(stream.socket, endpoint.data(), socklen_t(endpoint.size())) != 0)
         return socket_error(errno);
     int on = 1;
     ::setsockopt(stream.socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);

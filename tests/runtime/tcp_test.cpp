@@ -1,5 +1,10 @@
 #include "runtime/tcp.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include "runtime/blocking_tcp.h"
 #include "support/real_time.h"
 
 namespace kq {
@@ -38,6 +43,30 @@ TEST_F(TcpTest, CarriesBytesBothWaysUntilTheEnd) {
         EXPECT_FALSE(co_await TcpStream::connect(runtime, address, soon()));
         co_return Result<>();
     });
+}
+
+// Larger ones vanish in tunnels and in some networks.
+TEST(BlockingTcp, TravelsInSmallPacketsBothWays) {
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    auto* place = reinterpret_cast<sockaddr*>(&address);
+    int door = ::socket(AF_INET, SOCK_STREAM, 0);
+    ASSERT_EQ(::bind(door, place, size), 0);
+    ASSERT_EQ(::listen(door, 1), 0);
+    ::getsockname(door, place, &size);
+    auto client = BlockingTcp::connect("127.0.0.1:" + std::to_string(ntohs(address.sin_port))).value();
+    int end = ::accept(door, nullptr, nullptr);
+    ::close(door);
+    BlockingTcp server(end);
+
+    std::string piece(60'000, 'x');
+    ASSERT_TRUE(client.write(piece));
+    ASSERT_TRUE(server.read(piece));
+    tcp_info line{};
+    size = sizeof line;
+    ::getsockopt(end, IPPROTO_TCP, TCP_INFO, &line, &size);
+    EXPECT_LE(line.tcpi_snd_mss, 1160u);
+    EXPECT_LE(line.tcpi_rcv_mss, 1160u);
 }
 
 }  // namespace
