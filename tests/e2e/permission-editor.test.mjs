@@ -100,6 +100,13 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('.permission');
     await page.locator(search).fill('kick from the server');
     await shows(page, '.reason', '12 by Crew 12');
+    // Somebody takes him out of it meanwhile.
+    await ask('permissions:remove-group-client', { groupId: groups[11].id, clientDatabaseId });
+    await until('another reason', () =>
+      page.$eval('.reason', ({ innerText }) => !innerText.includes('Crew 12')).catch(() => true),
+    );
+    await ask('permissions:add-group-client', { groupId: groups[11].id, clientDatabaseId });
+    await shows(page, '.reason', '12 by Crew 12');
   });
 
   await t.test('a group is given to several at once, and shown as the server says', async () => {

@@ -5,6 +5,7 @@ import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
+import { isClient, useNode } from '../../stores/channelTree';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { askChannel } from './ChannelList';
@@ -83,9 +84,11 @@ function PersonValues({ editing, person }: PersonValuesProps) {
   if (channel) channelName.current = channel.name;
   const { clientDatabaseId, name } = person;
   // What holds depends on the channel: the chosen one, else the one he is in, else the first.
-  const there = person.uniqueId ? server.tree.clientByUid(person.uniqueId) : undefined;
+  const login = person.uniqueId ? server.tree.clientByUid(person.uniqueId) : undefined;
+  const there = useNode(server.tree, login?.id ?? '');
   const channelId = scope || (there?.parentId ?? person.channelId) || channels[0]?.id;
-  const { effective, failure } = useEffective(server, clientDatabaseId, channelId, held?.entries);
+  const groups = there && isClient(there) ? `${there.meta.serverGroups} ${there.meta.channelGroup}` : '';
+  const { effective, failure } = useEffective(server, clientDatabaseId, channelId, groups, held?.entries);
   const nameSource = useSourceNames(server);
 
   const chooseScope = (id: string) =>
@@ -126,12 +129,13 @@ function PersonValues({ editing, person }: PersonValuesProps) {
   );
 }
 
-// Read again whenever his own values have changed.
+// Read again whenever his groups or his own values have changed.
 function useEffective(
   server: Server,
   clientDatabaseId: number,
   channel: string | undefined,
-  changed: unknown,
+  groups: string,
+  entries: unknown,
 ): { effective?: ReadonlyMap<number, Effective>; failure: string } {
   const [answer, setAnswer] = useState<{
     of: string;
@@ -152,7 +156,7 @@ function useEffective(
       (error: unknown) => isWanted && setAnswer({ of, failure: errorText(error) }),
     );
     return () => void (isWanted = false);
-  }, [server, of, changed]);
+  }, [server, of, groups, entries]);
   return answer?.of === of ? answer : { failure: '' };
 }
 
