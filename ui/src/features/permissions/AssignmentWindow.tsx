@@ -59,6 +59,7 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   // What was asked for counts until the server's news says the same.
   const [wanted, setWanted] = useState<ReadonlyMap<number, Share>>(new Map());
   const last = useRef(Promise.resolve()); // one change after the other
+  const declined = useRef(0); // the group that they are not to join after all
   const drop = (id: number) => setWanted((now) => new Map([...now].filter(([each]) => each !== id)));
   const [person] = people;
   const title =
@@ -72,7 +73,13 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
     if (!isMember && people.some(({ meta }) => meta.isSelf) && !(await mayLeave(group))) return;
     const before = wanted.get(group.id);
     setWanted((now) => new Map(now).set(group.id, isMember ? 'all' : 'none'));
-    const change = last.current.then(() => setMembers(server, people, group, isMember, before));
+    declined.current = 0;
+    const change = last.current.then(async () => {
+      if (declined.current === group.id) return; // the second half of a double click
+      if (await setMembers(server, people, group, isMember, before)) return;
+      declined.current = group.id;
+      drop(group.id);
+    });
     last.current = change.catch(() => {});
     try {
       await change;

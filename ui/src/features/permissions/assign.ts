@@ -8,6 +8,7 @@ import { t } from '../../texts';
 import type { MenuEntries, MenuEntry } from '../../stores/menuLines';
 import type { Group } from '../../backend/permissions';
 import { groupsOf, toldApart } from './groups';
+import { mayJoin } from './guestPower';
 import { needed } from '../../stores/rights';
 
 // Groups of people, also of several at once.
@@ -33,27 +34,29 @@ async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): 
 }
 
 // Those who are as they should be already are left alone: the server would refuse it. `before` is what was asked for
-// last, of which there may be no news yet, nor ever of people out of sight.
-export const setMembers = (
+// last, of which there may be no news yet, nor ever of people out of sight. False: the user would rather not.
+export async function setMembers(
   server: Server,
   people: ClientNode[],
   group: Group,
   isMember: boolean,
   before: Share = 'some',
-): Promise<void> =>
-  oneByOne(
-    people.filter(({ meta }) => {
-      const isNow = before === 'some' ? meta.serverGroups.includes(String(group.id)) : before === 'all';
-      return isNow !== isMember;
+): Promise<boolean> {
+  const others = people.filter(({ meta }) => {
+    const isNow = before === 'some' ? meta.serverGroups.includes(String(group.id)) : before === 'all';
+    return isNow !== isMember;
+  });
+  if (isMember && !(await mayJoin(server, others.map(nameOf), group))) return false;
+  const setAll = oneByOne(others, nameOf, async (person) =>
+    request(isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client', {
+      ...onServer(server),
+      groupId: group.id,
+      clientDatabaseId: await databaseId(server, person),
     }),
-    nameOf,
-    async (person) =>
-      request(isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client', {
-        ...onServer(server),
-        groupId: group.id,
-        clientDatabaseId: await databaseId(server, person),
-      }),
-  )();
+  );
+  await setAll();
+  return true;
+}
 
 // Who takes himself out of a group may be unable to come back.
 export const mayLeave = (group: Group): Promise<boolean> =>

@@ -1,7 +1,9 @@
 import { errorKind, request } from '../../backend/backend';
+import type { Group, GroupTarget } from '../../backend/permissions';
 import { needed } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
-import { t } from '../../texts';
+import { namesText, t } from '../../texts';
+import { askAnyway } from './askAnyway';
 import { type Change, worth } from './values';
 
 // Who may change permissions can give himself all others, and who may add members to groups a group that has them.
@@ -18,6 +20,30 @@ export const givesPower = ({ permission, before, after }: Change): boolean =>
 export function riskOfGroup(name: string, permissions: string[]): string | undefined {
   if (permissions.some(changesPermissions)) return t('serverEdit.riskOfGroup', { name });
   return permissions.some(takesOver) ? t('permissions.riskOfMembers') : undefined;
+}
+
+// What a group lets its members do, as far as the user may know it.
+export async function permissionsOf(server: Server, target: GroupTarget, groupId: number): Promise<string[]> {
+  const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
+  const values = await request('permissions:list-values', of).catch((error: unknown) => {
+    if (errorKind(error) === 'not-allowed') return []; // whoever may not see what it can do is not asked about it
+    throw error;
+  });
+  return values.filter(({ value }) => value !== 0).map(({ name }) => name);
+}
+
+// Asks once before all of them join a group that has such power. False: the user would rather not.
+export async function mayJoin(
+  server: Server,
+  people: string[],
+  { id, name }: Pick<Group, 'id' | 'name'>,
+): Promise<boolean> {
+  if (people.length === 0 || !(await permissionsOf(server, 'server', id)).some(changesPermissions))
+    return true;
+  return askAnyway(
+    t('serverGroups.powerTitle', { name }),
+    t('serverGroups.powerText', { name, people: namesText(people) }),
+  );
 }
 
 // What is to be said before this holder gets such power: nothing unless strangers have it then.

@@ -1,22 +1,16 @@
-import { errorKind, request } from '../../backend/backend';
 import type { ServerForm } from '../../backend/info';
 import type { GroupTarget } from '../../backend/permissions';
-import { onServer, type Server } from '../../stores/servers';
+import type { Server } from '../../stores/servers';
 import { t } from '../../texts';
 import { askAnyway } from '../permissions/askAnyway';
 import { readGroups } from '../permissions/groups';
-import { riskOfGroup } from '../permissions/guestPower';
+import { permissionsOf, riskOfGroup } from '../permissions/guestPower';
 
 // Settings that nobody wants who runs a server, made by one wrong click or digit.
 
 async function groupRisk(server: Server, target: GroupTarget, groupId?: number): Promise<string[]> {
   if (!groupId) return [];
-  const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
-  const values = await request('permissions:list-values', of).catch((error: unknown) => {
-    if (errorKind(error) === 'not-allowed') return []; // whoever may not see what it can do is not asked about it
-    throw error;
-  });
-  const permissions = values.filter(({ value }) => value !== 0).map(({ name }) => name);
+  const permissions = await permissionsOf(server, target, groupId);
   if (!riskOfGroup('', permissions)) return [];
   const group = (await readGroups(server.id, target)).find(({ id }) => id === groupId);
   return [riskOfGroup(group?.name ?? String(groupId), permissions)!];

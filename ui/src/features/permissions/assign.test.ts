@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest';
+import { playBackend } from '../../../dev/playedBackend';
+import * as world from '../../../dev/world';
+
+test('who puts people into a group that can change permissions is asked once for all of them', async () => {
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });
+  vi.stubGlobal('BroadcastChannel', class {});
+  const { setMembers } = await import('./assign');
+  const { dialogs } = await import('../../stores/dialogs');
+  const { serverById, startServers } = await import('../../stores/servers');
+  startServers();
+  const server = (await vi.waitUntil(() => serverById('c1')))!;
+  const own = { admins: 'i_permission_modify_power', crew: 'i_client_kick_from_server_power' };
+  const ids = { admins: 6, crew: 8, hidden: 9 };
+  backend.answers['permissions:list-values'] = (subject) => {
+    if (!('groupId' in subject) || subject.groupId === ids.hidden)
+      throw Object.assign(new Error(), { words: '', kind: 'not-allowed' });
+    const name = subject.groupId === ids.admins ? own.admins : own.crew;
+    return [{ name, value: 75, negated: false, skip: false }];
+  };
+  const group = (name: keyof typeof ids) => ({
+    ...{ id: ids[name], name },
+    ...{ type: 1, iconId: 0 },
+    sortId: 0,
+    savedb: true,
+    nameMode: 0,
+  });
+  const people = [
+    world.client(1, 1, 'Ana', [], { serverGroups: ['6'] }),
+    world.client(2, 1, 'Bo'),
+    world.client(3, 1, 'Troll'),
+  ];
+  const added = () =>
+    backend.calls.filter(({ channel }) => channel === 'permissions:add-group-client').length;
+
+  const cancelled = setMembers(server, people, group('admins'), true);
+  await vi.waitFor(() => expect(dialogs.get()).toHaveLength(1));
+  dialogs.get()[0]!.buttons[0]!.run!('');
+  expect([await cancelled, added()]).toEqual([false, 0]);
+  const confirmed = setMembers(server, people, group('admins'), true);
+  await vi.waitFor(() => expect(dialogs.get()).toHaveLength(2));
+  expect(added()).toBe(0);
+  dialogs.get()[1]!.buttons[1]!.run!('');
+  expect([await confirmed, added()]).toEqual([true, 2]); // Ana is in it
+
+  await setMembers(server, people, group('crew'), true);
+  await setMembers(server, people, group('hidden'), true);
+  await setMembers(server, people, group('admins'), false);
+  expect([dialogs.get().length, added()]).toEqual([2, 8]);
+});
