@@ -93,3 +93,28 @@ test('what only the channel denies is named, until somebody changes the groups',
   await vi.waitFor(() => expect(lines()).toEqual([]));
   clock.mockRestore();
 });
+
+test('what another channel group has let him do elsewhere, or a channel that is gone, is no loss', async () => {
+  const { change, may, offered } = await start();
+  const { startServers, serverById } = await import('./servers');
+  startServers();
+  const self = () => serverById('c1')?.tree.self.get();
+  await vi.waitFor(() => expect(self()).toBeTruthy());
+  const goTo = (parentId: string, channelGroup: number, removed: string[] = []) => {
+    const there = { ...self()!, parentId, meta: { ...self()!.meta, channelGroup } };
+    serverById('c1')!.tree.patch({ changed: [there], removed });
+  };
+  const isNamed = (disabled = false) =>
+    offered('c1', [{ label: 'Kick', needs: [kick], disabled }]).length > 0;
+  goTo('ch-4', 5); // his own channel
+  may('c1', kick);
+  await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
+  goTo('ch-7', 7);
+  change({ [ban]: 1 });
+  await vi.waitFor(() => expect(may('c1', kick)).toBe(false));
+  expect(isNamed()).toBe(false);
+  goTo('ch-7', 5);
+  expect([isNamed(), isNamed(true)]).toEqual([true, false]);
+  goTo('ch-7', 5, ['ch-4']);
+  expect(isNamed()).toBe(false);
+});

@@ -30,7 +30,7 @@ export function offered(connectionId: string | undefined, entries: MenuEntries):
     entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));
   const notHere = entries
     .filter(denied)
-    .filter(({ needs = [] }) => mayElsewhere(connectionId!, ...needs))
+    .filter(({ needs = [], disabled }) => !disabled && mayElsewhere(connectionId!, ...needs))
     .map(({ label }) => label.replace(/\s*…$/, ''));
   const left = entries.filter((entry) => !denied(entry));
   if (notHere.length > 0)

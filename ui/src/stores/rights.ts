@@ -31,7 +31,7 @@ class Own {
   readonly may = new Store<May>(everything);
   powerOf = unlimited;
   catalog: Catalog | null = null;
-  private inChannels = new Map<string, May>(); // as it was when he was there
+  private inChannels = new Map<string, { may: May; group?: number }>(); // as it was when he was there
   private channel = '';
   private followed = new WeakSet<Server>(); // a tab that was closed goes with all that it knew
   private movedAt = -Infinity;
@@ -39,8 +39,17 @@ class Own {
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
 
-  mayElsewhere: May = (...anyOf) =>
-    [...this.inChannels].some(([channel, may]) => channel !== this.channel && may(...anyOf));
+  // Where he had another channel group it was that group that let him, and what is gone lets nobody.
+  mayElsewhere: May = (...anyOf) => {
+    const tree = serverById(this.connectionId)?.tree;
+    return [...this.inChannels].some(
+      ([channel, { may, group }]) =>
+        channel !== this.channel &&
+        group === tree?.self.get()?.meta.channelGroup &&
+        tree?.get(channel) !== undefined &&
+        may(...anyOf),
+    );
+  };
 
   readSoon(): void {
     this.timer ??= setTimeout(() => quietly(this.read()), pause);
@@ -76,7 +85,8 @@ class Own {
     const may = mayBy(own.values, names);
     // When they change while he stays where he is, somebody has changed his groups.
     if (performance.now() - this.movedAt > afterMove) this.inChannels.clear();
-    this.inChannels.set(this.channel, may);
+    const group = serverById(this.connectionId)?.tree.self.get()?.meta.channelGroup;
+    this.inChannels.set(this.channel, { may, group });
     this.may.set(may);
   }
 
