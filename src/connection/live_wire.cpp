@@ -178,7 +178,10 @@ void LiveWire::route(const Command& command) {
 
 void LiveWire::log_refusal(const Command& error) {
     auto refused = server_error(error.params);
-    if (!refused.server_code || !logged_commands.contains(requests.answered_command(error))) return;
+    auto command = requests.answered_command(error);
+    if (!refused.server_code || !logged_commands.contains(command)) return;
+    // The page asks for the password now, or says that it is wrong.
+    if (command == "clientmove" && refusal_kind(refused) == refusal::channel_password) return;
     if (!says_right_is_missing(refused)) {
         log_event(*tab, translated_words("log.commandError", {{"error", refused}}), "error");
         return;

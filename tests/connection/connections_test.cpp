@@ -275,6 +275,8 @@ TEST_F(ConnectionsTest, WhoHasBeenInAChannelNeedNotSayItsPasswordAgain) {
         return moved ? "" : std::string(moved.error().kind);
     };
     EXPECT_EQ(enter("3"), refusal::channel_password);
+    for (const auto& line : events_named("connection:on-event-log"))
+        EXPECT_NE(line["level"], "error") << line;  // the page asks for it
     EXPECT_EQ(enter("3", "secret"), "");
     EXPECT_EQ(enter("1"), "");
     EXPECT_EQ(enter("3"), "");
