@@ -7,7 +7,6 @@ const channelKinds: Record<string, TextKey> = {
   Standard: 'info.defaultChannel',
   'Semi-Permanent': 'info.semiPermanent',
   Temporär: 'info.temporary',
-  Unverschlüsselt: 'info.unencrypted',
 };
 // What makes a channel unlike most others.
 export const channelKind = ({ properties }: ChannelInfo): string[] =>

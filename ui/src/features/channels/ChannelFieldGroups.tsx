@@ -247,14 +247,6 @@ function More({ form, isRestDecided, change }: PartProps) {
         <label className="check">
           <input
             type="checkbox"
-            checked={form.encrypted}
-            onChange={({ target }) => change({ encrypted: target.checked })}
-          />
-          {t('channelEdit.encrypted')}
-        </label>
-        <label className="check">
-          <input
-            type="checkbox"
             checked={form.isDefault}
             disabled={form.wasDefault}
             onChange={({ target }) => change({ isDefault: target.checked })}

@@ -44,7 +44,6 @@ export const serverFields = {
   rules: [
     // Identities are not raised any higher: more would lock out everybody, and whoever sets it as well.
     { kind: 'number', name: 'needed_identity_security_level', max: 28 },
-    { kind: 'choice', name: 'codec_encryption_mode', values: [0, 1, 2] },
     { kind: 'number', name: 'min_clients_in_channel_before_forced_silence' },
     { kind: 'number', name: 'priority_speaker_dimm_modificator', min: -100, max: 0, isFraction: true },
     { kind: 'time', name: 'channel_temp_delete_delay_default' },
