@@ -160,7 +160,11 @@ int main(int argc, char** argv) {
     events.connect([&](IpcEvent event) { desktop->deliver(std::move(event)); });
     connections.pages_are_behind = [&] { return desktop->is_behind(); };
     Windows windows{runtime, *desktop, events, tabs, data, router};
-    auto audio = make_audio_system();
+    constexpr const char* device_names = "deviceNames";
+    const Json* names = member(settings.all(), device_names);
+    auto audio = make_audio_system(names ? *names : Json(), [&](Json now) {
+        runtime.post([&, now = std::move(now)] { settings.set(device_names, now); });
+    });
     auto keyboard = make_keyboard();
     auto screens = make_capture_system();
     auto secrets = make_secret_store();

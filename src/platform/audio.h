@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "base/json.h"
 #include "base/result.h"
 
 namespace kq {
@@ -71,6 +72,8 @@ class AudioSystem {
                                                              StreamLost lost) = 0;
 };
 
-std::unique_ptr<AudioSystem> make_audio_system();
+// `names` = which device has which name, as `keep` has heard it last. That is called on a thread that must
+// not wait.
+std::unique_ptr<AudioSystem> make_audio_system(const Json& names = {}, std::function<void(Json)> keep = {});
 
 }  // namespace kq

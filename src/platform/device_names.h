@@ -8,10 +8,12 @@
 
 namespace kq {
 
-// Tells devices apart that have the same name. Each keeps its own, whichever comes or goes beside it: else
-// another headset would hear the user than the one that he has chosen.
+// Tells devices apart that have the same name. Each keeps its own, whichever comes or goes beside it, also at
+// the next start: else another headset would hear the user than the one that he has chosen.
 class DeviceNames {
   public:
+    std::map<std::string, std::string> owners;  // the id of the device that had a name last
+
     // A `Device` has an `id` that stays, and a `name` for people. To be called for all devices whenever they
     // may have changed.
     template <class Device>
@@ -38,10 +40,10 @@ class DeviceNames {
             device->name = numbered(device->name, number);
             owners[device->name] = device->id;
         }
+        constexpr std::size_t most_kept = 200;
+        if (owners.size() > most_kept)
+            std::erase_if(owners, [&](auto& each) { return !taken.contains(each.first); });
     }
-
-  private:
-    std::map<std::string, std::string> owners;  // who had a name last
 };
 
 }  // namespace kq

@@ -402,7 +402,12 @@ class PulseStream : public AudioStream {
 // devices.
 class PulseAudio : public AudioSystem {
   public:
-    PulseAudio() : loop(pa_threaded_mainloop_new()) {
+    PulseAudio(const Json& names, std::function<void(Json)> keep)
+        : loop(pa_threaded_mainloop_new()), kept_names(names), keep_names(std::move(keep)) {
+        for (auto [list, key] : {std::pair(&input_names, "inputs"), {&output_names, "outputs"}})
+            if (auto kept = member(names, key); kept && kept->is_object())
+                for (auto& [name, id] : kept->items())
+                    if (id.is_string()) list->owners[name] = id;
         Lock lock(loop);
         pa_mainloop_api_once(
             pa_threaded_mainloop_get_api(loop),
@@ -631,6 +636,8 @@ class PulseAudio : public AudioSystem {
         looking = false;
         input_names.tell_apart(found.inputs);
         output_names.tell_apart(found.outputs);
+        Json names{{"inputs", input_names.owners}, {"outputs", output_names.owners}};
+        if (keep_names && names != kept_names) keep_names(kept_names = std::move(names));
         known = std::move(found);
         // PipeWire 1 may take what a loudspeaker plays for the usual input while there is a microphone.
         if (known->is_default_a_speaker)
@@ -652,6 +659,8 @@ class PulseAudio : public AudioSystem {
     std::optional<DeviceList> known;  // none until the first answer, or until it is clear that there is none
     DeviceList found;
     DeviceNames input_names, output_names;
+    Json kept_names;
+    std::function<void(Json)> keep_names;
     AudioDevices told;
     std::function<void()> devices_changed;
     bool looking = false;
@@ -660,8 +669,8 @@ class PulseAudio : public AudioSystem {
 
 }  // namespace
 
-std::unique_ptr<AudioSystem> make_audio_system() {
-    return std::make_unique<PulseAudio>();
+std::unique_ptr<AudioSystem> make_audio_system(const Json& names, std::function<void(Json)> keep) {
+    return std::make_unique<PulseAudio>(names, std::move(keep));
 }
 
 }  // namespace kq

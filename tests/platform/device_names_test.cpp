@@ -26,6 +26,12 @@ TEST(DeviceNames, EachDeviceKeepsItsOwn) {
         for (auto& [id, name] : devices) called += (called.empty() ? "" : ", ") + id + ": " + name;
         EXPECT_EQ(called, wanted);
     }
+
+    DeviceNames next_start;
+    next_start.owners = names.owners;
+    std::vector<Device> devices{{"b", "Headset"}};
+    next_start.tell_apart(devices);
+    EXPECT_EQ(devices[0].name, "Headset (2)");
 }
 
 }  // namespace
