@@ -10,6 +10,7 @@ import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import { permissionTitle } from '../permissions/catalog';
 import { NumberCell } from '../permissions/NumberCell';
+import { mayOverwrite } from '../permissions/overwriting';
 import { databaseIdOf, type Person, usePeople } from '../permissions/peopleSearch';
 import { SearchField } from '../permissions/PickList';
 import type { Playlist } from './channels';
@@ -65,19 +66,26 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
     [server, playlistId],
   );
 
+  const valuesOf = useCallback(
+    async (id: number) => {
+      const { general, client } = await request('bot:playlist-permissions', of(id));
+      return id ? (client ?? {}) : general;
+    },
+    [of],
+  );
   const read = useCallback(
     async (id: number) => {
       const mine = ++asked.current;
       try {
-        const { general, client } = await request('bot:playlist-permissions', of(id));
+        const now = await valuesOf(id);
         if (mine !== asked.current) return;
-        setValues(id ? (client ?? {}) : general);
+        setValues(now);
         setFailure('');
       } catch (error) {
         if (mine === asked.current) setFailure(errorText(error));
       }
     },
-    [of],
+    [valuesOf],
   );
   useEffect(() => {
     setValues(undefined);
@@ -104,6 +112,10 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
 
   const change = async (permission: string, value: number | undefined) => {
     try {
+      const theirs = (await valuesOf(person))[permission];
+      const isNew = theirs !== values?.[permission] && theirs !== value;
+      const conflict = { permission, field: 'value', theirs, mine: value } as const;
+      if (isNew && !(await mayOverwrite(t('bot.playlist'), [conflict]))) return;
       await request('bot:playlist-set-permission', { ...of(person), permission, value: value ?? null });
     } finally {
       if (shown.current === person) await read(person); // another may be chosen by now
