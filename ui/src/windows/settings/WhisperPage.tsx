@@ -101,7 +101,8 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
   const count = targetUids.length + targetChannelIds.length + Number(now.toChosen ?? false);
   // A channel's number means another one on each server: those chosen elsewhere stay until one is chosen here.
   const here = useStore(server?.status ?? nowhere).info?.uniqueId ?? undefined;
-  const channels = now.server && now.server !== here ? [] : targetChannelIds;
+  const isElsewhere = (of: WhisperHold) => Boolean(of.server && of.server !== here);
+  const channels = isElsewhere(now) ? [] : targetChannelIds;
   const names = [
     ...targetUids.map((uid) => now.names?.[uid]),
     ...channels.map((id) => server?.tree.channel(`ch-${id}`)?.name),
@@ -143,6 +144,9 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
           />
         ) : (
           <p className="hint">{t('whisper.notConnected')}</p>
+        )}
+        {server && isElsewhere(hold) && hold.targetChannelIds.length > 0 && (
+          <p className="hint">{t('whisper.elsewhere')}</p>
         )}
         <label className="check">
           <input
