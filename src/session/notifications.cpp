@@ -148,6 +148,8 @@ void channel_unsubscribed(Tab& tab, const Command& entry) {
 }
 
 void server_edited(Tab& tab, const Command& entry) {
+    constexpr auto greeting = "virtualserver_welcomemessage";
+    if (entry.params.contains(greeting)) tab.of<Greeting>().welcome_message = text(entry, greeting);
     apply_server_properties(tab, entry.params);
 }
 

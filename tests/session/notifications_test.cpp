@@ -1,3 +1,4 @@
+#include "session/greeting.h"
 #include "session_test.h"
 
 namespace kq {
@@ -149,6 +150,10 @@ TEST_F(SessionTest, AGreetingReplacesWhatTheLastServerSaid) {
     EXPECT_EQ(session.own_clid, 7);
     using Message = std::pair<std::string, std::string>;
     EXPECT_THAT(session.host_messages, ElementsAre(Message("Hello [x]", "info"), Message("Stop", "error")));
+    handle(*tab, "notifyserveredited virtualserver_name=Pier");
+    EXPECT_EQ(tab->of<Greeting>().welcome_message, "[B]Hello[/B] [x]");
+    handle(*tab, "notifyserveredited virtualserver_welcomemessage=Party");
+    EXPECT_EQ(tab->of<Greeting>().welcome_message, "Party");
 }
 
 TEST_F(SessionTest, TheServerLearnsNoStatistics) {
