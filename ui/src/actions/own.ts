@@ -3,6 +3,7 @@ import type { ClientNode } from '../backend/tree';
 import { oneByOne } from './oneByOne';
 import { numberOf, whoIsThere } from './people';
 import { openDialog, run } from '../stores/dialogs';
+import { may } from '../stores/rights';
 import { connections, onServer, type Server } from '../stores/servers';
 import { t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
@@ -30,7 +31,7 @@ export function askAway(server: Server): void {
 export const comeBack = (server: Server, alltabs = false): void =>
   run(request('connection:set-away', { connectionId: server.id, away: false, alltabs }));
 
-export function askTalkPower(server: Server): void {
+function askTalkPower(server: Server): void {
   openDialog({
     title: t('talkPower.title'),
     input: { label: t('talkPower.message'), maxLength: 50 },
@@ -46,7 +47,7 @@ export function askTalkPower(server: Server): void {
   });
 }
 
-export const takeBackRequest = (server: Server): void =>
+const takeBackRequest = (server: Server): void =>
   run(request('connection:request-talk-power', { connectionId: server.id, enabled: false }));
 
 // Whoever may not talk where he is, or has asked to.
@@ -68,17 +69,20 @@ export function letTalk(server: Server, people: ClientNode[], enabled: boolean):
   run(letAll());
 }
 
+// What the user can do who may not talk where he is.
+export const talkEntry = (server: Server, self: ClientNode) =>
+  self.flags.includes('talk-request')
+    ? { label: t('talkPower.takeBack'), run: () => takeBackRequest(server) }
+    : may(server.id, 'b_client_set_talker')
+      ? { label: t('talkPower.letMe'), run: () => letTalk(server, [self], true) }
+      : { label: t('talkPower.menu'), run: () => askTalkPower(server) };
+
 export function ownEntries(server: Server | null): MenuEntries {
   const self = server?.tree.self.get();
   if (!server || !self) return [];
   const away = tabsAway();
   const isAway = away.some(({ id }) => id === server.id);
   const isCommander = self.flags.includes('channel-commander');
-  const talkPower: MenuEntries = self.flags.includes('talk-request')
-    ? [{ label: t('talkPower.takeBack'), run: () => takeBackRequest(server) }]
-    : self.meta.canTalk
-      ? []
-      : [{ label: t('talkPower.menu'), run: () => askTalkPower(server) }];
   return [
     '-',
     isAway
@@ -87,7 +91,7 @@ export function ownEntries(server: Server | null): MenuEntries {
     ...(away.length > 1 || (away.length === 1 && !isAway)
       ? [{ label: t('away.backEverywhere'), run: () => comeBack(server, true) }]
       : []),
-    ...talkPower,
+    ...(wantsVoice(self) ? [talkEntry(server, self)] : []),
     {
       label: t('commander.menu'),
       checked: isCommander,

@@ -1,8 +1,9 @@
 import type { Server } from '../../stores/servers';
 import { connections } from '../../stores/servers';
+import { useMay } from '../../stores/rights';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { askTalkPower, comeBack, takeBackRequest } from '../../actions/own';
+import { comeBack, talkEntry } from '../../actions/own';
 
 // For the voice dock: why the others do not hear the user although he has closed no microphone, and what helps.
 export function OwnNotes({ server }: { server: Server }) {
@@ -11,6 +12,7 @@ export function OwnNotes({ server }: { server: Server }) {
     list.some(({ id, away }) => away && id !== server.id),
   );
   const self = useStore(server.tree.self);
+  useMay(server.id);
   const hasAsked = self?.flags.includes('talk-request');
   return (
     <>
@@ -30,11 +32,8 @@ export function OwnNotes({ server }: { server: Server }) {
       {self && !self.meta.canTalk && (
         <p>
           {t(hasAsked ? 'talkPower.asked' : 'talkPower.note')}{' '}
-          <button
-            className="link-btn"
-            onClick={() => (hasAsked ? takeBackRequest(server) : askTalkPower(server))}
-          >
-            {t(hasAsked ? 'talkPower.takeBack' : 'talkPower.menu')}
+          <button className="link-btn" onClick={talkEntry(server, self).run}>
+            {talkEntry(server, self).label}
           </button>
         </p>
       )}

@@ -13,6 +13,7 @@ import { ShortDate } from '../../components/ShortDate';
 import { channelStates, clientStates } from '../../components/ClientState';
 import { isClient, rootId, useNode } from '../../stores/channelTree';
 import { hostBeside } from '../../stores/hosts';
+import { useMay } from '../../stores/rights';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
@@ -245,6 +246,7 @@ interface ClientDetailsProps {
 function ClientDetails({ server, client, info }: ClientDetailsProps) {
   const { country, uid } = client.meta;
   const channel = useNode(server.tree, client.parentId)?.name;
+  const may = useMay(server.id);
   return (
     <>
       <Person server={server} client={client} place={channel} />
@@ -257,7 +259,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
       </div>
       {uid && <LocalVolume uid={uid} />}
       <States client={client} />
-      {wantsVoice(client) && (
+      {may('b_client_set_talker') && wantsVoice(client) && (
         <button className="kq-btn" onClick={() => letTalk(server, [client], true)}>
           {t('talkPower.grant')}
         </button>
