@@ -14,6 +14,7 @@ export type ChannelFields = Omit<
 > & {
   passwordSet?: boolean;
   wasDefault?: boolean; // only another channel can take that over
+  wasKept?: boolean; // when nobody was in it: whoever makes it temporary may lose its files
   password?: string; // '' takes it away; without one all stays as it is
   neededPowers?: NeededPowers | null; // present in channels that exist; null = they could not be read
 };
@@ -135,6 +136,9 @@ function Common({ form, siblings, connectionId, types = channelTypes, change }: 
           onChange={(channelType) => change({ channelType })}
         />
       </div>
+      {form.wasKept && form.channelType === 'temporary' && (
+        <p className="hint wide">{t('channelEdit.filesGo')}</p>
+      )}
       <Field label={t('channelEdit.maxClients')}>
         <NumberField
           value={form.maxClients}

@@ -13,7 +13,7 @@ export function EditChannel({ params }: WindowProps) {
   const editing = useEditing<ChannelFields & ChannelDetails>(
     async () => {
       const details = await request('connection:get-channel-edit-details', { ...of(), refresh: true });
-      return { ...details, wasDefault: details.isDefault };
+      return { ...details, wasDefault: details.isDefault, wasKept: details.channelType !== 'temporary' };
     },
     describeField,
     ['password', 'passwordSet'],
