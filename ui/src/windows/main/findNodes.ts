@@ -3,20 +3,17 @@ import type { ClientNode, FlatChannel } from '../../backend/tree';
 import type { ChannelTree } from '../../stores/channelTree';
 
 // The people and channels whose name has the words in it; who is called so comes first, then those whose
-// name begins with them; people before channels.
+// name begins with them; then short names before long ones, and people before channels.
 export function findNodes(tree: ChannelTree, text: string, most = 8): (ClientNode | FlatChannel)[] {
   const wanted = folded(text.trim());
   if (!wanted) return [];
-  const nodes = [
-    ...tree.clients().filter(({ meta }) => !meta.isSelf),
-    ...tree.channels().filter(({ flags }) => !flags.includes('spacer')),
-  ];
+  const nodes = [...tree.clients(), ...tree.channels().filter(({ flags }) => !flags.includes('spacer'))];
   const isFound = searchFor(text);
   const rank = (name: Folded) => (name === wanted ? 0 : name.startsWith(wanted) ? 1 : 2);
   return nodes
     .map((node) => ({ node, name: folded(node.name) }))
     .filter(({ name }) => isFound(name))
-    .sort((one, other) => rank(one.name) - rank(other.name))
+    .sort((one, other) => rank(one.name) - rank(other.name) || one.name.length - other.name.length)
     .slice(0, most)
     .map(({ node }) => node);
 }
