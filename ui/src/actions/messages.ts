@@ -75,11 +75,12 @@ export function closeConversation(server: Server, conversation: string): void {
 
 export function askDeleteMessage(
   server: Server,
-  { id, channelId, timestamp, author, text }: ChatMessage,
+  { id, channelId, timestamp }: ChatMessage,
+  said: string, // by whom and what
 ): void {
   openDialog({
     title: t('deleteMessage.title'),
-    text: `${author}: ${text.slice(0, 300)}`,
+    text: said.slice(0, 300),
     buttons: [
       { label: t('common.cancel') },
       {

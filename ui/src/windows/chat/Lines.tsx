@@ -25,7 +25,7 @@ import { Guarded } from '../../components/Guarded';
 import { ShortDate } from '../../components/ShortDate';
 import { firstLink, LinkCard } from './LinkCard';
 import { linkedPerson } from './linkedPerson';
-import { spoken } from './spoken';
+import { spoken, spokenMessage } from './spoken';
 import { type ClientLink, Markup } from '../../components/markup/Markup';
 
 const none: Unsent[] = [];
@@ -169,7 +169,11 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
                 follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
                 isFirstUnread={line.key === conversation?.firstUnread}
                 openClient={openClient}
-                askDelete={canDelete ? (message) => askDeleteMessage(server, message) : undefined}
+                askDelete={
+                  canDelete
+                    ? (message) => askDeleteMessage(server, message, spokenMessage(message))
+                    : undefined
+                }
               />
             </Guarded>
           ))}
