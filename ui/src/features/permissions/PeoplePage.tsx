@@ -165,10 +165,11 @@ function useSourceNames(server: Server): (source: Source) => string {
   const channelGroups = useGroups(server.id, 'channel');
   return useCallback(
     ({ kind, groupId }) => {
+      if (!groupId) return t(`permissions.source.${kind as 'client' | 'channel' | 'client-channel'}`);
       const groups = kind === 'server-group' ? serverGroups : channelGroups;
-      return groupId
-        ? (groups?.find(({ id }) => id === groupId)?.name ?? t('permissions.hiddenGroup', { id: groupId }))
-        : t(`permissions.source.${kind as 'client' | 'channel' | 'client-channel'}`);
+      const name =
+        groups?.find(({ id }) => id === groupId)?.name ?? t('permissions.hiddenGroup', { id: groupId });
+      return kind === 'server-group' ? name : t('permissions.source.channel-group', { name });
     },
     [serverGroups, channelGroups],
   );
