@@ -31,6 +31,7 @@ struct Travellers {
     std::set<std::string> names;
     bool is_whole = true;
     Time seen;
+    std::set<std::pair<std::string, std::string>> coming;  // folder and name of what is being uploaded
 };
 
 // A turn that ends early when a silent network share holds up whoever has it: the others go on. Belongs to a
@@ -106,10 +107,15 @@ std::unexpected<Error> is_in_the_way() {
 }
 
 // Some servers take "Plan" for "plan".
+std::pair<std::string, std::string> place_of(const RemoteFile& file) {
+    auto path = resolve_channel_file_path(file.channel, "", file.path);
+    return {std::to_string(file.channel) + path.dir, ascii_lower(path.name)};
+}
+
 Task<bool> is_taken(std::shared_ptr<Tab> tab, const RemoteFile& file) {
     auto path = resolve_channel_file_path(file.channel, "", file.path);
     auto& seen = tab->of<Travellers>();
-    auto folder = std::to_string(file.channel) + path.dir;
+    auto [folder, name] = place_of(file);
     if (seen.folder != folder || tab->registry.runtime.now() - seen.seen >= seconds(1)) {
         auto list = CO_TRY(co_await list_files(tab, {file.channel, file.password, path.dir}));
         seen.names.clear();
@@ -118,7 +124,7 @@ Task<bool> is_taken(std::shared_ptr<Tab> tab, const RemoteFile& file) {
         seen.folder = folder;
         seen.seen = tab->registry.runtime.now();
     }
-    if (seen.names.contains(ascii_lower(path.name))) co_return true;
+    if (seen.names.contains(name)) co_return true;
     if (seen.is_whole) co_return false;
     auto there = co_await ask_for_download(tab, file);
     co_return there || refusal_kind(there.error()) != refusal::file_missing;
@@ -139,6 +145,21 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
     });
     co_return co_await judge_upload(std::move(tab), ticket, size, std::move(moved),
                                     journey.observer.is_wanted);
+}
+
+// Of two files that want the same free place the first one gets it, though no list has its name yet.
+Task<> upload_once(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
+                   TransferObserver observer, Existing existing) {
+    if (existing != Existing::kept)
+        co_return co_await upload(tab, std::move(file), size, std::move(source), std::move(observer),
+                                  existing);
+    auto& seen = tab->of<Travellers>();
+    auto place = place_of(file);
+    if (!seen.coming.insert(place).second) co_return is_in_the_way();
+    auto sent = co_await upload(tab, std::move(file), size, std::move(source), std::move(observer), existing);
+    seen.coming.erase(place);
+    if (sent && seen.folder == place.first) seen.names.insert(place.second);
+    co_return sent;
 }
 
 struct OpenFile {
@@ -204,7 +225,8 @@ Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes
         at += count;
         return Result<std::size_t>(count);
     };
-    return upload(std::move(tab), std::move(file), size, std::move(source), std::move(observer), existing);
+    return upload_once(std::move(tab), std::move(file), size, std::move(source), std::move(observer),
+                       existing);
 }
 
 Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, TransferObserver observer,
@@ -230,8 +252,8 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
             if (errno != EINTR) return system_error();
         }
     };
-    co_return co_await upload(std::move(tab), std::move(file), local->size, std::move(source),
-                              std::move(observer), existing);
+    co_return co_await upload_once(std::move(tab), std::move(file), local->size, std::move(source),
+                                   std::move(observer), existing);
 }
 
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,

@@ -225,6 +225,22 @@ TEST_F(Transfers, WhatWasPutThereWhileAFileWaitedStaysUntilTheUserAgrees) {
     EXPECT_EQ(host->files.read(1, "/plan"), "mine");
 }
 
+TEST_F(Transfers, OfTwoFilesForOneFreePlaceTheFirstOneGetsIt) {
+    write_file(home.path / "nothing", "").value();
+    EXPECT_FALSE(wait_for(upload_file(tab, {1, "", "/Plan"}, home.path / "nothing", {}, Existing::kept)));
+    std::vector<std::string> outcomes;
+    for (auto name : {"mine", "other"}) {
+        write_file(home.path / name, name).value();
+        runtime.spawn([&, name]() -> Task<> {
+            auto sent = co_await upload_file(tab, {1, "", "/Plan"}, home.path / name, {}, Existing::kept);
+            outcomes.push_back(sent ? "sent" : std::string(sent.error().kind));
+            co_return Result<>();
+        });
+    }
+    runtime.run_for(60s);
+    EXPECT_THAT(outcomes, testing::UnorderedElementsAre("sent", failure::file_exists));
+}
+
 TEST_F(Transfers, AFileThatShrinksOnItsWayIsNotTakenForWhole) {
     write_file(home.path / "log", content).value();
     auto shrink = [&](auto) { fs::resize_file(home.path / "log", 1000); };
