@@ -22,6 +22,14 @@ async function tell(): Promise<Notification | null> {
   return notice;
 }
 
+const pause = 60_000; // ms: a server may let him talk again and again
+let toldAt = -Infinity;
+async function tellOfLeave(): Promise<void> {
+  if (Date.now() - toldAt < pause) return;
+  toldAt = Date.now();
+  await tellUntilSeen();
+}
+
 async function tellUntilSeen(): Promise<void> {
   const notice = await tell();
   window.addEventListener('focus', () => notice?.close(), { once: true });
@@ -31,7 +39,7 @@ export function tellOpenMicrophone(): void {
   tellAfterStart();
   tellAfterAbsence();
   tellAfterSleep();
-  onLetTalk(() => quietly(tellUntilSeen()));
+  onLetTalk(() => quietly(tellOfLeave()));
 }
 
 // Who starts the program at login, and lets it connect by itself, may be heard before he has seen a window.
