@@ -65,8 +65,11 @@ bool is_click(KeyCode code) {
 bool is_alt(KeyCode code) {
     return code == 0x12 || code == 0xa4 || code == 0xa5;
 }
-bool is_ctrl_or_meta(KeyCode code) {
-    return code == 0x11 || code == 0x5b || code == 0x5c || code == 0xa2 || code == 0xa3;
+bool is_ctrl(KeyCode code) {
+    return code == 0x11 || code == 0xa2 || code == 0xa3;
+}
+bool is_meta(KeyCode code) {
+    return code == 0x5b || code == 0x5c;
 }
 
 // Soundboards use them. Whoever hears them also reads what is typed there elsewhere, like PINs.
@@ -125,14 +128,14 @@ bool asks_for_plugin(std::string_view accelerator) {
     auto is_enough = [](KeyCode code) {
         return (code >= 0x70 && code <= 0x87) || (code >= 0x60 && code <= 0x69);  // F1 to F24, Numpad0 to 9
     };
-    // The right Alt types "@" with a letter.
-    const bool is_command = has_key(*hotkey, is_ctrl_or_meta);
-    auto is_key = [&](KeyCode code) {
-        return !is_ctrl_or_meta(code) && !is_alt(code) && !is_shift(code) &&
-               (is_command || !types_text(code));
+    const bool with_alt = has_key(*hotkey, is_alt), with_ctrl = has_key(*hotkey, is_ctrl);
+    auto is_key = [](KeyCode code) {
+        return !is_ctrl(code) && !is_meta(code) && !is_alt(code) && !is_shift(code);
     };
-    return has_key(*hotkey, is_enough) ||
-           ((is_command || has_key(*hotkey, is_alt)) && has_key(*hotkey, is_key));
+    // Who writes presses Ctrl with many keys, and the right Alt types "@" with a letter.
+    auto types_nothing = [&](KeyCode code) { return is_key(code) && !types_text(code); };
+    return has_key(*hotkey, is_enough) || (with_alt && has_key(*hotkey, types_nothing)) ||
+           ((has_key(*hotkey, is_meta) || (with_ctrl && with_alt)) && has_key(*hotkey, is_key));
 }
 
 void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin) {

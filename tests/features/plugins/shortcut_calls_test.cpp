@@ -40,11 +40,10 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
 }
 
 TEST(PluginHotkey, AsksForThePluginWhereNobodyWritesOrClosesAWindow) {
-    for (auto key :
-         {"F8", "Shift+F8", "Num5", "Ctrl+A", "Alt+Up", "Super+Space", "Ctrl+Alt+Q", "Ctrl+Shift+vk5"})
+    for (auto key : {"F8", "Shift+F8", "Num5", "Alt+Up", "Super+Space", "Ctrl+Alt+Q", "Ctrl+Shift+vk5"})
         EXPECT_TRUE(asks_for_plugin(key)) << key;
     for (auto key : {"Alt+F4", "F4", "Alt+Tab", "Tab", "Alt+Shift+Tab", "Enter", "Shift+Left", "vk5", "Ctrl",
-                     "Ctrl+Alt", "Alt+Shift", "Alt+Q", "AltGr+7"})
+                     "Ctrl+Alt", "Alt+Shift", "Alt+Q", "AltGr+7", "Ctrl+V", "Ctrl+Shift+Left"})
         EXPECT_FALSE(asks_for_plugin(key)) << key;
 }
 
