@@ -135,6 +135,9 @@ Task<> open_poke_window(Windows& windows, const IpcRequest& request) {
     add_poke(pokes, build_poke(request.payload, server_name, unix_milliseconds()));
 
     if (windows.open.contains(poke_window)) {
+        auto state = co_await windows.desktop.window_state(poke_window);
+        if (is_desktop_shown(windows) && state && state->visible && !state->focused)
+            windows.desktop.change_window(poke_window, {.visible = false});
         send_to_window(windows, poke_window, "app:on-poke-received-updated", pokes);
     } else {
         auto main = co_await windows.desktop.window_state("main");

@@ -309,7 +309,7 @@ TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
 
 TEST_F(WindowsTest, NoPokeComesUpOnAScreenThatOthersSee) {
     auto& own = open_tab("c7")->of_login<MediaState>().of(Video::screen);
-    for (bool is_desktop : {true, false}) {
+    for (bool is_desktop : {true, false, true}) {  // the last time it is up already
         own.running = OwnVideo{.name = "Mine", .is_desktop = is_desktop};
         ask("app:open-poke-received-window", {{"message", "hi"}});
         runtime.run_for(seconds(6));
