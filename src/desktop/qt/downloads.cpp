@@ -1,6 +1,7 @@
 #include "desktop/qt/downloads.h"
 
 #include <QFileInfo>
+#include <QStorageInfo>
 #include <QWebEnginePage>
 
 #include "base/log.h"
@@ -14,7 +15,8 @@
 namespace kq {
 namespace {
 
-constexpr int most_downloads = 10;  // of a world in a minute
+constexpr int most_downloads = 10;                   // of a world in a minute
+constexpr std::int64_t left_for_others = 100 << 20;  // on the disk
 
 }  // namespace
 
@@ -25,33 +27,38 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     if (!window || window->world().asks_as.empty() || !window->isVisible()) return;
     if (is_one_too_many(window->world().name)) return;
 
+    MessageDialog failure{.kind = MessageDialog::Kind::error,
+                          .window = window->label(),
+                          .title = window->world().asks_as,
+                          .buttons = {lookup_translation("common.close")}};
     auto place = std::make_shared<QTemporaryDir>("/var/tmp/talvori-kq-download-XXXXXX");
+    // The browser would put it among the user's own files.
+    if (!place->isValid()) return tell(std::move(failure), make_error(place->errorString().toStdString()));
+    QObject::connect(&download, &QWebEngineDownloadRequest::receivedBytesChanged, window, [&download, place] {
+        if (QStorageInfo(place->path()).bytesAvailable() < left_for_others) download.cancel();
+    });
     const QString name = QFileInfo(download.downloadFileName()).fileName();
     download.setDownloadDirectory(place->path());
     download.setDownloadFileName("file");
-    QObject::connect(
-        &download, &QWebEngineDownloadRequest::isFinishedChanged, window,
-        [this, &download, window, place, name] {
-            MessageDialog failure{.kind = MessageDialog::Kind::error,
-                                  .window = window->label(),
-                                  .title = window->world().asks_as,
-                                  .buttons = {lookup_translation("common.close")}};
-            if (download.state() != QWebEngineDownloadRequest::DownloadCompleted) {
-                log_warning("[main] a file of " + window->world().name +
-                            " has not arrived: " + download.interruptReasonString().toStdString());
-                if (download.interruptReason() == QWebEngineDownloadRequest::FileNoSpace)
-                    tell(std::move(failure), system_error(ENOSPC).error());
-                return;
-            }
-            dialogs.choose_files({.kind = FileDialog::Kind::save,
-                                  .window = window->label(),
-                                  .title = window->world().asks_as,
-                                  .start = name.toStdString()},
-                                 [=, this, failure = std::move(failure)](const QStringList& chosen) {
-                                     for (const QString& file : chosen)
-                                         runtime.spawn(put(place, file, failure));
-                                 });
-        });
+    QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,
+                     [this, &download, window, place, name, failure] {
+                         if (download.state() != QWebEngineDownloadRequest::DownloadCompleted) {
+                             log_warning("[main] a file of " + window->world().name + " has not arrived: " +
+                                         download.interruptReasonString().toStdString());
+                             if (download.interruptReason() == QWebEngineDownloadRequest::FileNoSpace ||
+                                 QStorageInfo(place->path()).bytesAvailable() < left_for_others)
+                                 tell(failure, system_error(ENOSPC).error());
+                             return;
+                         }
+                         dialogs.choose_files({.kind = FileDialog::Kind::save,
+                                               .window = window->label(),
+                                               .title = window->world().asks_as,
+                                               .start = name.toStdString()},
+                                              [=, this](const QStringList& chosen) {
+                                                  for (const QString& file : chosen)
+                                                      runtime.spawn(put(place, file, failure));
+                                              });
+                     });
     download.accept();
 }
 
