@@ -24,7 +24,9 @@ namespace kq {
 namespace {
 
 constexpr seconds request_limit(12);  // for each answer of the login
-constexpr seconds list_limit(60);     // thousands of people on a slow line; a dead one ends by itself
+// Without a new piece of a list: thousands of people take minutes on a slow line. A dead one ends by itself.
+constexpr seconds list_limit(60);
+constexpr std::chrono::minutes longest_list(10);
 constexpr seconds first_delay(1);     // before the first new attempt; doubles until one leads to a login
 constexpr seconds longest_delay(30);  // exponential backoff
 constexpr int most_drops = 60;        // logins that end at once
@@ -351,7 +353,11 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
     const Time begin = runtime.now();
     auto reply = co_await receiver.wait(begin + std::min(limit, request_limit));
     // Who has been let in waits longer for what is on its way.
-    if (!reply && !wire->end() && tab->session.own_clid) reply = co_await receiver.wait(begin + limit);
+    while (!reply && receiver.timed_out() && tab->session.own_clid) {
+        auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
+        if (runtime.now() >= end) break;
+        reply = co_await receiver.wait(end);
+    }
     if (!reply) {
         if (wire->end()) co_return std::unexpected(*wire->end());
         co_return std::unexpected(timeout_error(command));

@@ -39,6 +39,7 @@ class LiveWire {
     const std::optional<Error>& end() const { return ended; }  // why the wire has ended; none while it lives
     const std::string& server_key() const { return wire.peer_key(); }
     const std::string& transcript() const { return wire.transcript(); }
+    Time last_piece() const { return wire.statistics().last_piece; }  // of a command, on its way to us
 
     std::string forum_proof;  // the answer when the server doubts the user's forum identity
 

@@ -142,9 +142,10 @@ void Conversation::read_piece(std::string_view payload) {
     acknowledgement_due = true;
     if (number < next_piece) return;
     if (number > next_piece) {
-        early_pieces.try_emplace(number, reader.rest);
+        if (early_pieces.try_emplace(number, reader.rest).second) counters.last_piece = now;
         return;
     }
+    counters.last_piece = now;
     ++next_piece;
     read_stream(reader.rest);
     for (auto piece = early_pieces.begin(); piece != early_pieces.end() && piece->first == next_piece;

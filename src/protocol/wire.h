@@ -40,7 +40,8 @@ struct WireStatistics {
     std::chrono::microseconds ping{0};
     std::chrono::microseconds ping_deviation{0};
     std::uint64_t packets_sent = 0, packets_received = 0, bytes_sent = 0, bytes_received = 0;
-    double loss = 0;  // share of the other side's packets that did not arrive lately, 0 to 1
+    double loss = 0;      // share of the other side's packets that did not arrive lately, 0 to 1
+    WireTime last_piece;  // when something new of a command arrived
 };
 
 class Conversation;

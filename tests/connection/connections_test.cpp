@@ -621,6 +621,37 @@ TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
     EXPECT_TRUE(server->world.clients.empty());
 }
 
+// As on a ship, where the lists of a large server take minutes.
+TEST_F(ConnectionsTest, WhoWasLetInWaitsAsLongAsTheListsAreComing) {
+    Time free_at;
+    connections.open_socket = [&](auto&, DatagramReceiver receiver, auto) -> Result<DatagramSender> {
+        auto hear = std::make_shared<DatagramReceiver>(std::move(receiver));
+        return server->plug_in([&, hear](std::string_view datagram) {
+            if (free_at > runtime.now() + 3s) return;
+            free_at = std::max(free_at, runtime.now()) + datagram.size() * 100us;  // 80 kbit/s
+            runtime.spawn([&, hear, arrival = free_at, bytes = std::string(datagram)]() -> Task<> {
+                co_await runtime.sleep_until(arrival);
+                (*hear)(bytes);
+                co_return Result<>();
+            });
+        });
+    };
+    server->lies["clientlist"] = {};  // no answer at all
+    auto tab = start({});
+    runtime.run_for(59s);
+    EXPECT_EQ(tab->session.state, TabState::connecting);
+    runtime.run_for(10s);
+    EXPECT_EQ(tab->session.error.text, "Command timeout: clientlist");
+
+    server = TestServer::start(runtime);
+    for (int i = 0; i < 600; ++i) server->add_made_up_client("Guest " + std::to_string(i), 1);
+    tab = start({}, "b");
+    runtime.run_for(100s);
+    EXPECT_EQ(tab->session.state, TabState::connecting);
+    runtime.run_for(200s);
+    EXPECT_EQ(tab->session.state, TabState::connected) << tab->session.error.text;
+}
+
 TEST_F(ConnectionsTest, ClosingStopsEveryStageOfAConnection) {
     for (auto delay : {0ms, 1ms, 20ms, 60ms, 100ms, 200ms, 5000ms}) {
         server = TestServer::start(runtime);

@@ -120,7 +120,7 @@ Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
     tabs.changes.follow(here, [&] { change.notify(); });
     const auto& session = tab->session;
     auto begin = tabs.runtime.now();
-    auto end = [&] { return begin + seconds(session.own_clid ? 90 : 25); };
+    auto end = [&] { return begin + seconds(session.own_clid ? 600 : 25); };
     bool in_time = true;
     while (in_time && session.is_live() && !session.is_connected() && !tab->is_closed())
         in_time = co_await change.wait(end()) || tabs.runtime.now() < end();
