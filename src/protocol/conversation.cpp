@@ -83,8 +83,9 @@ Result<> Conversation::send_voice(const VoicePacket& voice, WireTime time) {
 }
 
 void Conversation::doubt(WireTime time) {
-    now = doubted_at = time;
-    if (prove_life_by != WireTime::max()) return;
+    now = time;
+    if (prove_life_by != WireTime::max()) return;  // or whoever sends doubts would end the line with them
+    doubted_at = now;
     prove_life_by = now + std::max<Duration>(time_to_prove_life, 3 * ping);
     next_ping = now;
 }

@@ -355,10 +355,10 @@ TEST(Wire, ALongWayIsGivenTheTimeToAnswer) {
     course.open();
     course.network.delay = 1500ms;
     course.run_for(1min);
-    for (int change = 0; change < 3; ++change) {
+    for (int doubts = 0; doubts < 500; ++doubts) {
         course.client.doubt(course.now);
         course.collect(0);
-        course.run_for(1s);
+        course.run_for(20ms);
     }
     course.run_for(20s);
     EXPECT_TRUE(course.arrived[0].empty());
