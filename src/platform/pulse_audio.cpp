@@ -224,15 +224,17 @@ class PulseStream : public AudioStream {
         if (device == index) device = PA_INVALID_INDEX;
     }
 
-    // Which devices there are now: `devices` are of this stream's kind.
-    void find_place(const std::vector<Device>& devices) {
+    // Which devices there are now: `devices` are of this stream's kind. A server takes its streams along when
+    // the sound of a loudspeaker becomes the usual input: nobody wants to be heard with that.
+    void find_place(const std::vector<Device>& devices, bool is_default_a_speaker) {
         if (state() != PA_STREAM_READY || is_in_place()) return;
         auto is_there = [&](std::uint32_t index) {
             const Device* found = find_by(devices, &Device::index, index);
             return found && found->is_plugged_in;
         };
-        bool moved_by_user = is_there(device);
         std::uint32_t now_at = pa_stream_get_device_index(stream);
+        bool hears_speaker = records() && is_default_a_speaker && !find_by(devices, &Device::index, now_at);
+        bool moved_by_user = is_there(device) && !hears_speaker;
         if (moved_by_user || is_there(now_at)) device = now_at;
         if (!moved_by_user) lose("its device has gone");
     }
@@ -647,7 +649,8 @@ class PulseAudio : public AudioSystem {
             look_at_devices();
         else
             for (PulseStream* stream : streams.all)
-                stream->find_place(stream->records() ? known->inputs : known->outputs);
+                stream->find_place(stream->records() ? known->inputs : known->outputs,
+                                   known->is_default_a_speaker);
         tell_changes();
         pa_threaded_mainloop_signal(loop, 0);
     }

@@ -187,7 +187,10 @@ test('sound comes back by itself', async (t) => {
 
   await t.test('and the microphone is found where the system takes the sound of a loudspeaker for the usual one', async (part) => {
     makeUsual('source', 'headset.monitor');
-    await sleep(1000);
+    await sleep(2000);
+    const list = (what) => execFileSync('pactl', ['list', 'short', what], { encoding: 'utf8' }).split('\n');
+    const [speaker] = list('sources').find((each) => each.includes('headset.monitor')).split('\t');
+    assert.deepEqual(list('source-outputs').filter((each) => each.split('\t')[1] === speaker), []); // nobody hears it
     await hearsAndIsHeard(part);
     makeUsual('source', 'mic');
   });
