@@ -93,7 +93,7 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = hearing;
-    // Whoever holds a key to talk is heard by no other before he does so again.
+    // Whoever talks by key opens the microphone himself, whichever it is.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {
         const Choice before = std::exchange(chosen, choose(settings, is_told, now));
@@ -193,7 +193,7 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings, bool 
     if (!missing.empty() && notice.text.empty()) notice = replaced(missing, hearing);
     if (devices.muted_inputs.contains(choice.input))
         notice = make_error("failure.microphoneMuted", {{"device", choice.input}}, failure::microphone);
-    if (!muted_before.empty())
+    if (!muted_before.empty() && muted_before != hearing)
         notice = make_error("failure.microphoneStaysMuted", {{"device", muted_before}}, "replaced");
     return choice;
 }
