@@ -180,7 +180,13 @@ void Voice::close_after_sleep() {
     constexpr std::int64_t long_sleep = 10 * 60;
     const auto now = slept();
     if (now - std::exchange(slept_before, now) <= long_sleep || engine.settings().push_to_talk) return;
-    auto is_open = [](const auto& tab) { return tab->session.is_live() && !tab->session.input_muted; };
+    // Or it opens by itself, with the sound or once he is back.
+    auto is_open = [](const auto& tab) {
+        const Session& session = tab->session;
+        return session.is_live() &&
+               (!session.input_muted || (session.output_muted && !session.mic_muted_before_deafen) ||
+                (session.mute_before_away && !session.mute_before_away->input));
+    };
     if (std::ranges::none_of(tabs.tabs, is_open)) return;
     close_microphone();
     emit_event(tabs.events, "voice:on-closed-after-sleep", nullptr);

@@ -199,6 +199,15 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
         EXPECT_EQ(events_named("voice:on-closed-after-sleep").size(), std::size_t(is_told));
     }
 
+    // Nor does it open with the sound.
+    ask("set-voice-activation", {{"pushToTalk", false}});
+    ask("set-muted", false);
+    ask("set-deafened", true);
+    slept += 8 * 3600;
+    runtime.run_for(seconds(1));
+    ask("set-deafened", false);
+    EXPECT_FALSE(registry.transmit);
+
     // Back on the server before anybody has looked at the clock.
     ask("set-voice-activation", {{"pushToTalk", false}});
     ask("set-muted", false);
