@@ -21,6 +21,7 @@ const askAgainEvery = 200; // ms
 const mostTimesAsked = 10;
 const mostAskedAtOnce = 200;
 const codecs = { video: ['H264', 'VP8'], audio: ['opus'] }; // that we pass on
+const ticks = { video: 90, audio: 48 }; // of their clocks, in a millisecond
 
 const say = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
 const clients = new Map(); // number -> Client
@@ -128,7 +129,7 @@ class Line {
     this.track.onMessage((packet) => (this.sends ? this.takeSent(packet) : this.takeReport(packet)));
     this.stream = null;
     this.source = null;
-    this.last = { number: 0, time: 0 }; // of what went out here
+    this.last = { number: 0, time: 0, at: 0 }; // of what went out here, and when it did
     this.shift = null; // from the source's numbers and times to ours
   }
 
@@ -169,13 +170,17 @@ class Line {
     if (!codec) return;
     const number = packet.readUInt16BE(2);
     const time = packet.readUInt32BE(4);
-    this.shift ??= { number: this.last.number + 1 - number, time: this.last.time + 3000 - time };
+    if (!this.shift) {
+      // As much later as it is: else the watcher's browser takes the pause for a slow line, and shows all late.
+      const pause = Math.ceil((performance.now() - this.last.at) * ticks[this.kind]);
+      this.shift = { number: this.last.number + 1 - number, time: this.last.time + pause - time };
+    }
     const own = Buffer.from(packet);
     own[1] = (packet[1] & 0x80) | codec.payload;
     own.writeUInt16BE((number + this.shift.number) & 0xffff, 2);
     own.writeUInt32BE((time + this.shift.time) >>> 0, 4);
     own.writeUInt32BE(this.ssrc, 8);
-    this.last = { number: own.readUInt16BE(2), time: own.readUInt32BE(4) };
+    this.last = { number: own.readUInt16BE(2), time: own.readUInt32BE(4), at: performance.now() };
     if (100 * Math.random() >= loss) this.send(own);
   }
 
