@@ -29,7 +29,7 @@ const lastPause = 2500;
 const previewPause = 1000; // ms
 const previewSide = 128; // of the longer one
 
-const soundDelay = 45; // ms that sound takes longer on its way: pictures with sound wait for it
+const soundDelay = 45; // ms that sound takes longer on its way: once there is some, pictures wait for it
 let beginAgain = () => {}; // somebody has begun to watch
 
 onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
@@ -44,10 +44,11 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let owed = 0; // how often it is to come again soon
   let repeats = 0;
+  let hasSound = false; // some has come
   const show = (picture: Picture) => {
     const frame = frameOf(picture);
     const write = () => void pictures.write(frame).catch(() => frame.close());
-    if (sounds) setTimeout(write, soundDelay);
+    if (hasSound) setTimeout(write, soundDelay);
     else write();
     clearTimeout(timer);
     timer = setTimeout(repeat, owed > 0 ? soon : (pauses[repeats] ?? lastPause));
@@ -101,6 +102,7 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
         timestamp,
       } as const;
       const sound = new AudioData({ ...block, data: samples });
+      hasSound = true;
       sounds?.write(sound).catch(() => sound.close());
       socket.send('sound');
     }
