@@ -70,12 +70,14 @@ export function letTalk(server: Server, people: ClientNode[], enabled: boolean):
 }
 
 // What the user can do who may not talk where he is.
-export const talkEntry = (server: Server, self: ClientNode) =>
-  self.flags.includes('talk-request')
-    ? { label: t('talkPower.takeBack'), run: () => takeBackRequest(server) }
-    : may(server.id, 'b_client_set_talker')
-      ? { label: t('talkPower.letMe'), run: () => letTalk(server, [self], true) }
-      : { label: t('talkPower.menu'), run: () => askTalkPower(server) };
+export function talkEntries(server: Server, self: ClientNode): { label: string; run: () => void }[] {
+  if (self.flags.includes('talk-request'))
+    return [{ label: t('talkPower.takeBack'), run: () => takeBackRequest(server) }];
+  const letMe = { label: t('talkPower.letMe'), run: () => letTalk(server, [self], true) };
+  const ask = { label: t('talkPower.menu'), run: () => askTalkPower(server) };
+  // Not every server tells who may.
+  return may(server.id, 'b_client_set_talker') ? [letMe, ask] : [ask];
+}
 
 export function ownEntries(server: Server | null): MenuEntries {
   const self = server?.tree.self.get();
@@ -91,7 +93,7 @@ export function ownEntries(server: Server | null): MenuEntries {
     ...(away.length > 1 || (away.length === 1 && !isAway)
       ? [{ label: t('away.backEverywhere'), run: () => comeBack(server, true) }]
       : []),
-    ...(wantsVoice(self) ? [talkEntry(server, self)] : []),
+    ...(wantsVoice(self) ? talkEntries(server, self) : []),
     {
       label: t('commander.menu'),
       checked: isCommander,

@@ -3,7 +3,7 @@ import { connections } from '../../stores/servers';
 import { useMay } from '../../stores/rights';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { comeBack, talkEntry } from '../../actions/own';
+import { comeBack, talkEntries } from '../../actions/own';
 
 // For the voice dock: why the others do not hear the user although he has closed no microphone, and what helps.
 export function OwnNotes({ server }: { server: Server }) {
@@ -32,9 +32,11 @@ export function OwnNotes({ server }: { server: Server }) {
       {self && !self.meta.canTalk && (
         <p>
           {t(hasAsked ? 'talkPower.asked' : 'talkPower.note')}{' '}
-          <button className="link-btn" onClick={talkEntry(server, self).run}>
-            {talkEntry(server, self).label}
-          </button>
+          {talkEntries(server, self).map(({ label, run }) => (
+            <button key={label} className="link-btn" onClick={run}>
+              {label}
+            </button>
+          ))}
         </p>
       )}
     </>
