@@ -79,7 +79,8 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   }
   // He may type another server's address over the one that led nowhere.
   useEffect(() => {
-    if (values.privilegeKey || (values.identityId && values.keepsActiveIdentity)) setShowMore(true);
+    const { channelPassword, privilegeKey, identityId, keepsActiveIdentity } = values;
+    if (channelPassword || privilegeKey || (identityId && keepsActiveIdentity)) setShowMore(true);
   }, [filledFrom]);
   const form = useRef<HTMLFormElement>(null);
   const select = (name: Field) => form.current!.querySelector<HTMLInputElement>(`[name=${name}]`)!.select();
