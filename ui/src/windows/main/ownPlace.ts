@@ -29,7 +29,8 @@ export function watchOwnPlaces(): void {
       server.status.subscribe(() => {
         const before = state;
         ({ state } = server.status.get());
-        if (state === 'connecting' && before !== state) followed.set(server, atPress());
+        const hadEnded = before === 'error' || before === 'disconnected';
+        if (state === 'connecting' && hadEnded) followed.set(server, atPress());
       });
       followPlace(server);
     }
