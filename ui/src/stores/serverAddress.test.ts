@@ -14,6 +14,7 @@ test.each([
   ['voice.example : 9987', 'voice.example:9987'],
   ['[2001:db8::1]:9987', '[2001:db8::1]:9987'],
   ['::1', '::1'],
+  ['voice.example\u200f', 'voice.example'],
   ['\u202egro.elpmaxe.eciov', '\u202egro.elpmaxe.eciov'], // seems to be voice.example.org
   ['نامه\u200cای.example\u200c', 'نامه\u200cای.example'],
 ])('of "%s" the address is "%s"', (entered, address) => {
