@@ -179,7 +179,9 @@ Task<Json> test_pattern(TabRegistry& tabs, IpcRequest& request) {
                             QString::fromStdString(prop_text(client.properties, "client_nickname")));
     co_return co_await tabs.runtime.on_pool([&]() -> Json {
         constexpr auto limits = "(*LIMIT_MATCH=5000)(*NO_JIT)";
-        QRegularExpression pattern(limits + QString::fromStdString(request.text("pattern")));
+        QRegularExpression pattern(
+            limits + QString::fromStdString(request.text("pattern")),
+            QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
         if (!pattern.isValid()) return {{"verdict", "invalid"}};
         Json hit = Json::array();
         for (auto& [id, name] : people) {
