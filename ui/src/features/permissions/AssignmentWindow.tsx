@@ -78,7 +78,8 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
       if (declined.current === group.id) return; // the second half of a double click
       if (await setMembers(server, people, group, isMember, before)) return;
       declined.current = group.id;
-      drop(group.id);
+      if (before) setWanted((now) => new Map(now).set(group.id, before));
+      else drop(group.id);
     });
     last.current = change.catch(() => {});
     try {

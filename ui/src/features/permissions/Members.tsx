@@ -12,6 +12,7 @@ import { mayLeave } from './assign';
 import type { Group, GroupMember } from '../../backend/permissions';
 import { useMay } from '../../stores/rights';
 import { isStandardGroup, lookOf } from './groups';
+import { mayJoin } from './guestPower';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
 
@@ -61,7 +62,7 @@ export function Members({ server, group }: MembersProps) {
     goOn();
   };
   const add = async (person: Person) => {
-    if (isMember(person)) return;
+    if (isMember(person) || !(await mayJoin(server, [person.name], group))) return;
     const clientDatabaseId = await databaseIdOf(server, person);
     await request('permissions:add-group-client', { ...onServer(server), groupId, clientDatabaseId });
     setSearch('');

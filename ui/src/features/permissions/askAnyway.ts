@@ -2,7 +2,11 @@ import { openDialog } from '../../stores/dialogs';
 import { t } from '../../texts';
 
 // Asks before what may be impossible to take back. False: the user would rather not.
-export const askAnyway = (title: string, text: string): Promise<boolean> =>
+export const askAnyway = (
+  title: string,
+  text: string,
+  confirm = t('permissions.ownLossConfirm'),
+): Promise<boolean> =>
   new Promise((answer) =>
     openDialog({
       title,
@@ -11,7 +15,7 @@ export const askAnyway = (title: string, text: string): Promise<boolean> =>
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },
-        { label: t('permissions.ownLossConfirm'), kind: 'danger', run: () => answer(true) },
+        { label: confirm, kind: 'danger', run: () => answer(true) },
       ],
     }),
   );

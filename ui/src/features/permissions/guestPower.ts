@@ -43,6 +43,7 @@ export async function mayJoin(
   return askAnyway(
     t('serverGroups.powerTitle', { name }),
     t('serverGroups.powerText', { name, people: namesText(people) }),
+    t('permissions.add'),
   );
 }
 
