@@ -22,11 +22,12 @@ async function tell(): Promise<Notification | null> {
   return notice;
 }
 
-const pause = 60_000; // ms: a server may let him talk again and again
+const pause = 60_000; // ms, unless he has seen the last one: a server may let him talk again and again
 let toldAt = -Infinity;
 async function tellOfLeave(): Promise<void> {
   if (Date.now() - toldAt < pause) return;
   toldAt = Date.now();
+  window.addEventListener('focus', () => (toldAt = -Infinity), { once: true });
   await tellUntilSeen();
 }
 
