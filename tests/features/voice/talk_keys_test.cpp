@@ -348,7 +348,7 @@ TEST_F(TalkKeysTest, AWhisperListHoldsAtTheNextStart) {
     tab->session.channels.merge({{"cid", "5"}, {"channel_name", "Officers"}});
     add_client(*tab, 2, "bob");
     ask("set-whisper-list", {{"clientIds", {2}}, {"channelIds", {5}}});
-    const WhisperTargets both{.client_ids = {2}, .channel_ids = {5}}, only_bob{.client_ids = {2}};
+    const WhisperTargets both{.channel_ids = {5}, .client_ids = {2}}, only_bob{.client_ids = {2}};
     auto next_start = [&] {
         runtime.run_for(seconds(1));
         Settings stored(runtime, folder.path);
