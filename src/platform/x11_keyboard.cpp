@@ -73,14 +73,22 @@ std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
 
 std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::size_t layout) {
     const auto wanted = symbols_of(code);
-    auto find = [&](std::size_t from, std::size_t to) {
+    // X does not say where a key's third layout begins. It is the last one, and most have four columns.
+    auto third_of = [&](std::size_t row) {
+        auto end = table.columns;
+        while (end > 8 && table.symbols[row + end - 1] == XCB_NO_SYMBOL) --end;
+        return std::max<std::size_t>(end, 8) - 4;
+    };
+    auto find = [&](std::size_t from, std::size_t to, bool in_third = false) {
         std::vector<std::uint32_t> found;
-        for (std::size_t row = 0; row + table.columns <= table.symbols.size(); row += table.columns)
-            for (auto column = from; column < std::min(to, table.columns); ++column)
+        for (std::size_t row = 0; row + table.columns <= table.symbols.size(); row += table.columns) {
+            const auto begin = in_third ? third_of(row) : 0;
+            for (auto column = begin + from; column < std::min(begin + to, table.columns); ++column)
                 if (std::ranges::find(wanted, table.symbols[row + column]) != wanted.end()) {
                     found.push_back(std::uint32_t(table.first_key + row / table.columns));
                     break;
                 }
+        }
         return found;
     };
     // Names of one key. X may have the others, too, on keys that hardly any keyboard has.
@@ -91,14 +99,13 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
         auto found = find(0, 1);
         return found.empty() ? std::vector<std::uint32_t>{66} : found;
     }
-    // X does not say where the third layout stands. It is the last one, and most have four columns.
-    const auto third = std::max<std::size_t>(4, table.columns - std::min<std::size_t>(4, table.columns));
-    std::vector<std::size_t> alone{0, 2};
-    if (layout == 1) alone = {2, 0};
-    if (layout > 1) alone.insert(alone.begin(), third);
-    for (std::size_t shift : {0, 1})
-        for (auto column : alone)
+    const std::size_t in_use = layout == 1 ? 2 : 0, other = 2 - in_use;
+    for (std::size_t shift : {0, 1}) {
+        if (layout > 1)
+            if (auto found = find(shift, shift + 1, true); !found.empty()) return found;
+        for (auto column : {in_use, other})
             if (auto found = find(column + shift, column + shift + 1); !found.empty()) return found;
+    }
     auto found = find(4, table.columns);
     // On most layouts F13 to F24 do something else. Their places are the same on all keyboards.
     if (found.empty() && code >= 0x7c && code <= 0x87) return {191 + code - 0x7c};

@@ -182,6 +182,9 @@ x.XSync(screen, 0)" )py" +
     EXPECT_EQ(next(4), (std::vector<Keys>{{'Y'}, {}, {'Z'}, {}}));
     press_both(1);
     EXPECT_EQ(next(4), (std::vector<Keys>{{'Z'}, {}, {'Y'}, {}}));
+    ASSERT_EQ(std::system("setxkbmap us,ru,de"), 0);
+    press_both(2);
+    EXPECT_EQ(next(4), (std::vector<Keys>{{'Z'}, {}, {'Y'}, {}}));
 }
 
 TEST_F(KeyboardTest, KnowsWhoseWindowIsInFront) {
