@@ -252,7 +252,7 @@ Task<> Connection::connect() {
     co_await remember_server_id();
     while (!wire->end()) {
         co_await wire->wait_for_news(next_second(runtime));
-        if (line_has_changed()) wire->doubt();
+        if (line_has_changed()) wire->doubt(true);
         emit_server_uptime(*tab);
         ask_for_own_name();
     }
@@ -356,6 +356,10 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
     while (!reply && receiver.timed_out() && tab->session.own_clid) {
         auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
         if (runtime.now() >= end) break;
+        if (!tab->session.connected_once) {  // he goes on talking where he did
+            lend_microphone_back(*tab);
+            sync_voice_routing(connections.registry);
+        }
         reply = co_await receiver.wait(end);
     }
     if (!reply) {

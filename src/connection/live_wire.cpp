@@ -71,7 +71,7 @@ Result<std::shared_ptr<LiveWire>> LiveWire::open(Connections& connections, std::
     auto nobody_there = [weak = std::weak_ptr(self)] {
         auto live = weak.lock();
         if (!live || live->ended) return;
-        if (live->opened) return live->doubt();
+        if (live->opened) return live->doubt(false);
         live->end_with(make_error("failure.nobodyThere", failure::nobody_there));
     };
     self->send_datagram = TRY(connections.open_socket(address, std::move(receive), std::move(nobody_there)));
@@ -255,8 +255,8 @@ void LiveWire::end_with(Error reason) {
     exchange();
 }
 
-void LiveWire::doubt() {
-    wire.doubt(runtime.now());
+void LiveWire::doubt(bool way_has_changed) {
+    wire.doubt(runtime.now(), way_has_changed);
     exchange();
 }
 

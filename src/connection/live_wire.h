@@ -28,7 +28,7 @@ class LiveWire {
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});
 
-    void doubt();  // see Wire::doubt
+    void doubt(bool way_has_changed);  // see Wire::doubt
 
     // Nothing more is sent or taken in. The good-bye with its message leaves behind everything sent so far.
     void leave(const std::optional<std::string>& message = {});

@@ -82,9 +82,10 @@ Result<> Conversation::send_voice(const VoicePacket& voice, WireTime time) {
     return {};
 }
 
-void Conversation::doubt(WireTime time) {
+void Conversation::doubt(WireTime time, bool way_has_changed) {
     now = time;
-    if (prove_life_by != WireTime::max()) return;  // or whoever sends doubts would end the line with them
+    // Anybody may forge the other reasons, again and again.
+    if (prove_life_by != WireTime::max() && !way_has_changed) return;
     doubted_at = now;
     prove_life_by = now + std::max<Duration>(time_to_prove_life, 3 * ping);
     next_ping = now;

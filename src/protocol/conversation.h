@@ -27,7 +27,7 @@ class Conversation {
     void tick(WireTime time) { now = time; }
     Result<> send_command(std::string_view text, WireTime now);
     Result<> send_voice(const VoicePacket& packet, WireTime now);
-    void doubt(WireTime now);
+    void doubt(WireTime now, bool way_has_changed);
     void close(WireTime now);
     WireStatistics statistics() const;
     WireOutput take_output();

@@ -193,8 +193,8 @@ Result<> Wire::send_voice(const VoicePacket& packet, WireTime now) {
     return state->conversation->send_voice(packet, now);
 }
 
-void Wire::doubt(WireTime now) {
-    if (state->conversation) state->conversation->doubt(now);
+void Wire::doubt(WireTime now, bool way_has_changed) {
+    if (state->conversation) state->conversation->doubt(now, way_has_changed);
 }
 
 void Wire::close(WireTime now) {

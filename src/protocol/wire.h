@@ -69,8 +69,8 @@ class Wire {
     Result<> send_voice(const VoicePacket& packet, WireTime now);
 
     // Something speaks for the other side being gone, or the way to it: it has two seconds to answer, or
-    // three times as long as usual.
-    void doubt(WireTime now);
+    // three times as long as usual. Once the way has changed, older answers prove nothing.
+    void doubt(WireTime now, bool way_has_changed = true);
     void close(WireTime now);  // says good-bye once everything sent so far has arrived, or after two seconds
 
     void set_client_id(std::uint16_t id);  // written into every packet from now on

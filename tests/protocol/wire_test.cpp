@@ -356,7 +356,7 @@ TEST(Wire, ALongWayIsGivenTheTimeToAnswer) {
     course.network.delay = 1500ms;
     course.run_for(1min);
     for (int doubts = 0; doubts < 500; ++doubts) {
-        course.client.doubt(course.now);
+        course.client.doubt(course.now, false);
         course.collect(0);
         course.run_for(20ms);
     }
