@@ -183,11 +183,12 @@ void Voice::close_after_sleep() {
     // Or it opens by itself, with the sound or once he is back.
     auto is_open = [](const auto& tab) {
         const Session& session = tab->session;
-        return session.is_live() &&
-               (!session.input_muted || (session.output_muted && !session.mic_muted_before_deafen) ||
-                (session.mute_before_away && !session.mute_before_away->input));
+        const auto now =
+            session.mute_before_away.value_or(Session::MuteFlags{session.input_muted, session.output_muted});
+        return session.is_live() && (!now.input || (now.output && !session.mic_muted_before_deafen));
     };
-    if (std::ranges::none_of(tabs.tabs, is_open)) return;
+    const bool opens_with_sound = tabs.closed_microphone && tabs.closed_microphone->with_sound;
+    if (!opens_with_sound && std::ranges::none_of(tabs.tabs, is_open)) return;
     close_microphone();
     emit_event(tabs.events, "voice:on-closed-after-sleep", nullptr);
 }
