@@ -128,14 +128,13 @@ bool asks_for_plugin(std::string_view accelerator) {
     auto is_enough = [](KeyCode code) {
         return (code >= 0x70 && code <= 0x87) || (code >= 0x60 && code <= 0x69);  // F1 to F24, Numpad0 to 9
     };
-    const bool with_alt = has_key(*hotkey, is_alt), with_ctrl = has_key(*hotkey, is_ctrl);
+    // Who writes presses Ctrl or Alt with many keys, and changes the layout with Meta and the space bar.
     auto is_key = [](KeyCode code) {
-        return !is_ctrl(code) && !is_meta(code) && !is_alt(code) && !is_shift(code);
+        return !is_ctrl(code) && !is_meta(code) && !is_alt(code) && !is_shift(code) && code != 0x20;
     };
-    // Who writes presses Ctrl with many keys, and the right Alt types "@" with a letter.
-    auto types_nothing = [&](KeyCode code) { return is_key(code) && !types_text(code); };
-    return has_key(*hotkey, is_enough) || (with_alt && has_key(*hotkey, types_nothing)) ||
-           ((has_key(*hotkey, is_meta) || (with_ctrl && with_alt)) && has_key(*hotkey, is_key));
+    const bool is_command =
+        has_key(*hotkey, is_meta) || (has_key(*hotkey, is_ctrl) && has_key(*hotkey, is_alt));
+    return has_key(*hotkey, is_enough) || (is_command && has_key(*hotkey, is_key));
 }
 
 void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin) {

@@ -40,10 +40,11 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
 }
 
 TEST(PluginHotkey, AsksForThePluginWhereNobodyWritesOrClosesAWindow) {
-    for (auto key : {"F8", "Shift+F8", "Num5", "Alt+Up", "Super+Space", "Ctrl+Alt+Q"})
+    for (auto key : {"F8", "Shift+F8", "Num5", "Super+M", "Ctrl+Alt+Q"})
         EXPECT_TRUE(asks_for_plugin(key)) << key;
-    for (auto key : {"Alt+F4", "F4", "Alt+Tab", "Tab", "Alt+Shift+Tab", "Enter", "Shift+Left", "vk5", "Ctrl",
-                     "Ctrl+Alt", "Alt+Shift", "Alt+Q", "AltGr+7", "Ctrl+V", "Ctrl+Shift+Left"})
+    for (auto key :
+         {"Alt+F4", "F4", "Alt+Tab", "Tab", "Alt+Shift+Tab", "Enter", "Shift+Left", "vk5", "Ctrl", "Ctrl+Alt",
+          "Alt+Shift", "Alt+Q", "AltGr+7", "Ctrl+V", "Ctrl+Shift+Left", "Alt+Backspace", "Super+Space"})
         EXPECT_FALSE(asks_for_plugin(key)) << key;
 }
 
