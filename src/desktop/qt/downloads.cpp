@@ -37,6 +37,11 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     QObject::connect(&download, &QWebEngineDownloadRequest::receivedBytesChanged, window, [&download, place] {
         if (QStorageInfo(place->path()).bytesAvailable() < left_for_others) download.cancel();
     });
+    // Nobody can be asked any more.
+    QObject::connect(window, &QObject::destroyed, &download, [&download](QObject* gone) {
+        QObject::disconnect(&download, nullptr, gone, nullptr);
+        download.cancel();
+    });
     const QString name = QFileInfo(download.downloadFileName()).fileName();
     download.setDownloadDirectory(place->path());
     download.setDownloadFileName("file");
