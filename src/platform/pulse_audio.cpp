@@ -60,8 +60,8 @@ struct Device {
 
 struct DeviceList {
     std::vector<Device> inputs, outputs;
-    std::string default_input, default_output;  // ids
-    bool is_default_a_speaker = false;          // as an input: what it plays
+    std::string default_input, default_output;         // ids
+    std::uint32_t default_speaker = PA_INVALID_INDEX;  // as an input: what it plays
 };
 
 template <class Value>
@@ -226,14 +226,14 @@ class PulseStream : public AudioStream {
 
     // Which devices there are now: `devices` are of this stream's kind. A server takes its streams along when
     // the sound of a loudspeaker becomes the usual input: nobody wants to be heard with that.
-    void find_place(const std::vector<Device>& devices, bool is_default_a_speaker) {
+    void find_place(const std::vector<Device>& devices, std::uint32_t default_speaker) {
         if (state() != PA_STREAM_READY || is_in_place()) return;
         auto is_there = [&](std::uint32_t index) {
             const Device* found = find_by(devices, &Device::index, index);
             return found && found->is_plugged_in;
         };
         std::uint32_t now_at = pa_stream_get_device_index(stream);
-        bool hears_speaker = records() && is_default_a_speaker && !find_by(devices, &Device::index, now_at);
+        bool hears_speaker = records() && now_at == default_speaker;
         bool moved_by_user = is_there(device) && !hears_speaker;
         if (moved_by_user || is_there(now_at)) device = now_at;
         if (!moved_by_user) lose("its device has gone");
@@ -627,9 +627,10 @@ class PulseAudio : public AudioSystem {
                 if (end < 0 && leave_after_timeout(server)) return;
                 if (end) return self->devices_known();
                 bool records_a_speaker = info->monitor_of_sink != PA_INVALID_INDEX;
-                if (!records_a_speaker) add_device(self->found.inputs, *info);
-                self->found.is_default_a_speaker |=
-                    records_a_speaker && info->name == self->found.default_input;
+                if (!records_a_speaker)
+                    add_device(self->found.inputs, *info);
+                else if (info->name == self->found.default_input)
+                    self->found.default_speaker = info->index;
             },
             this));
     }
@@ -642,7 +643,7 @@ class PulseAudio : public AudioSystem {
         if (keep_names && names != kept_names) keep_names(kept_names = std::move(names));
         known = std::move(found);
         // PipeWire 1 may take what a loudspeaker plays for the usual input while there is a microphone.
-        if (known->is_default_a_speaker)
+        if (known->default_speaker != PA_INVALID_INDEX)
             if (auto microphone = find_by(known->inputs, &Device::is_plugged_in, true))
                 known->default_input = microphone->id;
         if (std::exchange(look_again, false))
@@ -650,7 +651,7 @@ class PulseAudio : public AudioSystem {
         else
             for (PulseStream* stream : streams.all)
                 stream->find_place(stream->records() ? known->inputs : known->outputs,
-                                   known->is_default_a_speaker);
+                                   known->default_speaker);
         tell_changes();
         pa_threaded_mainloop_signal(loop, 0);
     }
