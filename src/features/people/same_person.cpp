@@ -1,7 +1,7 @@
 #include "features/people/same_person.h"
 
 #include "base/translations.h"
-#include "protocol/wire.h"
+#include "session/refusals.h"
 
 namespace kq {
 
@@ -13,8 +13,8 @@ Task<> expect_person(std::shared_ptr<Tab> tab, std::int64_t client_id, std::stri
     } else if (tab->session.is_connected()) {  // perhaps in a channel that the user does not see into
         auto rows = co_await send_request(tab, "clientinfo", {{"clid", std::to_string(client_id)}});
         if (rows && !rows->empty() && prop_text(rows->front(), key) == unique_id) co_return Result<>();
-        // Nobody has said who it is.
-        if (!rows && (rows.error().kind == failure::silence || rows.error().kind == failure::unanswered))
+        // Else nobody has said who it is.
+        if (!rows && refusal_kind(rows.error()) != refusal::person_unknown)
             co_return std::unexpected(rows.error());
     }
     co_return fail(lookup_translation("person.gone"), somebody_else);
