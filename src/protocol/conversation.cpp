@@ -15,7 +15,10 @@ constexpr std::uint64_t max_window = 256;           // pieces; the receiver keep
 constexpr std::size_t max_queued_bytes = 32 << 20;  // a reader who is so far behind is given up
 constexpr int group_size = 8;                       // pieces whose quickest answer tells how long the way is
 constexpr auto longest_queue = 20ms;                // that our pieces may cause on the way
-constexpr int max_attempts = 25;                    // about 45 seconds
+// A piece is given up after so many attempts and not before this time: on a narrow line they follow each
+// other quickly, while it still carries others.
+constexpr int max_attempts = 25;
+constexpr auto least_patience = 45s;
 
 constexpr auto ping_interval = 1s;
 // Without any packet for a while it pings more often, so that loss alone ends no wire.
@@ -115,7 +118,9 @@ void Conversation::send_pieces() {
             wake_by(piece.resend_at);
             continue;
         }
-        if (piece.sent == max_attempts) return finish(no_answer);
+        if (!piece.sent) piece.first_sent_at = now;
+        if (piece.sent >= max_attempts && now - piece.first_sent_at >= least_patience)
+            return finish(no_answer);
         lost |= piece.sent > 0;
         auto delay = (ping + 4 * ping_deviation + 100ms) * (1 << std::min(piece.sent, 8));
         ++piece.sent;

@@ -42,7 +42,7 @@ class Conversation {
     struct Piece {
         std::string bytes;
         int sent = 0;  // how often
-        WireTime sent_at, resend_at;
+        WireTime first_sent_at, sent_at, resend_at;
         bool arrived = false;
     };
 

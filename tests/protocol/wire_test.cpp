@@ -262,6 +262,16 @@ TEST(Wire, VoicePassesALongListOnANarrowLine) {
     EXPECT_EQ(heard, 200);
 }
 
+TEST(Wire, ALineThatLosesWhatIsTooMuchForItCarriesALongList) {
+    Course course;
+    course.network.bytes_per_second = 8'000;
+    course.open();
+    std::string list(300'000, 'c');
+    course.say(1, list);
+    course.run_for(1min);  // 38 s at best
+    EXPECT_EQ(course.arrived[0], std::vector<Arrival>{list});
+}
+
 TEST(Wire, ForgedAndRepeatedPacketsChangeNothing) {
     Course course;
     course.open();
