@@ -19,6 +19,12 @@ static void wait_for_share(void) {
     while (sign && access(sign, F_OK) == 0) usleep(10000);
 }
 
+// The number may belong to a socket by now: what the C library closes itself is not seen here.
+static int is_file(int number) {
+    struct stat found;
+    return fstat(number, &found) == 0 && S_ISREG(found.st_mode);
+}
+
 static void reach(const char* path) {
     while (strstr(path, "/silent-share/")) pause();
     if (strstr(path, "/resting-share")) wait_for_share();
@@ -45,11 +51,11 @@ int stat(const char* path, struct stat* found) {
     return ((int (*)(const char*, struct stat*))dlsym(RTLD_NEXT, "stat"))(path, found);
 }
 
-#define MOVE(name, bytes)                                                  \
-    ssize_t name(int file, bytes data, size_t size) {                      \
-        while (file >= 0 && file < 65536 && is_dying[file]) pause();       \
-        if (file >= 0 && file < 65536 && may_rest[file]) wait_for_share(); \
-        return syscall(SYS_##name, file, data, size);                      \
+#define MOVE(name, bytes)                                                                   \
+    ssize_t name(int file, bytes data, size_t size) {                                       \
+        while (file >= 0 && file < 65536 && is_dying[file]) pause();                        \
+        if (file >= 0 && file < 65536 && may_rest[file] && is_file(file)) wait_for_share(); \
+        return syscall(SYS_##name, file, data, size);                                       \
     }
 MOVE(read, void*)
 MOVE(write, const void*)
