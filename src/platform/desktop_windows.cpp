@@ -45,26 +45,24 @@ std::vector<DesktopWindow> read_desktop_windows() {
     auto stack = atom_named(screen, "_NET_CLIENT_LIST_STACKING"), name = atom_named(screen, "_NET_WM_NAME"),
          process = atom_named(screen, "_NET_WM_PID");
 
-    auto ask = [&](xcb_window_t window, xcb_atom_t property, std::uint32_t length) {
-        return xcb_get_property(screen, false, window, property, XCB_ATOM_ANY, 0, length);
-    };
-    auto answer = [&](auto asked) { return owned(xcb_get_property_reply(screen, asked, nullptr)); };
     auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
-    auto list = answer(ask(root, stack, longest_list));
+    auto list = ask_property(screen, root, stack, longest_list).answer();
 
     // All questions leave before the first answer is waited for.
     struct Asked {
-        xcb_get_property_cookie_t name, old_name, process;
+        AskedProperty name, old_name, process;
     };
     std::vector<Asked> asked;
     for (auto window : items<xcb_window_t>(list.get()) | std::views::reverse)
-        asked.push_back({ask(window, name, longest_title), ask(window, XCB_ATOM_WM_NAME, longest_title),
-                         ask(window, process, 1)});
+        asked.push_back({ask_property(screen, window, name, longest_title),
+                         ask_property(screen, window, XCB_ATOM_WM_NAME, longest_title),
+                         ask_property(screen, window, process, 1)});
 
     std::vector<DesktopWindow> windows;
     std::unordered_map<std::uint32_t, std::string> programs;  // by process
     for (auto& each : asked) {
-        auto new_title = answer(each.name), old_title = answer(each.old_name), owner = answer(each.process);
+        auto new_title = each.name.answer(), old_title = each.old_name.answer(),
+             owner = each.process.answer();
         auto title = text_of(new_title.get());
         if (title.empty()) title = text_of(old_title.get());
         auto id = items<std::uint32_t>(owner.get());

@@ -72,7 +72,7 @@ class WindowPicture {
     // Some desktops let the frame shrink towards their panel before they hide it.
     bool is_minimised() const {
         constexpr std::uint32_t iconic = 3;
-        auto reply = property(client, atom_named(connection, "WM_STATE"), 1);
+        auto reply = ask_property(connection, client, atom_named(connection, "WM_STATE"), 1).answer();
         auto state = items<std::uint32_t>(reply.get());
         return is_hidden(frame) || (is_hidden(client) && !state.empty() && state[0] == iconic);
     }
@@ -90,17 +90,11 @@ class WindowPicture {
     }
 
   private:
-    std::unique_ptr<xcb_get_property_reply_t, XcbFreed> property(xcb_window_t window, xcb_atom_t name,
-                                                                 std::uint32_t length) const {
-        auto asked = xcb_get_property(connection, false, window, name, XCB_ATOM_ANY, 0, length);
-        return owned(xcb_get_property_reply(connection, asked, nullptr));
-    }
-
     // Some programs draw a shadow around themselves, within their window, but none while they fill the
     // screen.
     void read_shadow() {
         std::ranges::fill(shadow, 0u);
-        auto reply = property(client, frame_extents, 4);
+        auto reply = ask_property(connection, client, frame_extents, 4).answer();
         if (auto widths = items<std::uint32_t>(reply.get()); widths.size() == 4)
             std::ranges::copy(widths, shadow);
     }
@@ -434,9 +428,8 @@ class WindowList {
     }
 
   private:
-    auto property(xcb_window_t window, const char* name, std::uint32_t length) {
-        auto asked = xcb_get_property(connection, false, window, atom(name), XCB_ATOM_ANY, 0, length);
-        return owned(xcb_get_property_reply(connection, asked, nullptr));
+    auto property(xcb_window_t window, const char* name, std::uint32_t longest) {
+        return ask_property(connection, window, atom(name), longest).answer();
     }
     xcb_atom_t atom(const char* name) {
         auto [known, is_new] = atoms.try_emplace(name);

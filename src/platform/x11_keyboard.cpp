@@ -279,16 +279,15 @@ class X11Keyboard : public Keyboard {
         if (current.changed) current.changed({reported, !reported.empty() && own_window_in_front()});
     }
 
-    std::uint32_t property(xcb_window_t window, xcb_atom_t name, xcb_atom_t type) const {
-        auto reply = owned(xcb_get_property_reply(
-            connection, xcb_get_property(connection, false, window, name, type, 0, 1), nullptr));
-        if (!reply || reply->format != 32 || xcb_get_property_value_length(reply.get()) < 4) return 0;
-        return *static_cast<const std::uint32_t*>(xcb_get_property_value(reply.get()));
+    std::uint32_t property(xcb_window_t window, xcb_atom_t name) const {
+        auto reply = ask_property(connection, window, name, 1).answer();
+        auto value = items<std::uint32_t>(reply.get());
+        return value.empty() ? 0 : value[0];
     }
 
     bool own_window_in_front() const {
-        xcb_window_t window = property(root, active_window, XCB_ATOM_WINDOW);
-        return window && property(window, window_process, XCB_ATOM_CARDINAL) == std::uint32_t(::getpid());
+        xcb_window_t window = property(root, active_window);
+        return window && property(window, window_process) == std::uint32_t(::getpid());
     }
 
     xcb_connection_t* const connection;

@@ -27,6 +27,18 @@ inline xcb_atom_t atom_named(xcb_connection_t* connection, std::string_view name
     return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
 }
 
+// A property of a window that the server was asked for; answer() waits until it comes. Whoever wants several
+// asks for all of them first.
+struct AskedProperty {
+    xcb_connection_t* connection;
+    xcb_get_property_cookie_t question;
+    auto answer() const { return owned(xcb_get_property_reply(connection, question, nullptr)); }
+};
+inline AskedProperty ask_property(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t name,
+                                  std::uint32_t longest) {  // in units of 4 bytes
+    return {connection, xcb_get_property(connection, false, window, name, XCB_ATOM_ANY, 0, longest)};
+}
+
 template <class T>
 std::span<const T> items(const xcb_get_property_reply_t* reply) {
     if (!reply || reply->format != 8 * sizeof(T)) return {};

@@ -46,8 +46,7 @@ bool has_panel_in_sight() {
     if (!x11) return false;
     auto* screen = x11->connection();
     auto property = [&](xcb_window_t window, const char* name) {
-        auto asked = xcb_get_property(screen, false, window, atom_named(screen, name), XCB_ATOM_ANY, 0, 64);
-        return owned(xcb_get_property_reply(screen, asked, nullptr));
+        return ask_property(screen, window, atom_named(screen, name), 64).answer();
     };
     auto active = property(xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root, "_NET_ACTIVE_WINDOW");
     auto window = items<xcb_window_t>(active.get());
