@@ -1,8 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <ranges>
+#include <string_view>
 
 #include "base/json.h"
+#include "base/text.h"
 #include "protocol/command.h"
 
 namespace kq {
@@ -14,6 +17,16 @@ inline bool is_shown_kind(std::int64_t kind) {
     return kind == 0 || kind == 4 || kind == 5;
 }
 bool is_music_bot(const PropertyMap& client);
+
+// The ids of all server groups that a client is in. Servers can make up any number: whoever shows them sets
+// a limit.
+inline auto server_groups_of(const PropertyMap& client) {
+    auto found = client.find("client_servergroups");
+    std::string_view list = found == client.end() ? "" : std::string_view(found->second);
+    return list | std::views::split(',') |
+           std::views::transform([](auto id) { return trim(std::string_view(id.begin(), id.end())); }) |
+           std::views::filter([](std::string_view id) { return !id.empty(); });
+}
 
 // The game or music that a client says he is busy with, out of his "client_meta_data": {kind, name, detail},
 // or null.

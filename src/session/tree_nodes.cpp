@@ -73,15 +73,10 @@ Memberships read_memberships(const TreeContext& context, const PropertyMap& clie
         return found == groups.end() ? nullptr : &found->second;
     };
     Memberships memberships;
-    const auto groups = prop_text(client, "client_servergroups");
-    for (std::string_view rest = groups;
-         !rest.empty() && memberships.server_group_texts.size() < most_groups;) {
-        auto piece = rest.substr(0, rest.find(','));
-        rest.remove_prefix(std::min(piece.size() + 1, rest.size()));
-        if (piece = trim(piece); piece.empty()) continue;
-        memberships.server_group_texts.push_back(piece);
+    for (auto text : server_groups_of(client) | std::views::take(most_groups)) {
+        memberships.server_group_texts.push_back(text);
         if (memberships.server_groups.size() == most_shown_groups) continue;
-        auto id = parse_integer(piece).value_or(0);
+        auto id = parse_integer(text).value_or(0);
         if (auto group = find(context.server_groups, id)) memberships.server_groups.emplace_back(id, group);
     }
     memberships.channel_group = find(context.channel_groups, prop_int(client, "client_channel_group_id"));

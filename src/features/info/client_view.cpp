@@ -47,11 +47,9 @@ std::string group_name(const RecordList& groups, std::int64_t id) {
 
 std::vector<std::string> server_groups(const Session& session, const PropertyMap& client) {
     std::vector<std::string> names;
-    for (auto id : split(prop_text(client, "client_servergroups"), ',')) {
-        if (id = trim(id); id.empty()) continue;
+    for (auto id : server_groups_of(client) | std::views::take(most_groups)) {
         auto name = group_name(session.server_groups, parse_integer(id).value_or(0));
         names.push_back(first_characters(name.empty() ? id : name, longest_group_name));
-        if (names.size() == most_groups) break;
     }
     return names;
 }
