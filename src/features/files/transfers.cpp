@@ -23,7 +23,7 @@ constexpr std::uint64_t left_free = 64 << 20;  // for whatever else is written o
 
 // Who drops a hundred files somewhere does not flood the server with them: a few travel at a time, the others
 // follow in their order.
-struct Travellers {
+struct TransferQueue {
     Turns turns{4};
     Turns looks{4};  // at files that are to follow
     // What lay in a folder a moment ago: a hundred small files do not ask for it a hundred times.
@@ -71,14 +71,14 @@ class DiskTurn {
 
 // A large file on its way, as the runtime thread sees it. Belongs to the task that waits for the transfer,
 // and so outlives it.
-struct Journey {
+struct RunningTransfer {
     std::shared_ptr<Tab> tab;
     TransferObserver observer;
     std::uint64_t size;
     std::atomic<bool> is_wanted = true;
 
-    static inline int under_way = 0;                // of the whole program,
-    static inline Signal* waits_for_all = nullptr;  // for its end
+    static inline int under_way = 0;                // in the whole program
+    static inline Signal* waits_for_all = nullptr;  // when the program ends
     struct Mark {
         Mark() { ++under_way; }
         ~Mark() {
@@ -86,7 +86,7 @@ struct Journey {
         }
     } mark{};
 
-    // Who leaves a server takes nothing more from it.
+    // Tells the observer what has passed. It stops the transfer when nobody wants it, or the tab closes.
     ByteCounter counter(std::stop_token tab_closes) {
         return [this, tab_closes, next = Time(), told = std::uint64_t(0)](std::uint64_t bytes) mutable {
             auto now = Clock::now();
@@ -106,7 +106,7 @@ std::unexpected<Error> is_in_the_way() {
     return fail("refusal.fileExists", failure::file_exists);
 }
 
-// Some servers take "Plan" for "plan".
+// The folder and the name, in small letters: some servers take "Plan" for "plan".
 std::pair<std::string, std::string> place_of(const RemoteFile& file) {
     auto path = resolve_channel_file_path(file.channel, "", file.path);
     return {std::to_string(file.channel) + path.dir, ascii_lower(path.name)};
@@ -114,7 +114,7 @@ std::pair<std::string, std::string> place_of(const RemoteFile& file) {
 
 Task<bool> is_taken(std::shared_ptr<Tab> tab, const RemoteFile& file) {
     auto path = resolve_channel_file_path(file.channel, "", file.path);
-    auto& seen = tab->of<Travellers>();
+    auto& seen = tab->of<TransferQueue>();
     auto [folder, name] = place_of(file);
     if (seen.folder != folder || tab->registry.runtime.now() - seen.seen >= seconds(1)) {
         auto list = CO_TRY(co_await list_files(tab, {file.channel, file.password, path.dir}));
@@ -138,22 +138,22 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
     if (!observer.is_wanted()) co_return fail("failure.stopped");
     auto ticket = CO_TRY(co_await ask_for_upload(tab, std::move(file), size));
     if (!observer.is_wanted()) co_return fail("failure.stopped");  // a small file would go in one piece
-    Journey journey{tab, std::move(observer), size};
-    journey.observer.started(size);
+    RunningTransfer transfer{tab, std::move(observer), size};
+    transfer.observer.started(size);
     auto moved = co_await runtime.on_thread(tab->scope, [&, source = std::move(source)](auto tab_closes) {
-        return send_file(ticket.route, size, source, journey.counter(tab_closes));
+        return send_file(ticket.route, size, source, transfer.counter(tab_closes));
     });
     co_return co_await judge_upload(std::move(tab), ticket, size, std::move(moved),
-                                    journey.observer.is_wanted);
+                                    transfer.observer.is_wanted);
 }
 
-// Of two files that want the same free place the first one gets it, though no list has its name yet.
+// Of two files that want the same free name the first one gets it, though no list of the server has it yet.
 Task<> upload_once(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
                    TransferObserver observer, Existing existing) {
     if (existing != Existing::kept)
         co_return co_await upload(tab, std::move(file), size, std::move(source), std::move(observer),
                                   existing);
-    auto& seen = tab->of<Travellers>();
+    auto& seen = tab->of<TransferQueue>();
     auto place = place_of(file);
     if (!seen.coming.insert(place).second) co_return is_in_the_way();
     auto sent = co_await upload(tab, std::move(file), size, std::move(source), std::move(observer), existing);
@@ -232,19 +232,19 @@ Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes
 Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, TransferObserver observer,
                    Existing existing) {
     Runtime& runtime = tab->registry.runtime;
-    auto& travellers = tab->of<Travellers>();
+    auto& queue = tab->of<TransferQueue>();
     {
-        DiskTurn look(runtime, co_await travellers.looks.take(runtime));
+        DiskTurn look(runtime, co_await queue.looks.take(runtime));
         observer.waits(*co_await runtime.on_thread([&] {
             std::error_code error;
             auto size = look.at_disk([&] { return fs::file_size(path, error); });
             return error ? 0 : size;
         }));
     }
-    DiskTurn turn(runtime, co_await travellers.turns.take(runtime));
+    DiskTurn turn(runtime, co_await queue.turns.take(runtime));
     auto local =
         CO_TRY(co_await runtime.on_thread([&] { return turn.at_disk([&] { return open_source(path); }); }));
-    if (turn.is_over()) turn = DiskTurn(runtime, co_await travellers.turns.take(runtime));
+    if (turn.is_over()) turn = DiskTurn(runtime, co_await queue.turns.take(runtime));
     auto source = [&turn, local](std::span<char> piece) -> Result<std::size_t> {
         for (;;) {
             auto count = turn.at_disk([&] { return ::read(local->number, piece.data(), piece.size()); });
@@ -259,7 +259,7 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
                      TransferObserver observer, std::uint64_t limit, Existing existing) {
     Runtime& runtime = tab->registry.runtime;
-    DiskTurn turn(runtime, co_await tab->of<Travellers>().turns.take(runtime));
+    DiskTurn turn(runtime, co_await tab->of<TransferQueue>().turns.take(runtime));
     if (!observer.is_wanted()) co_return fail("failure.stopped");
     auto is_there = CO_TRY(co_await runtime.on_thread([&]() -> Result<bool> {
         std::error_code error;
@@ -271,19 +271,19 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
     if (*ticket.size > limit) co_return fail("failure.fileGrown");
     if (!observer.is_wanted()) co_return fail("failure.stopped");
-    Journey journey{tab, std::move(observer), *ticket.size};
-    journey.observer.started(journey.size);
+    RunningTransfer transfer{tab, std::move(observer), *ticket.size};
+    transfer.observer.started(transfer.size);
     auto saved = co_await runtime.on_thread(tab->scope, [&](auto tab_closes) {
-        return save(ticket.route, journey.size, destination, journey.counter(tab_closes), existing, turn);
+        return save(ticket.route, transfer.size, destination, transfer.counter(tab_closes), existing, turn);
     });
     co_return co_await judge_download(runtime, ticket, std::move(saved));
 }
 
 Task<> end_transfers(Runtime& runtime) {
     Signal all(runtime);
-    Journey::waits_for_all = &all;
-    if (Journey::under_way > 0) co_await all.wait(runtime.now() + seconds(1));
-    Journey::waits_for_all = nullptr;
+    RunningTransfer::waits_for_all = &all;
+    if (RunningTransfer::under_way > 0) co_await all.wait(runtime.now() + seconds(1));
+    RunningTransfer::waits_for_all = nullptr;
     co_return Result<>();
 }
 

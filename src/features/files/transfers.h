@@ -14,7 +14,7 @@ namespace kq {
 
 // Files travel beside the voice, over connections of their own: the server grants each with a ticket. The
 // runtime thread only hears how it goes. What failed with the kind failure::transfer may succeed another
-// time.
+// time, but begins anew: neither an upload nor a download goes on where it has broken off.
 
 namespace failure {
 constexpr std::string_view file_exists = "file-exists";  // and nobody has agreed to replace it
