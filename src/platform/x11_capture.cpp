@@ -69,7 +69,7 @@ class WindowPicture {
         return {size->x + inner.x, size->y + inner.y, inner.width, inner.height};
     }
 
-    // Some desktops let the frame shrink towards their panel before they hide it.
+    // Also while its frame can still be seen: some desktops let it shrink towards their panel first.
     bool is_minimised() const {
         constexpr std::uint32_t iconic = 3;
         auto reply = ask_property(connection, client, atom_named(connection, "WM_STATE"), 1).answer();
@@ -164,7 +164,7 @@ class WindowPicture {
         return hidden;
     }
 
-    // A black window of that shape is laid over the parts and taken away, so that the program draws them.
+    // Lays a black window over these parts and takes it away, so that the program draws them anew.
     void blacken(xcb_xfixes_region_t parts) {
         auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
         if (size) {
@@ -298,7 +298,7 @@ class X11Capture : public Capture {
         }
     }
 
-    // Until something happens, or for a while, in which only the end counts.
+    // Without a time, until an event comes; with one, for that long, unless it is stopped.
     void wait(std::optional<Clock::duration> time) {
         pollfd ready[] = {{wake_up, POLLIN, 0}, {xcb_get_file_descriptor(connection), POLLIN, 0}};
         xcb_flush(connection);
@@ -346,7 +346,7 @@ class X11Capture : public Capture {
             has_changed |= look_at_window();
     }
 
-    // Whether it lies in what we watch: there may be other screens.
+    // Whether the change is in what we watch: the server tells of all screens together.
     bool take_damage() {
         auto parts = window ? xcb_xfixes_region_t(XCB_NONE) : xcb_generate_id(connection);
         if (parts) xcb_xfixes_create_region(connection, parts, 0, nullptr);
@@ -372,7 +372,7 @@ class X11Capture : public Capture {
         return true;
     }
 
-    // From another window manager, or none: it has ended.
+    // Another window manager gives the window another frame. Where one has ended, the window has none.
     bool take_new_frame() {
         xcb_damage_destroy(connection, damage);
         window.emplace(*screen, client);
@@ -510,7 +510,8 @@ class WindowList {
         return best;
     }
 
-    // The older way, as of terminals: a picture, and another one that says which of its points are seen.
+    // Some programs, like terminals, have only the older kind of icon: a picture, and another one that says
+    // which of its points are seen.
     Image plain_icon(xcb_window_t window) {
         constexpr std::uint32_t has_picture = 1 << 2, has_mask = 1 << 5, white = 0xffffff, black = 0;
         auto reply = property(window, "WM_HINTS", 9);
@@ -524,7 +525,7 @@ class WindowList {
         return icon;
     }
 
-    // One whose points are only set or not gets these colours.
+    // The two colours are for a picture whose points are only set or unset.
     Image drawn(xcb_pixmap_t pixmap, std::uint32_t set, std::uint32_t unset) {
         constexpr int longest_side = 1024;
         auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, pixmap), nullptr));
@@ -590,7 +591,7 @@ class X11CaptureSystem : public CaptureSystem {
 }  // namespace
 
 std::unique_ptr<CaptureSystem> make_capture_system() {
-    // Qt may run through the X server there, which shows nothing of the screen.
+    // On Wayland Qt may run through an X server, which shows nothing of the screen.
     if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland)
         return make_desktop_capture_system();
     return std::make_unique<X11CaptureSystem>();

@@ -91,7 +91,7 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
         }
         return found;
     };
-    // Names of one key. X may have the others, too, on keys that hardly any keyboard has.
+    // All symbols are names of one key. X may have some on further keys, which hardly any keyboard has.
     if (code < character_key && wanted.size() > 1) return find(0, 4);
     // For some people Caps Lock does something else: then its place counts. With Shift other keys may bear
     // its name.
@@ -317,13 +317,13 @@ class NoKeyboard : public Keyboard {
 }  // namespace
 
 std::unique_ptr<Keyboard> make_keyboard() {
-    // The X server there sees keys only while one of its own windows is in front: it would miss the release
-    // of a talk key, and the microphone would stay open.
+    // On Wayland the X server sees keys only while one of its own windows is in front: it would miss the
+    // release of a talk key, and the microphone would stay open.
     if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland) {
         log_info("[hotkeys] Wayland shows keys only to the window in front");
         return make_desktop_keyboard();
     }
-    // Since 2.1 the events come whoever has grabbed the keyboard.
+    // Since XInput 2.1 the events come even when another program has grabbed the keyboard.
     auto connection = xcb_connect(nullptr, nullptr);
     if (!xcb_connection_has_error(connection) && xcb_get_extension_data(connection, &xcb_input_id)->present) {
         auto version = owned(xcb_input_xi_query_version_reply(

@@ -13,8 +13,8 @@ namespace kq {
 template <class T>
 class Newest {
   public:
-    // Gives back what it drops, whose memory can serve for the next one. None = the other had taken all: one
-    // that is not within wait() must be told that there is something again.
+    // Gives back the item that nobody has taken in time: its memory can serve for the next one. None = all
+    // were taken, and whoever takes them without wait() must be told that there is one again.
     std::optional<T> put(T item) {
         std::optional<T> dropped(std::move(item));
         {

@@ -25,7 +25,7 @@ constexpr std::array client_words = {
 constexpr std::size_t most_groups = 200, most_shown_groups = 64, longest_group_name = 100;
 constexpr std::size_t longest_text = 200;  // letters; honest ones have half of them
 
-// Every page gets all nodes, and each anew when something of it changes.
+// Texts in nodes are short: every page gets all nodes, and each anew when something of it changes.
 std::string node_text(const PropertyMap& record, const std::string& key) {
     return first_characters(prop_text(record, key), longest_text);
 }

@@ -12,7 +12,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 std::optional<Clock::time_point> last_click;
-constexpr std::chrono::seconds patience_with_page{3};  // which has heard of it, and decides what comes
+constexpr std::chrono::seconds patience_with_page{3};  // from a click until it asks for a window
 
 // X servers carry the texts between programs and panels in pieces of 20 bytes.
 void broadcast(xcb_connection_t* screen, const std::string& text) {

@@ -27,7 +27,7 @@ constexpr qsizetype most_weight = 3 << 20;  // of all addresses of a page in a m
 constexpr rlim_t most_memory = rlim_t(2) << 30;
 constexpr int most_lines = 600;  // of the log in a minute, likewise
 constexpr qsizetype longest_line = 4000;
-constexpr int kept_from_home = -385;  // the browser's number for a page that checks_at_home has refused
+constexpr int kept_from_home = -385;  // the browser's error for a page in the user's own network
 constexpr int most_links = 60;        // out of its world in a minute, likewise: a rate limit
 
 #if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
@@ -76,9 +76,9 @@ GuardedPage::GuardedPage(QWebEngineProfile* profile, const WindowOptions& window
 
 void GuardedPage::set_grants() {
     auto& allowed = *settings();
-    // Without a click. Frames in our pages may be from elsewhere.
+    // Windows may open without a click, but not from our pages, whose frames may be from elsewhere.
     allowed.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, !is_ours(world()));
-    // All of them come to acceptNavigationRequest.
+    // It is acceptNavigationRequest that decides about them.
     allowed.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);
     const PageGrants& grants = world().grants;
     allowed.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);
@@ -106,14 +106,15 @@ void GuardedPage::answer_permissions() {
 }
 
 void GuardedPage::limit_others() {
-    // One that takes without end dies before the computer has to swap.
+    // A page that takes memory without end dies before the computer has to swap.
     connect(this, &QWebEnginePage::loadProgress, this, [this] {
         const rlimit memory{most_memory, most_memory};
         if (auto process = renderProcessPid()) ::prlimit(pid_t(process), RLIMIT_DATA, &memory, nullptr);
     });
     keep_quiet_when_left();
-    // Qt 6.8 refuses links that lead home as well. Whoever follows one goes there himself, so he does:
-    // without the page that he comes from, and what it has written.
+    // Pages of others cannot reach the user's own network, and Qt 6.8 also refuses the links that lead there.
+    // The user may follow them: the program loads the address anew, and nothing that the page has written
+    // goes along.
     connect(
         this, &QWebEnginePage::loadingChanged, this,
         [this](const QWebEngineLoadingInfo& loading) {
@@ -133,7 +134,8 @@ void GuardedPage::limit_others() {
     minute->start(std::chrono::minutes(1));
 }
 
-// The browser would ask the user whether he may leave, in a dialog for which all pages wait.
+// A page can have the browser ask whether the user really wants to leave, in a dialog for which all pages
+// wait.
 void GuardedPage::keep_quiet_when_left() {
     QWebEngineScript script;
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
@@ -144,10 +146,11 @@ void GuardedPage::keep_quiet_when_left() {
 
 bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) {
     if (!is_ours(world())) weigh(address);
-    // What else is accepted starts the program that the system has for it, also from a hidden frame.
+    // An address of any other kind would start the program that the system has for it, even from a hidden
+    // frame.
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
     bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
-    // Redirections, too: RequestGuard only hears of them once they are being followed.
+    // RequestGuard checks what frames load, too, but hears of redirections only once they are followed.
     if (!is_main_frame) return is_page && may_fetch(world(), address, url());
     if (address == QUrl("about:blank")) return true;
     auto name = address.toString(QUrl::FullyEncoded);

@@ -80,7 +80,8 @@ QPixmap picture(const std::string& png) {
 QMenu* make_menu(QWidget* window) {
     auto* menu = new RoundMenu(window);
     dress_menu(*menu, window->palette());
-    // It hides before it tells what was chosen: whoever waits has no answer by then when nothing was.
+    // The menu hides before it tells what was chosen, so it goes a little later. Whoever still waits then
+    // learns that nothing was.
     QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
     return menu;
 }

@@ -169,8 +169,8 @@ std::string exact_pattern(std::string_view name) {
     return pattern + "$";
 }
 
-// Whom of those who are there a pattern of names fits. It may come from others, and some patterns need years
-// for one name: those have no answer.
+// Who of the people on the server has a name that fits the pattern. It may come from others, and some
+// patterns need years for one name: there it gives up.
 Task<Json> test_pattern(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     std::vector<std::pair<std::int64_t, QString>> people;
@@ -214,10 +214,9 @@ Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, Pr
 
 constexpr auto for_ever = std::numeric_limits<std::int64_t>::max();
 
-// Whether somebody is kept out by this for so many seconds already.
+// Whether there is such a ban already, and it lasts for so many seconds.
 Task<bool> is_banned(std::shared_ptr<Tab> tab, BanKind by, std::int64_t wanted) {
-    constexpr std::int64_t moment =
-        60;  // who is banned after somebody else with his address has the same ban
+    constexpr std::int64_t moment = 60;  // since somebody else with the same address was banned
     auto now = unix_milliseconds() / 1000;
     for (auto& ban : CO_TRY(co_await ask_for_list(tab, "banlist"))) {
         auto duration = first_integer(ban, {"duration", "time"});
@@ -227,7 +226,7 @@ Task<bool> is_banned(std::shared_ptr<Tab> tab, BanKind by, std::int64_t wanted) 
     co_return false;
 }
 
-// One that is there already does as well, unless it ends sooner.
+// A ban that is there already does as well, unless it ends sooner.
 Task<> ban_by(std::shared_ptr<Tab> tab, BanKind by, Parameters terms) {
     auto time = prop_i64({terms.begin(), terms.end()}, "time");
     auto added = co_await order(tab, "banadd", with(std::move(terms), by.name, by.value));

@@ -37,7 +37,7 @@ void TalkKeys::configure_whispers(const Json& list) {
                                     lookup_translation("shortcut.whisper", {{"name", key.label}})});
         reached[id] = std::move(key);
     }
-    // Whoever holds a key that no longer whispers goes on talking to a few.
+    // Whoever holds a key that no longer whispers still talks to a few, and all would hear it.
     if (whispers_now && std::ranges::none_of(whisper_keys, [&](auto& binding) {
             return is_down(binding) || is_down_on_desktop(binding);
         }))
@@ -58,7 +58,8 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         if (description.empty()) description = lookup_translation("hotkeys." + id);
         keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
-    // Whoever holds a key already has not pressed it for this. That of others is known once it is watched.
+    // A key that is held already was not pressed for this action. Of keys that are watched only from now on,
+    // pass_over() finds out.
     for (auto& key : keys)
         if (is_pressed(key.hotkey, pressed.keys)) pressed_actions.insert(key.id);
     actions.set(owner, {std::move(keys), std::move(pressed_key)});
@@ -87,7 +88,8 @@ void TalkKeys::lose_keys_of_page(const std::string& window) {
     follow_keys();
 }
 
-// The key may still be held, and he goes on talking to a few.
+// Closes the microphone when nobody sees any more whether a whisper key is held: the user may still talk to a
+// few.
 void TalkKeys::keep_whisper_from_all() {
     if (std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && !is_down(binding) && !is_down_on_desktop(binding);
@@ -107,7 +109,7 @@ bool TalkKeys::is_own_page_in_front() const {
 }
 
 void TalkKeys::rest_for(const Scope& page, bool chooses) {
-    // Nobody watches it from here on, and he goes on talking to a few.
+    // From here on nobody sees whether a whisper key is held: the user may still talk to a few.
     if (chooses && std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && is_pressed(binding.hotkey, pressed.keys);
         }))

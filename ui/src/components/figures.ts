@@ -1,7 +1,7 @@
 import { errorText } from '../backend/backend';
 
 // For figures that change by themselves: asks again and again while the page is in sight, one question at a time.
-// The function ends it.
+// What it returns ends that.
 export function poll<T>(
   ask: () => Promise<T>,
   pause: number,

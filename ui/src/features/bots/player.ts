@@ -36,7 +36,7 @@ export class Player {
     playlistVersion: this.bot.get()?.playlistVersion,
   });
 
-  // The function ends it.
+  // Keeps `bot` up to date. What it returns ends that.
   follow = (): (() => void) => {
     this.isFollowed = false;
     const forget = () => {
@@ -60,7 +60,7 @@ export class Player {
     const bot = this.bot.get();
     // A server that plays the same song again need not say so.
     const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
-    // That of a live broadcast always ends now.
+    // A live broadcast always seems to be over, hence the patience.
     const mustAsk = !this.isFollowed || (isOver && this.now() - this.askedAt >= patience);
     if (mustAsk) {
       this.isFollowed = true;

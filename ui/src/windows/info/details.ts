@@ -13,7 +13,7 @@ export interface Details {
 const rest = 250; // milliseconds: of those whom the arrow keys only pass, the server is not asked
 const pause = 30_000;
 
-// Tells what is known of the node at once, what the server adds, and every change. The function ends it.
+// Tells what is known of the node at once, what the server adds, and every change. What it returns ends that.
 export function follow(server: Server, id: string, take: (details: Details) => void): () => void {
   const connectionId = server.id;
   const isUser = id.startsWith('u-');
@@ -32,7 +32,7 @@ export function follow(server: Server, id: string, take: (details: Details) => v
         channel: await request('connection:refresh-channel-info', { connectionId, channelId: id }),
       });
     }
-    // How long his packets take changes all the time, but not for somebody who looks elsewhere.
+    // His ping changes all the time, but that is no matter while the user looks elsewhere.
     asking = setTimeout(() => quietly(ask()), pause);
     if (document.hasFocus()) {
       tell({ user: await request('connection:refresh-user-info', { connectionId, userId: id }) });
