@@ -1,7 +1,7 @@
 import { errorText } from '../backend/backend';
 
 // For figures that change by themselves: asks again and again while the page is in sight, one question at a time.
-// What it returns ends that.
+// The function that it returns ends this.
 export function poll<T>(
   ask: () => Promise<T>,
   pause: number,

@@ -36,7 +36,7 @@ export class Player {
     playlistVersion: this.bot.get()?.playlistVersion,
   });
 
-  // Keeps `bot` up to date. What it returns ends that.
+  // Keeps `bot` up to date. The function that it returns ends this.
   follow = (): (() => void) => {
     this.isFollowed = false;
     const forget = () => {

@@ -13,7 +13,7 @@ export interface Details {
 const rest = 250; // milliseconds: of those whom the arrow keys only pass, the server is not asked
 const pause = 30_000;
 
-// Tells what is known of the node at once, what the server adds, and every change. What it returns ends that.
+// Tells what is known of the node at once, what the server adds, and every change. The function that it returns ends this.
 export function follow(server: Server, id: string, take: (details: Details) => void): () => void {
   const connectionId = server.id;
   const isUser = id.startsWith('u-');
