@@ -4,6 +4,7 @@
 #include <QStorageInfo>
 #include <QWebEnginePage>
 
+#include "base/clean_text.h"
 #include "base/log.h"
 #include "base/new_file.h"
 #include "base/system_error.h"
@@ -17,6 +18,14 @@ namespace {
 
 constexpr int most_downloads = 10;                   // of a world in a minute
 constexpr std::int64_t left_for_others = 100 << 20;  // on the disk
+
+// The user may only press Enter: none that seems to end otherwise than it does, and none hidden, since that
+// may be a file that the system runs.
+std::string harmless_name(const QString& wanted) {
+    auto name = without_steering(QFileInfo(wanted).fileName().toStdString());
+    return name.starts_with('.') ? "_" + name.substr(std::min(name.find_first_not_of('.'), name.size()))
+                                 : name;
+}
 
 }  // namespace
 
@@ -42,7 +51,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
         QObject::disconnect(&download, nullptr, gone, nullptr);
         download.cancel();
     });
-    const QString name = QFileInfo(download.downloadFileName()).fileName();
+    const std::string name = harmless_name(download.downloadFileName());
     download.setDownloadDirectory(place->path());
     download.setDownloadFileName("file");
     QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,
@@ -58,7 +67,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                          dialogs.choose_files({.kind = FileDialog::Kind::save,
                                                .window = window->label(),
                                                .title = window->world().asks_as,
-                                               .start = name.toStdString()},
+                                               .start = name},
                                               [=, this](const QStringList& chosen) {
                                                   for (const QString& file : chosen)
                                                       runtime.spawn(put(place, file, failure));

@@ -13,6 +13,7 @@
 
 #include <QApplication>
 #include <QDrag>
+#include <QFileDialog>
 #include <QMessageBox>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -359,6 +360,36 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     save(RLIM_INFINITY);
     EXPECT_TRUE(wait_until([&] { return fs::file_size(file) == 300'000; }));
     runtime.post([] { desktop->close_window("giver"); });
+}
+
+// He may only press Enter.
+TEST(QtDesktop, AFileFromAPageHasAHarmlessName) {
+    Guest guest;
+    guest.world.asks_as = "Demo offers";
+    guest.world.data_folder = own.data_folder;
+    EXPECT_EQ(ways_open_to({.label = "offerer", .world = guest.world, .page = ""}), "");
+    wait_for(desktop->run_script("offerer", R"(
+        Object.assign(document.createElement('a'),
+            {download: '.bash\u202e_profile', href: URL.createObjectURL(new Blob(['an offer']))}).click())",
+                                 guest.world.origin));
+    auto offered = [] {
+        QString name;
+        auto look = [&] {
+            for (QWidget* widget : QApplication::topLevelWidgets())
+                if (auto* dialog = qobject_cast<QFileDialog*>(widget); dialog && dialog->isVisible())
+                    name = QFileInfo(dialog->selectedFiles().value(0)).fileName();
+        };
+        QMetaObject::invokeMethod(qApp, look, Qt::BlockingQueuedConnection);
+        return name.toStdString();
+    };
+    auto wait_until = [](auto is_so) {
+        for (int i = 0; i < 100 && !is_so(); ++i) std::this_thread::sleep_for(milliseconds(100));
+        return is_so();
+    };
+    EXPECT_TRUE(wait_until([&] { return !offered().empty(); }));
+    EXPECT_EQ(offered(), "_bash_profile");
+    (void)std::system("xdotool search --name 'Demo offers' windowactivate --sync sleep 0.5 key Escape");
+    runtime.post([] { desktop->close_window("offerer"); });
 }
 
 TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
