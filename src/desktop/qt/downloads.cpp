@@ -56,6 +56,8 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     download.setDownloadFileName("file");
     QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,
                      [this, &download, window, place, name, failure] {
+                         // Else these would keep its place until the window closes.
+                         QObject::disconnect(&download, nullptr, window, nullptr);
                          if (download.state() != QWebEngineDownloadRequest::DownloadCompleted) {
                              log_warning("[main] a file of " + window->world().name + " has not arrived: " +
                                          download.interruptReasonString().toStdString());

@@ -362,8 +362,8 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     runtime.post([] { desktop->close_window("giver"); });
 }
 
-// He may only press Enter.
-TEST(QtDesktop, AFileFromAPageHasAHarmlessName) {
+// He may only press Enter, or not want it at all.
+TEST(QtDesktop, AFileFromAPageHasAHarmlessNameAndGoesWhenItIsNotWanted) {
     Guest guest;
     guest.world.asks_as = "Demo offers";
     guest.world.data_folder = own.data_folder;
@@ -382,13 +382,21 @@ TEST(QtDesktop, AFileFromAPageHasAHarmlessName) {
         QMetaObject::invokeMethod(qApp, look, Qt::BlockingQueuedConnection);
         return name.toStdString();
     };
+    auto is_kept = [] {
+        return std::ranges::any_of(fs::directory_iterator("/var/tmp"), [](const fs::path& each) {
+            return each.filename().string().starts_with("talvori-kq-download-") &&
+                   read_file(each / "file").value_or("") == "an offer";
+        });
+    };
     auto wait_until = [](auto is_so) {
         for (int i = 0; i < 100 && !is_so(); ++i) std::this_thread::sleep_for(milliseconds(100));
         return is_so();
     };
     EXPECT_TRUE(wait_until([&] { return !offered().empty(); }));
     EXPECT_EQ(offered(), "_bash_profile");
+    EXPECT_TRUE(is_kept());
     (void)std::system("xdotool search --name 'Demo offers' windowactivate --sync sleep 0.5 key Escape");
+    EXPECT_TRUE(wait_until([&] { return !is_kept(); }));
     runtime.post([] { desktop->close_window("offerer"); });
 }
 
