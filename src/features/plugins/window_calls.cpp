@@ -88,7 +88,8 @@ bool comes_forward(const WindowChange& change) {
            change.always_on_top == true;
 }
 
-// What decides where it lies waits while one of ours asks something that it must not cover.
+// What decides where it lies waits while one of ours asks something that it must not cover, or for a
+// password: the plugin would read the rest.
 void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
     window.is_on_top = change.always_on_top.value_or(window.is_on_top);
     WindowChange place;
@@ -118,18 +119,24 @@ void note_closed(WindowCalls& calls, RunningPlugin& plugin) {
 
 void clear_question(WindowCalls& calls) {
     for (auto& wish : calls.windows.plain_questions.all())
-        calls.desktop.change_window(wish.value, {.raise = true});
+        if (!wish.value.empty()) calls.desktop.change_window(wish.value, {.raise = true});
+}
+
+bool must_cover_none(const WindowCalls& calls) {
+    return std::ranges::any_of(calls.windows.plain_questions.all(),
+                               [](auto& wish) { return !wish.value.empty(); });
 }
 
 void follow_questions(WindowCalls& calls) {
-    const bool is_asked = calls.windows.has_plain_question();
+    const bool is_asked = must_cover_none(calls), waits = calls.windows.has_plain_question();
     for (auto& [label, owner] : calls.owners) {
         auto* window = find_window(calls, label);
         if (!window) continue;
         if (is_asked) {
             if (window->is_on_top) window->later.always_on_top = true;
             calls.desktop.change_window(label, {.fullscreen = false, .always_on_top = false});
-        } else if (auto later = std::exchange(window->later, {}); later != WindowChange()) {
+        } else if (auto later = waits ? WindowChange() : std::exchange(window->later, {});
+                   later != WindowChange()) {
             calls.desktop.change_window(label, std::move(later));
         }
     }
@@ -354,8 +361,7 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
                                                    {Kind::lost_focus, "blur"},
                                                    {Kind::destroyed, "closed"}};
     // Its page may have filled the screen by itself.
-    if (event.kind == Kind::resized && calls.windows.has_plain_question() &&
-        find_window(calls, event.window)) {
+    if (event.kind == Kind::resized && must_cover_none(calls) && find_window(calls, event.window)) {
         calls.desktop.change_window(event.window, {.fullscreen = false});
         clear_question(calls);
     }
@@ -363,7 +369,7 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
     auto owner = calls.owners.find(event.window);
     if (name == names.end() || owner == calls.owners.end()) return;
     auto [weak, number] = owner->second;
-    if (calls.windows.has_plain_question() && event.kind == Kind::focused) clear_question(calls);
+    if (must_cover_none(calls) && event.kind == Kind::focused) clear_question(calls);
     if (event.kind == Kind::destroyed && event.text == WindowEvent::by_user)
         if (auto plugin = weak.lock()) note_closed(calls, *plugin);
     if (event.kind == Kind::destroyed) forget(calls, event.window);

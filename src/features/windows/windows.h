@@ -71,7 +71,8 @@ struct Windows {
     Changes language;  // of the texts in windows, menus and the panel
 
     // Those of ours that ask something which no window of a plugin may cover: somebody's safety hangs on its
-    // words. By their pages; labels.
+    // words. By their pages; labels. "" = he types a password there: that may be covered, but no plugin takes
+    // the keyboard meanwhile.
     Changes questions_changed;
     Wishes<std::string> plain_questions{[this] { questions_changed.tell(); }};
     bool has_plain_question() const { return !plain_questions.all().empty(); }

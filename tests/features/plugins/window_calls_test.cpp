@@ -176,6 +176,36 @@ TEST_F(PluginWindowTest, NoneLiesOverAQuestionOfOurs) {
     });
 }
 
+TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
+    serve_user_calls(plugins, windows);
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        page = desktop.pages["Plugin demo"];
+        CO_TRY(co_await open(1, site, {{"alwaysOnTop", true}}));
+        auto& first = desktop.states.at("plugin-ui-1");
+        first.focused = false;
+
+        Scope typing;
+        windows.plain_questions.set(typing, "");
+        windows.questions_changed.tell();
+        CO_TRY(co_await act(1, "focus"));
+        CO_TRY(co_await open(2, site));
+        auto& second = desktop.states.at("plugin-ui-2");
+        runtime.spawn([&]() -> Task<> {
+            CO_TRY(co_await page->call_blocking("dialog.message", {{"message", "Your password?"}}));
+            co_return Result<>();
+        });
+        co_await runtime.sleep_for(milliseconds(200));
+        EXPECT_FALSE(first.focused || second.visible || !desktop.messages.empty());
+        EXPECT_TRUE(first.always_on_top);  // it lies where it did
+
+        typing.end();
+        EXPECT_TRUE(first.focused && second.visible);
+        co_await until([&] { return desktop.messages.size() == 1; });
+        co_return Result<>();
+    });
+}
+
 TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
     run([&]() -> Task<> {
         CO_TRY(co_await plugins.start(install("demo")));

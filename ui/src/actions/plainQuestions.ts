@@ -1,15 +1,21 @@
 import { quietly, request } from '../backend/backend';
 import { dialogs, hasPlainQuestion } from '../stores/dialogs';
 
-// No plugin lays its window over a question on whose words somebody's safety hangs, as long as the user sees that.
+const takesPassword = () =>
+  document.hasFocus() && document.activeElement?.matches('input[type=password]') === true;
+
+// No plugin lays its window over a question on whose words somebody's safety hangs, as long as the user sees that, nor
+// takes the keyboard while he types a password: it would read the rest.
 export function startPlainQuestions(): void {
-  let isTold = false;
+  let told = { isOpen: false, takesPassword: false };
   const tell = () => {
-    const isOpen = hasPlainQuestion() && !document.hidden;
-    if (isOpen === isTold) return;
-    isTold = isOpen;
-    quietly(request('app:set-plain-question', { isOpen }));
+    const now = { isOpen: hasPlainQuestion() && !document.hidden, takesPassword: takesPassword() };
+    if (now.isOpen === told.isOpen && now.takesPassword === told.takesPassword) return;
+    told = now;
+    quietly(request('app:set-plain-question', now));
   };
   dialogs.subscribe(tell);
   document.addEventListener('visibilitychange', tell);
+  document.addEventListener('focusin', tell);
+  document.addEventListener('focusout', () => setTimeout(tell)); // he may go on to another one
 }

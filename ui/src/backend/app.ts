@@ -97,7 +97,7 @@ declare module './channels' {
     'app:choose-folder': [{ title?: string; names: string[] }, { folder: string; taken: string[] } | null];
     'app:write-binary-file': [{ path: string; data: Uint8Array }, null];
     'app:set-color-scheme': [{ scheme: 'dark' | 'light'; colors?: NativeColors }, null];
-    'app:set-plain-question': [{ isOpen: boolean }, null];
+    'app:set-plain-question': [{ isOpen: boolean; takesPassword: boolean }, null];
     'app:log-renderer-error': [{ window: string; kind: string; message: string; stack: string }, null];
     'app:get-view-preferences': [null, ViewPreferences];
     'app:patch-view-preferences': [object, ViewPreferences]; // the members that change
