@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <fstream>
 #include <mutex>
 #include <regex>
 #include <system_error>
@@ -123,6 +124,11 @@ Result<> write_or_remove(const fs::path& file, std::string_view content) {
     if (stored || !expect_data_folder(file)) return stored;
     fs::remove(file, error);
     return error ? stored : Result<>();
+}
+
+Result<> write_mark(const fs::path& file) {
+    TRY(expect_data_folder(file));
+    return std::ofstream(file) ? Result<>() : system_error();
 }
 
 void remove_unfinished_files(const fs::path& folder) {

@@ -20,8 +20,13 @@ Result<std::string> read_file(const fs::path& file, std::uint64_t limit = 64 << 
 // only.
 Result<> write_file(const fs::path& file, std::string_view content);
 
-// The same for what a missing file says as well: where the disk does not take it, the file is removed.
+// As write_file, for a choice that also holds when there is no file, as "off" does. On a full disk the file
+// is removed: the choice before would stand in it.
 Result<> write_or_remove(const fs::path& file, std::string_view content);
+
+// An empty file, which says something by being there. It finds room on a full disk, so it keeps the choices
+// that must survive one. What stood in the file is gone.
+Result<> write_mark(const fs::path& file);
 
 // As write_file, for a file of the user's that he has chosen a place for: links lead on, and rights stay as
 // they are or become the usual ones.

@@ -1,8 +1,6 @@
 #include "session/mute.h"
 
-#include <fstream>
-
-#include "base/data_folder.h"
+#include "base/files.h"
 #include "session/publication.h"
 #include "session/voice_routing.h"
 
@@ -232,7 +230,7 @@ Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state)
     auto stored = write_file(file, json.dump(2));
     // On a full disk the last choice stands there, maybe an open microphone, or nothing. An empty file takes
     // no room, and then the next start is a muted one.
-    if (!stored && state.input_muted && expect_data_folder(file)) std::ofstream(file).close();
+    if (!stored && state.input_muted) (void)write_mark(file);
     return stored;
 }
 

@@ -2,7 +2,6 @@
 
 #include <charconv>
 #include <cmath>
-#include <fstream>
 #include <set>
 
 #include "base/data_folder.h"
@@ -108,7 +107,7 @@ Result<> store_voice_settings(const fs::path& folder, const VoiceSettings& setti
     if (stored || !settings.push_to_talk)
         fs::remove(folder / key_mark, ignored);
     else
-        std::ofstream(folder / key_mark).close();
+        (void)write_mark(folder / key_mark);
     return stored;
 }
 

@@ -27,7 +27,8 @@ TEST(DataFolder, WhatLiesInItsPlaceGetsNothing) {
     fs::create_directory(data);  // where a disk is mounted
     std::ofstream(data / "mark") << "another one";
     EXPECT_FALSE(store());
-    EXPECT_FALSE(fs::exists(data / "list.json"));
+    EXPECT_FALSE(write_mark(data / "muted"));
+    EXPECT_FALSE(fs::exists(data / "list.json") || fs::exists(data / "muted"));
     EXPECT_EQ(told, 1);
     EXPECT_TRUE(write_file(disk.path / "elsewhere", "x"));
 

@@ -2,13 +2,11 @@
 
 #include <malloc.h>
 
-#include <fstream>
-
 #include "base/build_info.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/services.h"
-#include "base/system_error.h"
 #include "base/text.h"
 #include "features/activity/detection.h"
 #include "features/features.h"
@@ -201,7 +199,7 @@ void change_settings(Settings& settings, const Json& change) {
 Result<> keep_mark(const fs::path& folder, bool shares) {
     const auto mark = folder / unshared_mark;
     bool is_stored = read_activity_settings(read_json_file(folder, "settings.json")).share == shares;
-    if (!shares && !is_stored) return std::ofstream(mark).good() ? Result<>() : system_error();
+    if (!shares && !is_stored) return write_mark(mark);
     std::error_code ignored;
     fs::remove(mark, ignored);
     return {};

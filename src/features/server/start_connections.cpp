@@ -1,6 +1,5 @@
-#include <fstream>
 
-#include "base/data_folder.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "connection/server_address.h"
 #include "features/profiles/bookmarks.h"
@@ -72,7 +71,7 @@ fs::path connecting_mark(const Windows& windows) {
 bool take_mark(const fs::path& mark) {
     std::error_code ignored;
     if (fs::remove(mark, ignored)) return true;
-    if (expect_data_folder(mark)) std::ofstream(mark).close();
+    (void)write_mark(mark);
     return false;
 }
 
