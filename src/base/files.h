@@ -16,6 +16,10 @@ namespace fs = std::filesystem;
 // A regular file of at most `limit` bytes. The error text is the system's.
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit = 64 << 20);
 
+// So many bytes of a disk stay free for the user's settings: what pages and plugins of others store ends
+// there.
+constexpr std::int64_t left_for_settings = 100 << 20;
+
 // Replaces the file: written beside it, flushed, renamed. Nobody ever sees half of it. Readable by the user
 // only.
 Result<> write_file(const fs::path& file, std::string_view content);

@@ -16,8 +16,7 @@
 namespace kq {
 namespace {
 
-constexpr int most_downloads = 10;                   // of a world in a minute
-constexpr std::int64_t left_for_others = 100 << 20;  // on the disk
+constexpr int most_downloads = 10;  // of a world in a minute
 
 // The user may only press Enter: none that seems to end otherwise than it does, and none hidden, since that
 // may be a file that the system runs.
@@ -44,7 +43,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     // The browser would put it among the user's own files.
     if (!place->isValid()) return tell(std::move(failure), make_error(place->errorString().toStdString()));
     QObject::connect(&download, &QWebEngineDownloadRequest::receivedBytesChanged, window, [&download, place] {
-        if (QStorageInfo(place->path()).bytesAvailable() < left_for_others) download.cancel();
+        if (QStorageInfo(place->path()).bytesAvailable() < left_for_settings) download.cancel();
     });
     // Nobody can be asked any more.
     QObject::connect(window, &QObject::destroyed, &download, [&download](QObject* gone) {
@@ -62,7 +61,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                              log_warning("[main] a file of " + window->world().name + " has not arrived: " +
                                          download.interruptReasonString().toStdString());
                              if (download.interruptReason() == QWebEngineDownloadRequest::FileNoSpace ||
-                                 QStorageInfo(place->path()).bytesAvailable() < left_for_others)
+                                 QStorageInfo(place->path()).bytesAvailable() < left_for_settings)
                                  tell(failure, system_error(ENOSPC).error());
                              return;
                          }

@@ -18,8 +18,6 @@ namespace {
 
 constexpr const char* storage_name = "storage.json";
 constexpr std::size_t largest_storage = 16 << 20;
-constexpr std::uintmax_t left_for_others = 100
-                                           << 20;  // of the disk, so that the user's settings can be saved
 
 std::unexpected<Error> no_access(const fs::path& path) {
     return fail("EACCES: Zugriff außerhalb des Plugin-Ordners verweigert, '" + path_for_plugin(path) + "'",
@@ -85,7 +83,7 @@ Result<Place> to_change(const PluginFiles& files, const Json& arguments, std::st
 Result<> check_space(const fs::path& folder, std::uintmax_t size) {
     std::error_code unknown;
     auto space = fs::space(folder, unknown);
-    if (!unknown && space.available < size + left_for_others) return file_error(ENOSPC, folder);
+    if (!unknown && space.available < size + left_for_settings) return file_error(ENOSPC, folder);
     return {};
 }
 
@@ -197,7 +195,7 @@ std::uintmax_t stored_in_browser(const BrowserFolders& folders) {
 
 bool fills_disk(const BrowserFolders& folders, std::uintmax_t stored_before) {
     return !check_space(folders[0].parent_path(), 0) &&
-           stored_in_browser(folders) > stored_before + left_for_others;
+           stored_in_browser(folders) > stored_before + left_for_settings;
 }
 
 void make_room(const BrowserFolders& folders) {
