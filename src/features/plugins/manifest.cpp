@@ -145,10 +145,8 @@ bool read_plugin_switch(const fs::path& folder) {
 }
 
 Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
-    auto written = write_file(folder / "state.json", json_text({{"enabled", enabled}}, true));
-    // None is "off", too, and a full disk does not keep it.
-    std::error_code error;
-    if (!written && !enabled && (fs::remove(folder / "state.json", error) || !error)) return {};
+    auto write = enabled ? write_file : write_or_remove;  // without the file it is off, too
+    auto written = write(folder / "state.json", json_text({{"enabled", enabled}}, true));
     if (!written) return fail("failure.pluginSwitch", {{"reason", written.error()}});
     return {};
 }

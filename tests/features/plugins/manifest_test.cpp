@@ -1,6 +1,8 @@
 #include "features/plugins/manifest.h"
 
+#include "base/data_folder.h"
 #include "features/plugins/permissions.h"
+#include "support/full_disk.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
@@ -99,6 +101,22 @@ TEST_F(PluginManifestTest, TheSwitchAndThePackageFileAreKept) {
     EXPECT_TRUE(write_file(folder / "package.json", own));
     declare_plugin_modules(folder, "demo");
     EXPECT_EQ(read_file(folder / "package.json"), own);
+}
+
+TEST_F(PluginManifestTest, OffIsKeptOnAFullDiskAndNotOnOneThatIsGone) {
+    install("demo", demo);
+    EXPECT_TRUE(write_plugin_switch(folder, true));
+    {
+        FullDisk disk;
+        EXPECT_TRUE(write_plugin_switch(folder, false));
+    }
+    EXPECT_FALSE(read_plugin_switch(folder));
+
+    EXPECT_TRUE(write_plugin_switch(folder, true));
+    guard_data_folder(folder, folder / "manifest.json", [] {});
+    fs::rename(folder, plugins.path / "unplugged");
+    EXPECT_FALSE(write_plugin_switch(folder, false));
+    guard_data_folder({}, {}, {});
 }
 
 TEST_F(PluginManifestTest, PluginsAreListedByNameAndOnce) {
