@@ -100,11 +100,19 @@ std::string address_scheme(std::string_view text) {
     return parse(text).scheme().toStdString();
 }
 
+bool is_web_address(const QUrl& address) {
+    return address.isValid() && (address.scheme() == "http" || address.scheme() == "https") &&
+           !address.host().isEmpty();
+}
+bool is_web_address(std::string_view text) {
+    return is_web_address(parse(text));
+}
+
 std::optional<std::string> outside_web_address(std::string_view text) {
     QUrl address = parse(text);
-    if (address.scheme() != "http" && address.scheme() != "https") return {};
-    auto host = address.host(QUrl::FullyEncoded).toLower().toStdString();
-    if (host.empty() || may_be_this_computer(host)) return {};
+    if (!is_web_address(address) ||
+        may_be_this_computer(address.host(QUrl::FullyEncoded).toLower().toStdString()))
+        return {};
     if (address.path().isEmpty()) address.setPath("/");
     return address.toEncoded().toStdString();
 }

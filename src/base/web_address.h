@@ -17,6 +17,10 @@ bool has_endless_host(std::string_view address);
 // a foreign address that may go into the log.
 std::string address_scheme(std::string_view text);
 
+// Whether this leads to a page or a file on the web: http or https, and a host.
+bool is_web_address(const QUrl& address);
+bool is_web_address(std::string_view text);
+
 // An http or https address in its normal form; none for everything else and for addresses of this very
 // computer, whatever their spelling: programs that listen here trust who reaches them.
 std::optional<std::string> outside_web_address(std::string_view text);

@@ -111,6 +111,14 @@ TEST(WebAddress, TellsWhatReachesAProgramOnThisComputer) {
         EXPECT_FALSE(reaches_this_computer(outside)) << outside;
 }
 
+TEST(WebAddress, IsOnTheWebWithAHostAlone) {
+    for (auto there : {"https://example.org", " HTTP://[::1]:80/x ", "http://münchen.example/?q"})
+        EXPECT_TRUE(is_web_address(there)) << there;
+    for (auto elsewhere : {"", "example.org", "//example.org/", "ftp://example.org/", "http:", "https:///x",
+                           "http://a:99999/"})
+        EXPECT_FALSE(is_web_address(elsewhere)) << elsewhere;
+}
+
 TEST(WebAddress, EndlessOnesAreNone) {
     std::string accents;
     for (int i = 0; i < 100'000; ++i) accents += i % 2 ? "\u0323" : "\u0301";  // minutes for Qt

@@ -8,6 +8,7 @@
 #include <QWebEnginePage>
 
 #include "base/translations.h"
+#include "base/web_address.h"
 #include "desktop/qt/conversions.h"
 
 namespace kq {
@@ -123,7 +124,7 @@ void fill_text_menu(QMenu& menu, QWebEnginePage* page, const QWebEngineContextMe
         return menu.addAction(text(lookup_translation(label)), std::move(action));
     };
     QUrl address = clicked.linkUrl();
-    bool is_web_page = address.scheme() == "http" || address.scheme() == "https";
+    bool is_web_page = is_web_address(address);
     if (is_web_page || address.scheme() == "mailto") {
         add("textMenu.openLink", [link, name = address.toString(QUrl::FullyEncoded)] { link.open(name); });
         if (is_web_page)

@@ -34,9 +34,7 @@ Result<Offer> read_offer(const Json& payload) {
     Offer offer{.catalog_id = trimmed_text_at(payload, "catalogId"),
                 .address = trimmed_text_at(payload, "downloadUrl")};
     if (offer.catalog_id.empty()) return fail("Ungültige Katalog-ID");
-    auto scheme = address_scheme(offer.address);
-    if ((scheme != "http" && scheme != "https") || address_host(offer.address).empty())
-        return fail("Ungültige Download-URL");
+    if (!is_web_address(offer.address)) return fail("Ungültige Download-URL");
     return offer;
 }
 

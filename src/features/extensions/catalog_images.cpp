@@ -19,8 +19,7 @@ constexpr std::int64_t a_week = 7 * 24 * 3600 * 1000;
 // In its normal form without a fragment; "" for what is no address on the web.
 std::string web_source(std::string_view text) {
     QUrl address = read_address(trim(text));
-    bool is_web = address.scheme() == "http" || address.scheme() == "https";
-    if (!is_web || address.host().isEmpty() || address.host() == "fnm-catalog-img.localhost") return "";
+    if (!is_web_address(address) || address.host() == "fnm-catalog-img.localhost") return "";
     if (address.path().isEmpty()) address.setPath("/");
     return address.toEncoded(QUrl::RemoveFragment).toStdString();
 }

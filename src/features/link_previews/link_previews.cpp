@@ -27,10 +27,6 @@ struct LinkPreviews {
     std::map<std::string, Kept> kept;  // by the link
 };
 
-bool is_web(const QUrl& address) {
-    return (address.scheme() == "http" || address.scheme() == "https") && !address.host().isEmpty();
-}
-
 // Redirects are followed here, since each may lead from https to http and back, as in a browser.
 Task<Json> read_page(const Http& http, std::string link) {
     QUrl address = read_address(link);
@@ -47,7 +43,7 @@ Task<Json> read_page(const Http& http, std::string link) {
         if (answer.status >= 300 && answer.status < 400) {
             QUrl next = read_address(answer.header("location"));
             address = next.isEmpty() ? QUrl() : address.resolved(next);
-            if (!is_web(address)) co_return nullptr;
+            if (!is_web_address(address)) co_return nullptr;
             continue;
         }
         auto type = answer.header("content-type");

@@ -92,8 +92,7 @@ std::string picture_address(const QUrl& page, const std::string& reference) {
     QUrl address = read_address(reference);
     if (address.isEmpty()) return "";
     address = page.resolved(address);
-    bool is_web = address.isValid() && (address.scheme() == "http" || address.scheme() == "https");
-    return is_web ? address.toEncoded().toStdString() : "";
+    return is_web_address(address) ? address.toEncoded().toStdString() : "";
 }
 
 std::string site_name(const QUrl& page) {

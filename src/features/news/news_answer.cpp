@@ -18,7 +18,7 @@ Json news_entry(const Json& item, std::int64_t id, const std::string& text) {
                {"text", first_characters(text, longest_text)},
                {"action", "none"}};
     auto url = trimmed_text_at(item, "url");
-    if (auto scheme = address_scheme(url); scheme == "http" || scheme == "https") {
+    if (is_web_address(url)) {
         entry["action"] = "open-external";
         entry["url"] = url;
     }

@@ -124,7 +124,6 @@ void follow_preview_link(Windows& windows, const std::string& address) {
 
 bool open_outside(Runtime& runtime, Desktop& desktop, std::string_view address) {
     address = trim(address);
-    auto scheme = address_scheme(address);
     if (auto mail = plain_mail_address(address)) {
         desktop.open_with_system(*mail);
         return true;
@@ -144,7 +143,7 @@ bool open_outside(Runtime& runtime, Desktop& desktop, std::string_view address) 
         });
         return true;
     }
-    if (scheme != "http" && scheme != "https") return block(address);
+    if (!is_web_address(address)) return block(address);
     desktop.open_with_system(std::string(address));
     return true;
 }
