@@ -73,7 +73,7 @@ bool has_port(std::string_view text) {
 
 std::string host_with_port(std::string_view host, std::string_view port) {
     std::string address(host);
-    if (is_ipv6(host)) address = "[" + address + "]";
+    if (is_ipv6(host.substr(0, host.find('%')))) address = "[" + address + "]";
     return address.append(":").append(port);
 }
 
@@ -139,8 +139,8 @@ Task<std::string> AddressResolver::resolve(std::string entered) {
         if (!found || found->empty()) continue;
         auto is_four = [](const std::string& number) { return !number.contains(':'); };
         auto best = std::ranges::find_if(*found, is_four);
-        std::string number = best == found->end() ? "[" + found->front() + "]" : *best;
-        co_return last_results[entered] = number + candidate.substr(candidate.rfind(':'));
+        const std::string& number = best == found->end() ? found->front() : *best;
+        co_return last_results[entered] = host_with_port(number, candidate.substr(candidate.rfind(':') + 1));
     }
     if (auto last = last_results.find(entered); last != last_results.end()) co_return last->second;
     co_return fail("failure.addressUnknown", {{"address", entered}});
