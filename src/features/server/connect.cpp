@@ -4,6 +4,7 @@
 #include "connection/connections.h"
 #include "connection/known_servers.h"
 #include "connection/server_address.h"
+#include "features/profiles/bookmarks.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
 #include "runtime/turns.h"
@@ -22,12 +23,11 @@ struct Stored {
 std::string choose_label(const Json& payload, const Json& bookmarks, const std::string& address) {
     for (auto key : {"label", "bookmarkName", "serverName"})
         if (auto text = text_at(payload, key); !trim(text).empty()) return std::string(trim(text));
-    if (bookmarks.is_array())
-        for (const auto& bookmark : bookmarks) {
-            auto label = text_at(bookmark, "label");
-            if (!trim(label).empty() && is_same_server(text_at(bookmark, "address"), address))
-                return std::string(trim(label));
-        }
+    for (const auto& bookmark : bookmarks) {
+        auto label = text_at(bookmark, "label");
+        if (!trim(label).empty() && is_same_server(text_at(bookmark, "address"), address))
+            return std::string(trim(label));
+    }
     return std::string(trim(address));
 }
 
@@ -195,7 +195,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
             [folder = registry.data_dir, id = request.text("identityId"), known_by]() -> Result<Stored> {
                 return Stored{
                     TRY(known_by.empty() ? choose_identity(folder, id) : same_identity(folder, known_by)),
-                    read_json_file(folder, "bookmarks.json")};
+                    list_bookmarks(folder)};
             }));
         options.identity_id = stored.identity.id;
         options.identity = stored.identity.identity;
