@@ -39,7 +39,7 @@ class Utf8Locale {
 
 std::unexpected<Error> reader_error(archive* reader) {
     if (const char* text = archive_error_string(reader)) log_warning("[archives] " + valid_text(text));
-    return fail("failure.archiveDamaged");
+    return fail("failure.archiveDamaged", failure::archive);
 }
 
 std::unexpected<Error> file_error() {
@@ -47,7 +47,7 @@ std::unexpected<Error> file_error() {
 }
 
 std::unexpected<Error> too_large() {
-    return fail("failure.archiveLarge");
+    return fail("failure.archiveLarge", failure::archive);
 }
 
 // Old programs write names in the encoding of the first PCs, and nothing says so.
@@ -117,7 +117,8 @@ Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& sour
         source.pubseekpos(archive_filter_bytes(reader, 0), std::ios::in);
         bool whole = inflate64(source, [&](std::string_view piece) { return bool(outcome = add(piece)); });
         TRY(std::move(outcome));
-        if (!whole || size != std::uint64_t(archive_entry_size(entry))) return fail("failure.archiveDamaged");
+        if (!whole || size != std::uint64_t(archive_entry_size(entry)))
+            return fail("failure.archiveDamaged", failure::archive);
     } else {
         std::array<char, 64 << 10> part;
         for (;;) {
@@ -140,7 +141,7 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         int outcome = archive_read_next_header(reader, &entry);
         if (outcome == ARCHIVE_EOF) return {};
         if (outcome < ARCHIVE_WARN) return reader_error(reader);
-        if (count == limits.entries) return fail("failure.archiveMany");
+        if (count == limits.entries) return fail("failure.archiveMany", failure::archive);
         // Also what is left out may have to be decompressed on the way to the next entry.
         auto size = archive_entry_size_is_set(entry) ? archive_entry_size(entry) : 0;
         if (size < 0 || std::uint64_t(size) > room) return too_large();
@@ -159,7 +160,7 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         if (!place || !(is_folder || is_file)) {
             if (limits.program && !is_top(name)) return fail("failure.updateForbidden", {{"name", name}});
             if (limits.complete && !place && !is_top(name))
-                return fail("failure.archivePath", {{"name", name}});
+                return fail("failure.archivePath", {{"name", name}}, failure::archive);
             room -= std::uint64_t(size);
             continue;
         }
@@ -201,7 +202,8 @@ Result<> unpack(const std::function<int(archive*)>& open, std::streambuf& source
 
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits) {
     std::error_code ignored;
-    if (!fs::is_regular_file(archive, ignored)) return fail("failure.archiveDamaged");  // a pipe never ends
+    if (!fs::is_regular_file(archive, ignored))
+        return fail("failure.archiveDamaged", failure::archive);  // a pipe never ends
     constexpr std::size_t block = 64 << 10;
     std::filebuf file;
     file.open(archive, std::ios::in | std::ios::binary);

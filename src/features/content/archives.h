@@ -8,6 +8,10 @@
 
 namespace kq {
 
+namespace failure {
+constexpr std::string_view archive = "archive";  // the archive itself is to blame, not this computer
+}
+
 // What an archive from outside may ask of the disk: a small one can hold endless files (a zip bomb).
 struct ArchiveLimits {
     std::uint64_t size = 512 << 20;  // of all files together

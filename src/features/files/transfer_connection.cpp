@@ -135,10 +135,12 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
     stream.go_on_while([&] { return count(received); });
     if (!route.seal.empty()) {
         SealedPieces sealed(route.seal, SealedPieces::End::reads);
+        bool is_cut_short = false;
         auto fill = [&](std::span<char> rest) -> Result<> {
             while (!rest.empty()) {
                 auto got = TRY(stream.read(rest));
-                if (got == 0) return incomplete_transfer(received, size, failure::transfer);
+                is_cut_short = got == 0;
+                if (is_cut_short) return incomplete_transfer(received, size, failure::transfer);
                 stream.give_way_reading(got);
                 rest = rest.subspan(got);
             }
@@ -146,8 +148,7 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
         };
         while (!sealed.has_ended()) {
             auto bytes = sealed.read(fill);
-            if (!bytes && bytes.error().key == "refusal.transferIncomplete")
-                return std::unexpected(bytes.error());
+            if (is_cut_short) return std::unexpected(bytes.error());
             if (!bytes) return count(received) ? broken(bytes.error()) : fail(stopped);
             if (bytes->size() > size - received) return broken({"more than was announced"});
             TRY(sink(*bytes));

@@ -275,7 +275,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     ScratchPath scratch(data, "tkq-theme");
     auto unpacked = scratch.folder_for(source);
     if (auto done = unpack_archive(source, unpacked, {.only_zip = true}); !done) {
-        if (done.error().key.starts_with("failure.archive")) return fail("failure.themeArchive");
+        if (done.error().kind == failure::archive) return fail("failure.themeArchive");
         return std::unexpected(done.error());  // the archive is not to blame for a full disk
     }
     return import_folder(unpacked, catalog_id, name);
