@@ -1,4 +1,3 @@
-
 #include "base/files.h"
 #include "base/log.h"
 #include "connection/server_address.h"
