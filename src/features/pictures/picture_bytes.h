@@ -23,7 +23,8 @@ inline constexpr std::int64_t most_small_pixels = 8'000'000;
 
 // Pages need four bytes for every pixel that they draw, and for a moving picture the time to draw it again
 // and again, however small its file is. So what others have chosen reaches them as it is only up to these.
-inline constexpr std::int64_t most_moving_pixels = 2'000'000, most_drawn_pixels = 16'000'000;
+// A banner in Full HD may move.
+inline constexpr std::int64_t most_moving_pixels = 2'100'000, most_drawn_pixels = 16'000'000;
 
 // Whether a page may draw this one as it is, small as it will be there.
 bool is_small_enough(std::string_view bytes);

@@ -27,6 +27,16 @@ TEST(PictureBytes, TellHowLargeItIsDrawn) {
     EXPECT_GT(pixels_of(photo), 100 * 30'000);
 }
 
+TEST(PictureBytes, MayMoveUpToFullHd) {
+    auto moving = [](int width, int height) {
+        std::string webp = "RIFF....WEBPVP8X....\2...";
+        for (int side : {width - 1, height - 1}) webp += {char(side & 255), char(side >> 8), '\0'};
+        return webp;
+    };
+    EXPECT_TRUE(is_small_enough(moving(1920, 1080)));
+    EXPECT_FALSE(is_small_enough(moving(2560, 1440)));
+}
+
 TEST(PictureBytes, OfOtherKindsTellNothing) {
     const std::string drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'><rect/></svg>";
     for (const std::string& bytes : {drawing, "\xEF\xBB\xBF" + drawing, picture_file("PPM"),
