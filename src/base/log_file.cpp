@@ -59,11 +59,12 @@ std::vector<std::string> header(const fs::path& data_dir) {
 void remove_old_files(const fs::path& folder, const fs::path& current) {
     std::vector<std::pair<fs::file_time_type, fs::path>> files;
     std::error_code error;
-    for (auto& entry : fs::directory_iterator(folder, error)) {
-        auto name = entry.path().filename().string();
-        if (!name.starts_with("client-") || !name.ends_with(".log") || entry.path() == current) continue;
-        if (entry.symlink_status(error).type() != fs::file_type::regular) continue;
-        if (auto time = entry.last_write_time(error); !error) files.emplace_back(time, entry.path());
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        auto name = entry->path().filename().string();
+        if (!name.starts_with("client-") || !name.ends_with(".log") || entry->path() == current) continue;
+        std::error_code gone;
+        if (entry->symlink_status(gone).type() != fs::file_type::regular) continue;
+        if (auto time = entry->last_write_time(gone); !gone) files.emplace_back(time, entry->path());
     }
     std::ranges::sort(files, std::greater<>(), [](auto& file) { return file.first; });
     for (std::size_t i = older_files; i < files.size(); ++i) fs::remove(files[i].second, error);

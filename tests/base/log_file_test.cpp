@@ -1,5 +1,7 @@
 #include "base/log_file.h"
 
+#include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <fmt/chrono.h>
 #include <gtest/gtest.h>
@@ -11,6 +13,18 @@
 
 #include "base/text.h"
 #include "support/temporary_folder.h"
+
+namespace {
+int readable_entries = -1;  // of a folder; the disk fails then. Below zero: all
+}
+
+extern "C" dirent* readdir(DIR* folder) {
+    if (readable_entries < 0 || readable_entries-- > 0)
+        return reinterpret_cast<decltype(&readdir)>(::dlsym(RTLD_NEXT, "readdir"))(folder);
+    readable_entries = 0;
+    errno = EIO;
+    return nullptr;
+}
 
 namespace kq {
 namespace {
@@ -102,6 +116,21 @@ TEST(LogFile, KeepsNineOlderFiles) {
     for (int i = 0; i < 12; ++i) EXPECT_EQ(fs::exists(older(i)), i < 9) << i;
     EXPECT_TRUE(fs::exists(folder.path / "logs/client-notes.txt"));
     EXPECT_TRUE(fs::exists(log.path()));
+}
+
+TEST(LogFile, IsWrittenWhereTheFolderCannotBeRead) {
+    for (int entries : {0, 1, 3}) {
+        TemporaryFolder folder;
+        fs::create_directories(folder.path / "logs");
+        for (int i = 0; i < 5; ++i)
+            std::ofstream(folder.path / "logs" / ("client-" + std::to_string(i) + ".log")) << i;
+        LogFile log(folder.path, false);
+        readable_entries = entries;
+        EXPECT_NO_THROW(log.open());
+        readable_entries = -1;
+        log_info("goes on");
+        EXPECT_TRUE(lines_of(log.path()).back().ends_with("goes on"));
+    }
 }
 
 TEST(LogFilter, LongestNameCounts) {
