@@ -407,7 +407,10 @@ void Window::place(const WindowChange& change) {
         room.rheight() -= height_of_panels;
     else if (wanted.native_frame)
         room -= isVisible() ? frameGeometry().size() - size() : usual_frame;
-    if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size).boundedTo(room));
+    // GNOME tells of a screen as large as without its scale, and a window that cannot become small enough
+    // hangs over its edges.
+    const QSize least_room = is_on_wayland() ? room / devicePixelRatio() : room;
+    if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size).boundedTo(least_room));
     // A maximised window on Wayland must draw the size that it was given, or the compositor may end the
     // program's connection.
     constexpr auto given = Qt::WindowMaximized | Qt::WindowFullScreen;
