@@ -70,9 +70,8 @@ void server_greets(Tab& tab, const Command& entry) {
 
 void channel_listed(Tab& tab, const Command& entry) {
     if (number(entry, "cid") < 1) return;
-    if (!tab.session.is_connected()) return tab.session.staged_channels.merge(entry.params);
-    tab.session.channels.merge(entry.params);
-    publish_session_state(tab);
+    Session& session = tab.session;
+    (session.is_connected() ? session.channels : session.staged_channels).merge(entry.params);
 }
 
 void channel_changed(Tab& tab, const Command& entry) {
@@ -93,7 +92,6 @@ void channel_changed(Tab& tab, const Command& entry) {
     }
     session.channels.merge(entry.params);
     if (moves) move_channel_in_list(session.channels, cid, place.first, place.second);
-    publish_session_state(tab);
 }
 
 // Nobody stays in a channel that we do not see; the own client keeps his place until he is moved.
@@ -113,7 +111,6 @@ void channel_removed(Tab& tab, const Command& entry) {
     unlink_channel_order(session.channels, cid);
     session.channels.remove_if([&](const auto& channel) { return subtree.contains(channel.id); });
     remove_clients_in(session, [&](std::int64_t channel) { return subtree.contains(channel); });
-    publish_session_state(tab);
 }
 
 void channel_moved(Tab& tab, const Command& entry) {
@@ -126,7 +123,6 @@ void channel_moved(Tab& tab, const Command& entry) {
         unlink_channel_order(channels, cid);
         move_channel_in_list(channels, cid, order, parent);
     }
-    publish_session_state(tab);
 }
 
 void mark_unseen(Session& session, std::int64_t cid, bool is_unseen) {
@@ -136,7 +132,6 @@ void mark_unseen(Session& session, std::int64_t cid, bool is_unseen) {
 
 void channel_subscribed(Tab& tab, const Command& entry) {
     mark_unseen(tab.session, number(entry, "cid"), false);
-    publish_session_state(tab);
 }
 
 void channel_unsubscribed(Tab& tab, const Command& entry) {
@@ -144,7 +139,6 @@ void channel_unsubscribed(Tab& tab, const Command& entry) {
     if (cid < 1) return;
     mark_unseen(tab.session, cid, true);
     remove_clients_in(tab.session, [&](std::int64_t channel) { return channel == cid; });
-    publish_session_state(tab);
 }
 
 void server_edited(Tab& tab, const Command& entry) {
@@ -155,12 +149,10 @@ void server_edited(Tab& tab, const Command& entry) {
 
 void server_group_listed(Tab& tab, const Command& entry) {
     if (number(entry, "sgid") > 0) tab.session.server_groups.merge(entry.params);
-    publish_session_state(tab);
 }
 
 void channel_group_listed(Tab& tab, const Command& entry) {
     if (number(entry, "cgid") > 0) tab.session.channel_groups.merge(entry.params);
-    publish_session_state(tab);
 }
 
 void client_entered(Tab& tab, const Command& entry) {
@@ -177,14 +169,19 @@ void client_entered(Tab& tab, const Command& entry) {
     if (!is_quiet && is_new && !was_there && clid != session.own_clid &&
         is_shown_kind(client_type_exact(client)))
         log_client_entered(tab, clid, from, to, entry.params);
-    publish_session_state(tab);
+}
+
+// The wire ends in a moment; its task tells why.
+bool is_own_end(const Session& session, const Command& entry) {
+    auto clid = number(entry, "clid");
+    return entry.name == "notifyclientleftview" && clid == session.own_clid && clid >= 1 &&
+           number(entry, "reasonid") != Reason::kicked_from_channel;
 }
 
 void client_left(Tab& tab, const Command& entry) {
     Session& session = tab.session;
     auto clid = number(entry, "clid"), reason = number(entry, "reasonid");
-    if (clid == session.own_clid && clid >= 1 && reason != Reason::kicked_from_channel) {
-        // The wire ends in a moment; its task tells why.
+    if (is_own_end(session, entry)) {
         session.leave_reason = {quoted_in_log(trimmed(entry, "reasonmsg")),
                                 quoted_in_log(trimmed(entry, "invokername")), reason,
                                 std::max<std::int64_t>(number(entry, "bantime"), 0)};
@@ -195,7 +192,6 @@ void client_left(Tab& tab, const Command& entry) {
     session.clients.remove(clid);
     session.talking.erase(clid);
     session.whispering.erase(clid);
-    publish_session_state(tab);
 }
 
 void client_moved(Tab& tab, const Command& entry) {
@@ -210,7 +206,6 @@ void client_moved(Tab& tab, const Command& entry) {
         session.own_cid = target;
         mark_unseen(session, target, false);  // whoever is there sees it; the server says when that ends
     }
-    publish_session_state(tab);
 }
 
 void client_updated(Tab& tab, const Command& entry) {
@@ -231,7 +226,6 @@ void client_updated(Tab& tab, const Command& entry) {
                       "info");
         }
     }
-    publish_session_state(tab);
 }
 
 void poked(Tab& tab, const Command& entry) {
@@ -270,7 +264,6 @@ void server_group_assigned(Tab& tab, const Command& entry) {
         if (entry.name == "notifyservergroupclientadded") append(group);
         clients.set(clid, "client_servergroups", groups);
     }
-    publish_session_state(tab);
 }
 
 void channel_group_assigned(Tab& tab, const Command& entry) {
@@ -282,7 +275,6 @@ void channel_group_assigned(Tab& tab, const Command& entry) {
             clients.set(clid, "client_channel_group_inherited_channel_id", text(entry, key));
             break;
         }
-    publish_session_state(tab);
 }
 
 // The server asks how good the connection is. This client keeps that to itself.
@@ -302,6 +294,7 @@ void statistics_requested(Tab& tab, const Command&) {
     send_command(tab, "setconnectioninfo", std::move(answer));
 }
 
+// What they change is published after them.
 const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handlers = {
     {"initserver", server_greets},
     {"channellist", channel_listed},
@@ -331,13 +324,24 @@ const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handl
     {"notifyconnectioninforequest", statistics_requested},
 };
 
+// A publication goes through the whole tree. Channels of a login that is not complete wait for its people, or
+// pages would get the tree twice.
+bool is_for_pages(const Session& session, const Command& entry) {
+    if (entry.name == "notifyclientpoke" || entry.name == "notifyconnectioninforequest") return false;
+    if (entry.name == "channellist" || entry.name == "notifychannellist") return session.is_connected();
+    return !is_own_end(session, entry);
+}
+
 }  // namespace
 
 void handle_notification(Tab& tab, const Command& command) {
     if (tab.is_closed()) return;
     if (command.name == "initserver") tab.begin_login();
     choose_sound(tab, command);
-    if (auto handler = handlers.find(command.name); handler != handlers.end()) handler->second(tab, command);
+    if (auto handler = handlers.find(command.name); handler != handlers.end()) {
+        handler->second(tab, command);
+        if (is_for_pages(tab.session, command)) publish_session_state(tab);
+    }
     const auto& followers = tab.registry.followers;
     if (auto following = followers.find(command.name); following != followers.end())
         for (const auto& hook : following->second) hook(tab, command);

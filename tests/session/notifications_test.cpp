@@ -134,6 +134,18 @@ TEST_F(SessionTest, TheOwnEndIsRememberedAndChangesNothingElse) {
     EXPECT_TRUE(tab->session.clients.find(10));
 }
 
+// On a large server a publication takes long, also one that finds nothing new.
+TEST_F(SessionTest, WhatPagesDoNotSeeIsNotPublished) {
+    for (auto said : {"notifyclientpoke invokerid=12 msg=here", "notifyconnectioninforequest",
+                      "notifyclientleftview clid=10 cfid=1 ctid=0 reasonid=5", "clientlist clid=11 cid=1"}) {
+        handle(*tab, said);
+        EXPECT_FALSE(tab->publication_due) << said;
+    }
+    tab->session.state = TabState::reconnecting;
+    handle(*tab, "channellist cid=5 channel_name=Late");
+    EXPECT_FALSE(tab->publication_due);
+}
+
 TEST_F(SessionTest, AGreetingReplacesWhatTheLastServerSaid) {
     handle(*tab,
            "notifyserveredited virtualserver_maxclients=32 virtualserver_uptime=60 virtualserver_version=3");
@@ -174,11 +186,14 @@ TEST_F(SessionTest, FeaturesFollowByNameAfterTheSession) {
     registry.follow("notifyclientmoved", [&](Tab& seen_tab, const Command&) {
         seen_tab.of<Moves>().seen += prop_text(*seen_tab.session.clients.find(11), "cid") + " ";
     });
-    registry.follow("notifyclientmoved",
-                    [&](Tab& seen_tab, const Command&) { seen_tab.of<Moves>().seen += "second "; });
+    registry.follow("notifyclientmoved", [&](Tab& seen_tab, const Command&) {
+        seen_tab.of<Moves>().seen += "second ";
+        finish_publication(seen_tab);  // pages know of the move before they hear what a feature says of it
+        seen_tab.of<Moves>().seen += short_events().back();
+    });
     handle(*tab, "notifyclientmoved clid=11 ctid=2");
     handle(*tab, "notifyclientupdated clid=11");
-    EXPECT_EQ(tab->of<Moves>().seen, "2 second ");
+    EXPECT_EQ(tab->of<Moves>().seen, "2 second tree ch-1 ch-2 u-11");
 }
 
 TEST_F(SessionTest, EndlessTextsAreCutBetweenCharacters) {
