@@ -12,15 +12,18 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// A desktop on which somebody listens: `hears` waits for what the reader is told, `isSaid` for what the voice says.
-async function startReader(t) {
+// A desktop on which somebody listens, or does so from `listen` on: `hears` waits for what the reader is told, `isSaid`
+// for what the voice says.
+async function startReader(t, { isLate = false } = {}) {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const bus = `unix:path=${join(home, 'bus')}`;
   const run = join(home, 'run');
   mkdirSync(run, { mode: 0o700 });
   const env = { ...english.env, DBUS_SESSION_BUS_ADDRESS: bus };
+  // Nothing is left for the next test: neither in the user's settings nor on the screen.
+  const own = { ...process.env, ...env, XDG_RUNTIME_DIR: run, GSETTINGS_BACKEND: 'memory', DISPLAY: undefined };
   const start = async (command, ...args) => {
-    const child = spawn(command, args, { env: { ...process.env, ...env, XDG_RUNTIME_DIR: run } });
+    const child = spawn(command, args, { env: own });
     t.after(() => child.kill());
     const output = { text: '' };
     child.stdout.on('data', (text) => (output.text += text));
@@ -28,8 +31,12 @@ async function startReader(t) {
     return output;
   };
   await start('dbus-daemon', '--session', '--nofork', '--print-address', `--address=${bus}`);
+  let told = { text: '' };
   // Debian's own Python has what it imports.
-  const told = await start('/usr/bin/python3', fileURLToPath(new URL('screen-reader.py', import.meta.url)));
+  const listen = async () => {
+    told = await start('/usr/bin/python3', fileURLToPath(new URL('screen-reader.py', import.meta.url)));
+  };
+  if (!isLate) await listen();
 
   const said = join(home, 'said');
   writeFileSync(said, '');
@@ -39,6 +46,7 @@ async function startReader(t) {
   writeFileSync(join(home, 'spd-say'), voice, { mode: 0o755 });
   const has = (text, line) => text.split('\n').includes(line);
   return {
+    listen,
     program: { home, env: { ...env, PATH: `${home}:${process.env.PATH}` } },
     hears: (line) => until(`the reader to hear "${line}"`, () => has(told.text, line)),
     // By the reader, if Qt can ask it to, else by the voice.
@@ -196,4 +204,12 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await server.stop();
   await server.startAgain();
   await isSaid('Connected');
+});
+
+test('who switches a screen reader on later hears that the program has to start again', async (t) => {
+  const { program, listen, isSaid } = await startReader(t, { isLate: true });
+  const { page } = await startProgram(t, program);
+  await page('main');
+  await listen();
+  await isSaid('Restart Talvori KQ so that your screen reader can read it to you.');
 });

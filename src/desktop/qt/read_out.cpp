@@ -1,24 +1,6 @@
 #include "desktop/qt/read_out.h"
 
 #include <QAccessible>
-
-void kq::tell_place(QWidget& window) {
-    auto* view = QAccessible::queryAccessibleInterface(&window);
-    auto* place = view ? view->focusChild() : nullptr;
-    if (!place || place == view || place->role() == QAccessible::WebDocument) return;
-    QAccessibleEvent news(place, QAccessible::Focus);
-    QAccessible::updateAccessibility(&news);
-}
-
-#if QT_VERSION >= QT_VERSION_CHECK(6, 8, 0)
-
-void kq::read_out(QWidget& window, const QString& text) {
-    QAccessibleAnnouncementEvent news(&window, text);
-    QAccessible::updateAccessibility(&news);
-}
-
-#else  // Qt has no words for it yet: the voice of the desktop says it, as it does for screen readers.
-
 #include <QCoreApplication>
 #include <QDBusArgument>
 #include <QDBusConnection>
@@ -27,6 +9,7 @@ void kq::read_out(QWidget& window, const QString& text) {
 #include <QDBusPendingReply>
 #include <QProcess>
 #include <QTimer>
+#include <functional>
 
 namespace kq {
 namespace {
@@ -34,6 +17,8 @@ namespace {
 constexpr char registry[] = "org.a11y.atspi.Registry", object[] = "/org/a11y/atspi/registry";
 constexpr qsizetype most_waiting = 5;  // what is older is no news
 constexpr qsizetype longest = 5000;    // letters, of up to 3 bytes
+constexpr int looks_for_new_reader = 20;
+constexpr std::chrono::milliseconds between_looks{1500};
 
 // Accessibility often stays switched on when the reader has gone: only one who reads pages is told of them.
 bool has_reader(const QDBusMessage& answer) {
@@ -50,7 +35,8 @@ bool has_reader(const QDBusMessage& answer) {
     return found;
 }
 
-// One text after the other. A reader that speaks meanwhile, as at each key, cuts off the one that is said.
+// The voice of the desktop, as it speaks for screen readers. One text after the other. A reader that speaks
+// meanwhile, as at each key, cuts off the one that is said.
 class Voice : public QObject {
   public:
     explicit Voice(QObject* parent) : QObject(parent) {
@@ -62,19 +48,51 @@ class Voice : public QObject {
     }
 
     void say(const QString& text) {
-        QDBusConnection bus("a11y");  // Qt's own
-        auto question = QDBusMessage::createMethodCall(registry, object, registry, "GetRegisteredEvents");
-        auto* call = new QDBusPendingCallWatcher(bus.asyncCall(question), this);
-        connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, text] {
-            call->deleteLater();
-            if (!has_reader(call->reply())) return;
-            waiting.append(text);
-            if (waiting.size() > most_waiting) waiting.removeFirst();
-            if (speaker.state() == QProcess::NotRunning) say_next();
+        look_for_reader([this, text](bool is_there) {
+            if (is_there) add(text);
+        });
+    }
+
+    // It has been switched on, and comes in some seconds. Its own first words would cut off the text.
+    void say_to_new_reader(const QString& text, int looks = looks_for_new_reader) {
+        QTimer::singleShot(between_looks, this, [this, text, looks] {
+            look_for_reader([this, text, looks](bool is_there) {
+                if (is_there)
+                    QTimer::singleShot(between_looks, this, [this, text] { add(text); });
+                else if (looks > 1)
+                    say_to_new_reader(text, looks - 1);
+            });
         });
     }
 
   private:
+    void ask(const QDBusConnection& bus, const QDBusMessage& question, auto answered) {
+        auto* call = new QDBusPendingCallWatcher(bus.asyncCall(question), this);
+        connect(call, &QDBusPendingCallWatcher::finished, this, [call, answered] {
+            call->deleteLater();
+            answered(call->reply());
+        });
+    }
+
+    // Readers have a bus of their own. Qt's connection to it comes later than a reader.
+    void look_for_reader(std::function<void(bool)> found) {
+        auto where =
+            QDBusMessage::createMethodCall("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress");
+        ask(QDBusConnection::sessionBus(), where, [this, found](const QDBusMessage& answer) {
+            const auto address = answer.arguments().value(0).toString();
+            if (answer.type() != QDBusMessage::ReplyMessage || address.isEmpty()) return found(false);
+            auto who = QDBusMessage::createMethodCall(registry, object, registry, "GetRegisteredEvents");
+            ask(QDBusConnection::connectToBus(address, address), who,
+                [found](const QDBusMessage& wishes) { found(has_reader(wishes)); });
+        });
+    }
+
+    void add(const QString& text) {
+        waiting.append(text);
+        if (waiting.size() > most_waiting) waiting.removeFirst();
+        if (speaker.state() == QProcess::NotRunning) say_next();
+    }
+
     // Not as an argument, which all users of this computer can read: it may be a private message. The speaker
     // takes lines, and parts of one that is longer than 16 KB, for orders when they begin with "!-!".
     void say_next() {
@@ -91,13 +109,32 @@ class Voice : public QObject {
     QTimer patience;
 };
 
+Voice& voice() {
+    static auto* only_one = new Voice(qApp);
+    return *only_one;
+}
+
 }  // namespace
 
-void read_out(QWidget&, const QString& text) {
-    static auto* voice = new Voice(qApp);
-    voice->say(text);
+void tell_place(QWidget& window) {
+    auto* view = QAccessible::queryAccessibleInterface(&window);
+    auto* place = view ? view->focusChild() : nullptr;
+    if (!place || place == view || place->role() == QAccessible::WebDocument) return;
+    QAccessibleEvent news(place, QAccessible::Focus);
+    QAccessible::updateAccessibility(&news);
+}
+
+void read_out([[maybe_unused]] QWidget& window, const QString& text) {
+#if QT_VERSION >= QT_VERSION_CHECK(6, 8, 0)
+    QAccessibleAnnouncementEvent news(&window, text);
+    QAccessible::updateAccessibility(&news);
+#else  // Qt has no words for it yet
+    voice().say(text);
+#endif
+}
+
+void read_out_to_new_reader(const QString& text) {
+    voice().say_to_new_reader(text);
 }
 
 }  // namespace kq
-
-#endif

@@ -9,6 +9,7 @@
 #include "base/build_info.h"
 #include "base/translations.h"
 #include "desktop/qt/conversions.h"
+#include "desktop/qt/read_out.h"
 
 namespace kq {
 namespace {
@@ -42,10 +43,11 @@ ScreenReader::ScreenReader() {
 void ScreenReader::change(const QString& interface, const QVariantMap& now) {
     if (is_told || interface != status || !is_on(now)) return;
     is_told = true;
-    auto* message = new QMessageBox(QMessageBox::Information, text(product_name),
-                                    text(lookup_translation("start.screenReader")));
+    const QString news = text(lookup_translation("start.screenReader"));
+    auto* message = new QMessageBox(QMessageBox::Information, text(product_name), news);
     message->setAttribute(Qt::WA_DeleteOnClose);
     message->show();
+    read_out_to_new_reader(news);  // Qt tells readers of windows only later
 }
 
 }  // namespace kq
