@@ -1,9 +1,10 @@
 import { errorKind, errorText, request, send } from '../backend/backend';
-import type {
-  ConnectionSummary,
-  ConnectPayload,
-  FavoriteTried,
-  ServerKeyChange,
+import {
+  type ConnectionSummary,
+  type ConnectPayload,
+  type FavoriteTried,
+  hasEnded,
+  type ServerKeyChange,
 } from '../backend/connection';
 import { atPress } from '../stores/asked';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
@@ -18,9 +19,7 @@ import { mayLeave } from './leaving';
 // The tab that an attempt has left which came to nothing.
 async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> {
   const { connections } = await request('connection:list');
-  return connections.find(
-    ({ address, state }) => isSameServer(address, wanted) && (state === 'error' || state === 'disconnected'),
-  );
+  return connections.find(({ address, state }) => isSameServer(address, wanted) && hasEnded(state));
 }
 
 export async function closeFailed(address: string): Promise<void> {
@@ -168,7 +167,7 @@ async function connectAs(payload: ConnectPayload, identityId: string): Promise<v
 export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
   const { connections } = await request('connection:list');
   for (const { id: connectionId, address, state } of connections) {
-    if (!isSameServer(address, favorite.address) || state === 'error' || state === 'disconnected') continue;
+    if (!isSameServer(address, favorite.address) || hasEnded(state)) continue;
     const login = await request('connection:get-login', { connectionId });
     const isSame = (key: 'nickname' | 'defaultChannel') => !favorite[key] || favorite[key] === login?.[key];
     if ((favorite.identityId || '') !== (login?.identityId || '')) continue;

@@ -5,6 +5,8 @@ import type { ServerNode, TreePatch } from './tree';
 import type { Microphone } from './voice';
 
 export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'error';
+// Nobody tries any more.
+export const hasEnded = (state?: ConnectionState): boolean => state === 'disconnected' || state === 'error';
 
 export interface ConnectionSummary {
   id: string;

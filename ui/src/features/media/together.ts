@@ -1,4 +1,5 @@
 import { onEvent, quietly, request } from '../../backend/backend';
+import { hasEnded } from '../../backend/connection';
 import { showNotice } from '../../stores/dialogs';
 import { paced } from '../../stores/paced';
 import { connections, onServer, type Server, serverById } from '../../stores/servers';
@@ -91,7 +92,7 @@ function followPeople(server: Server): void {
   const { state } = server.status.get();
   const self = server.tree.self.get();
   if (!now) return;
-  if (state === 'disconnected' || state === 'error') return forget(server);
+  if (hasEnded(state)) return forget(server);
   if (!self || state !== 'connected') return change(server, { since: Infinity });
   // Those whom he has left see that. A word of it would go to the others, where he is now.
   if (self.parentId !== now.channel) return forget(server);

@@ -1,5 +1,6 @@
 import './main.css';
 import { type CSSProperties, useRef } from 'react';
+import { hasEnded } from '../../backend/connection';
 import { ChatArea } from '../chat/ChatArea';
 import { Dialogs } from '../../components/Dialogs';
 import { Guarded } from '../../components/Guarded';
@@ -65,9 +66,7 @@ export default function MainWindow() {
   const wasThere = list.some((each) => each.id === active?.id && each.wasThere);
   const hasForm = useRef(false);
   hasForm.current =
-    !active ||
-    (!wasThere &&
-      (state === 'error' || state === 'disconnected' || (state === 'connecting' && hasForm.current)));
+    !active || (!wasThere && (hasEnded(state) || (state === 'connecting' && hasForm.current)));
   const server = hasForm.current ? null : active;
   const makesRoom = useMakesRoom(server);
   const info = shown.showInfoPanel && !makesRoom && server;

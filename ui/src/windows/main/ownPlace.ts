@@ -1,6 +1,7 @@
 import { short } from '../../actions/connectLink';
 import { joinChannel } from '../../actions/people';
 import { errorText, onEvent } from '../../backend/backend';
+import { hasEnded } from '../../backend/connection';
 import { parseMarkup, plainText } from '../../components/markup/markup';
 import { features } from '../../features';
 import { channelsAt } from '../../features/invite/link';
@@ -29,8 +30,7 @@ export function watchOwnPlaces(): void {
       server.status.subscribe(() => {
         const before = state;
         ({ state } = server.status.get());
-        const hadEnded = before === 'error' || before === 'disconnected';
-        if (state === 'connecting' && hadEnded) followed.set(server, atPress());
+        if (state === 'connecting' && hasEnded(before)) followed.set(server, atPress());
       });
       followPlace(server);
     }

@@ -3,6 +3,7 @@ import './profiles.css';
 import { Check, ClipboardPaste, Copy, Download, KeyRound, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { request } from '../../backend/backend';
+import { hasEnded } from '../../backend/connection';
 import type { Identity } from '../../backend/identity';
 import { leaveForm, useUnsaved } from '../../components/unsaved';
 import { useOnFocus } from '../../components/useOnFocus';
@@ -25,7 +26,7 @@ export default function ProfilesWindow() {
     ]);
     setIdentities(list);
     setActiveId(active.id);
-    setConnected(connections.some(({ state }) => state !== 'disconnected' && state !== 'error'));
+    setConnected(connections.some(({ state }) => !hasEnded(state)));
   }
   useOnFocus(() => run(refresh()));
 

@@ -1,5 +1,6 @@
 import { RefreshCw } from 'lucide-react';
 import { askAddress, disconnect, reconnect } from '../../actions/connect';
+import { hasEnded } from '../../backend/connection';
 import { rootId } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -12,7 +13,7 @@ export function TreePane({ server }: { server: Server }) {
   const error = useStore(server.status, (status) => status.error);
   const hasTree = useStore(server.tree.shape, () => server.tree.get(rootId) !== undefined);
   const hasAll = useStore(server.status, ({ info }) => info?.hasAllChannels ?? true);
-  const hasEnded = state === 'error' || state === 'disconnected';
+  const isOver = hasEnded(state);
   return (
     <section className="channel-tree-pane">
       {hasTree && state === 'connected' ? (
@@ -25,7 +26,7 @@ export function TreePane({ server }: { server: Server }) {
           <strong>{t(`connection.${state}`)}</strong>
           {error && <p className="failure">{say(error)}</p>}
           <div className="button-row start">
-            {hasEnded && (
+            {isOver && (
               <>
                 <button className="kq-btn kq-btn-primary" onClick={() => reconnect(server)}>
                   <RefreshCw size={14} />
@@ -37,7 +38,7 @@ export function TreePane({ server }: { server: Server }) {
               </>
             )}
             <button className="kq-btn" onClick={(event) => disconnect(server.id, event)}>
-              {t(hasEnded ? 'common.close' : 'common.cancel')}
+              {t(isOver ? 'common.close' : 'common.cancel')}
             </button>
           </div>
         </div>
