@@ -77,20 +77,24 @@ test('whoever talks has his name on the screen, wherever the tree stands', async
   const server = await startServer(t, '--people', '40', '--talkers', '2', config);
   const page = await program.page('main');
   await page.waitForSelector('.app-shell');
-  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Ada' });
+  const heights = new Set();
   const named = (names) =>
-    until(`"${names}" beside the microphone`, () =>
-      page.evaluate(
-        (wanted) => [...document.querySelectorAll('.voice-dock-others span')].map((one) => one.textContent).join() === wanted,
-        names,
-      ),
-    );
+    until(`"${names}" beside the microphone`, async () => {
+      const [shown, height] = await page.$eval('.voice-dock', (dock) => [
+        dock.querySelector('.voice-dock-line')?.innerText,
+        dock.offsetHeight,
+      ]);
+      if (shown === names) heights.add(height);
+      return shown === names;
+    });
   const scrollTo = (part) => page.$eval('.channel-tree', (tree, to) => (tree.scrollTop = tree.scrollHeight * to), part);
   await scrollTo(0);
-  await named('Talker 1,Talker 2');
+  await named('Talker 1, Talker 2');
   await scrollTo(1);
-  await named('');
+  await named('Ada · Lobby');
   await scrollTo(0);
   await page.locator(`${row('Lobby')} .tree-toggle`).click();
-  await named('Talker 1,Talker 2');
+  await named('Talker 1, Talker 2');
+  assert.equal(heights.size, 1, 'the tree moves with each word');
 });

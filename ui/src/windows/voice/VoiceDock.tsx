@@ -1,5 +1,5 @@
 import './voiceDock.css';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { AudioLines, Hand, Mic, MicOff, Radio, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
 import { bindingLabel } from '../../actions/hotkeys';
 import { reveal, speakOnlyTo } from '../../actions/people';
@@ -75,7 +75,6 @@ export function VoiceDock() {
 
   return (
     <section className={`voice-dock ${status}`} aria-label={t('voice.dock')}>
-      {active && <OutOfSight server={active} />}
       {state && (
         <Notes
           state={state}
@@ -218,25 +217,31 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
   );
 }
 
-// Names whoever talks where the user is and has no row in sight. The line keeps its place as long as there are such
-// people: nothing moves with every word.
+const pause = 1_000; // milliseconds between two sentences
+
+// Names whoever talks where the user is and has no row in sight. The last ones stay for a pause, or it would flicker.
 function OutOfSight({ server: { tree, inSight } }: { server: Server }) {
   const seen = useStore(inSight);
   const talking = useStore(tree.talking);
   const channel = useStore(tree.self, (self) => self?.parentId);
   useStore(tree.shape);
-  const hidden = tree.clientsBelow(channel ?? '').filter(({ id, meta }) => !meta.isSelf && !seen?.has(id));
-  if (hidden.length === 0) return null;
-  const names = hidden.filter(({ id }) => talking.has(id)).map(({ meta }) => plainName(meta.nickname));
+  const names = tree
+    .clientsBelow(channel ?? '')
+    .filter(({ id, meta }) => talking.has(id) && !meta.isSelf && !seen?.has(id))
+    .map(({ meta }) => plainName(meta.nickname))
+    .join(', ');
+  const [last, setLast] = useState('');
+  useEffect(() => {
+    const timer = setTimeout(() => setLast(names), names ? 0 : pause);
+    return () => clearTimeout(timer);
+  }, [names]);
+  const shown = names || last;
+  if (!shown) return null;
   return (
-    <div className="voice-dock-others" title={names.join('\n')}>
-      {names.length > 0 && <AudioLines size={13} role="img" aria-label={t('person.talking')} />}
-      {names.map((name, i) => (
-        <span key={i} dir="auto">
-          {name}
-        </span>
-      ))}
-    </div>
+    <span className="voice-dock-others" dir="auto" title={shown}>
+      <AudioLines size={13} role="img" aria-label={t('person.talking')} />
+      {shown}
+    </span>
   );
 }
 
@@ -258,7 +263,7 @@ interface PlaceProps {
 }
 
 // Where the user is, and the way there in a long tree; while he holds a key to whisper, to whom. Several servers may
-// have such a channel: then it says on which.
+// have such a channel: then it says on which. Whoever talks out of sight covers it; its button stays for who uses keys.
 function Place({ server, whisper, isBehind }: PlaceProps) {
   const { list } = useStore(connections);
   const self = useStore(server.tree.self);
@@ -272,16 +277,14 @@ function Place({ server, whisper, isBehind }: PlaceProps) {
     ? [tabName(tab, list), ` · ${what}`]
     : [whisper ? what : `${self.meta.nickname} · ${what}`];
   return (
-    <button
-      className="voice-dock-place"
-      dir="auto"
-      title={place.join('')}
-      onClick={() => reveal(server, self.id)}
-    >
-      {place.map((part, i) => (
-        <span key={i}>{part}</span>
-      ))}
-    </button>
+    <div className="voice-dock-line" onClick={() => reveal(server, self.id)}>
+      {!whisper && <OutOfSight key={server.id} server={server} />}
+      <button className="voice-dock-place" dir="auto" title={place.join('')}>
+        {place.map((part, i) => (
+          <span key={i}>{part}</span>
+        ))}
+      </button>
+    </div>
   );
 }
 
