@@ -133,7 +133,7 @@ class TransferProgress {
     void is_no_loss() {
         if (std::exchange(is_loss, false)) --tab->of<TabLosses>().files;
     }
-    void tell(const char* status, const Words& error = {}) {
+    void tell(const char* status, const Error& error = {}) {
         auto percent = size ? std::min(100.0, std::round(100.0 * double(moved) / double(size)))
                             : (status == std::string_view("finished") ? 100 : 0);
         Json progress{{"id", id},
@@ -147,6 +147,7 @@ class TransferProgress {
         if (!error.text.empty()) {
             progress["error"] = error.text;
             progress["words"] = words_json(error);
+            progress["kind"] = error.kind;
         }
         // Also when the tab has closed: who has seen a file begin hears its end.
         progress["connectionId"] = tab->session.id;

@@ -285,9 +285,11 @@ TEST_F(Transfers, TheUserCanStopOneFile) {
     host->files.put(1, "/there", "");
     fs::resize_file(*host->files.place(1, "/there"), size);
     std::uint64_t most = 0;
+    Json last;
     events.connect([&](const IpcEvent& event) {
         if (event.channel != "connection:on-file-transfer-progress") return;
-        most = event.args[0]["bytesTransferred"];
+        last = event.args[0];
+        most = last["bytesTransferred"];
         if (event.args[0]["status"] == "running")
             runtime.spawn([&, id = event.args[0]["id"]]() -> Task<> {
                 CO_TRY(co_await router.dispatch("connection:stop-file-transfer", {{"id", id}}, "main"));
@@ -299,6 +301,7 @@ TEST_F(Transfers, TheUserCanStopOneFile) {
                   .error()
                   .text,
               "Abgebrochen");
+    EXPECT_EQ(last["kind"], "stopped");
     EXPECT_LT(most, size);
     EXPECT_THAT(local_files(), ElementsAre());
 }

@@ -20,6 +20,7 @@ export interface TransferProgress {
   percent: number;
   status: 'waiting' | 'running' | 'finished' | 'error' | 'taken'; // taken: its place is, and the user is asked
   words?: Words; // why it failed
+  kind?: string; // 'stopped': the user has done it
 }
 
 // Where files lie: a folder of a channel, which may have a password.

@@ -58,6 +58,13 @@ test('each file stands in the list once, whoever tells of it first', async () =>
   expect(shown(transfers)).toEqual([]);
 });
 
+test('one that the user has stopped is no failure', () => {
+  const transfers = new Transfers(() => 1);
+  transfers.take(progress({}));
+  transfers.take(progress({ status: 'error', words: 'Cancelled', kind: 'stopped' }));
+  expect(shown(transfers)).toEqual([]);
+});
+
 test('one that has failed stays in the list, however many arrive after it', () => {
   const transfers = new Transfers(() => 1);
   const all = Array.from({ length: 300 }, (_, id) => ({ id, name: `${id}`, path: `/${id}` }));

@@ -50,8 +50,7 @@ export class Transfers {
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);
     if (before) this.remove((each) => each === before);
-    const isStopped = typeof progress.words === 'object' && progress.words.key === 'failure.stopped'; // by the user
-    if (status === 'taken' || isStopped) return this.remove((each) => each === known);
+    if (status === 'taken' || progress.kind === 'stopped') return this.remove((each) => each === known);
     this.put({
       key: `${id}`,
       direction,
