@@ -71,7 +71,7 @@ test('one of several cameras is shown', async (t) => {
   assert.equal((await ipc(ana, 'connection:list')).connections.length, 1);
   assert.equal(await ana.$('.menu-popover, .dialog'), null, 'what belongs to the main window stays there');
   await watcher.closeWindow('What Mira shows');
-  await shows(ana, '.stage', 'Mira: camera');
+  await ana.waitForSelector('.stage-large video');
 
   await press(ana, 'In a window of its own');
   await watcher.window('What Mira shows');

@@ -96,23 +96,27 @@ test('a screen is shown, watched and stopped', async (t) => {
       reached.add(await inUse());
     }
     for (const perhaps of ['BODY', 'Volume for me']) reached.delete(perhaps); // at the end of the row, and with sound
-    assert.deepEqual([...reached].sort(), ['Full screen', 'In a window of its own']);
+    assert.deepEqual([...reached].sort(), ['Full screen', 'In a window of its own', 'Stop watching']);
     await ana.evaluate(() => document.exitFullscreen());
     await fills(false);
     assert.equal(await inUse(), 'Full screen');
   });
 
-  await t.test('who leaves can come back', async () => {
-    await press(ana, 'Stop watching');
+  await t.test('who leaves can come back, and his keys stay with what he does', async () => {
+    await ana.bringToFront();
+    await ana.focus('.stage-large [aria-label="Stop watching"]');
+    await ana.keyboard.press('Enter');
     await shows(mira, '.sharing', 'Viewers: 0');
-    await press(ana, 'Watch');
+    await ana.waitForSelector('.stage .kq-btn:focus');
+    await ana.keyboard.press('Enter');
+    await ana.waitForSelector('.stage-large [aria-label="Stop watching"]:focus');
     await moves(ana);
   });
 
   await t.test('it has the name that its owner has now', async () => {
     for (const nickname of ['Mia', 'Mira']) {
       await ipc(mira, 'connection:set-own-nickname', { nickname });
-      await shows(ana, '.stage', `${nickname}: screen`);
+      await ana.waitForSelector(`.stage-large video[aria-label="What ${nickname} shows"]`);
     }
   });
 

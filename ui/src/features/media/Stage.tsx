@@ -26,26 +26,30 @@ export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broa
   if (others.length === 0) return null;
   const here = open.filter(({ isApart }) => !isApart);
   const large = here.find(({ broadcast }) => sourceOf(broadcast) === chosen) ?? here[0];
+  // The tree says whose it is, and the room of a row is the chat's.
+  const isAlone = !!large && others.every((each) => keyOf(each) === keyOf(large.broadcast));
 
   return (
     <section className={large ? 'stage open' : 'stage'} aria-label={t('media.stage')}>
-      {large && <Large key={keyOf(large.broadcast)} watched={large} />}
-      <ul>
-        {others.map((broadcast) => {
-          const one = open.find((each) => keyOf(each.broadcast) === keyOf(broadcast));
-          const enlarge = () => {
-            setChosen(sourceOf(broadcast));
-            if (one?.picture) setApart(one.picture, false);
-          };
-          return (
-            <BroadcastRow
-              key={keyOf(broadcast)}
-              {...{ server, broadcast, one, enlarge }}
-              isLarge={one === large}
-            />
-          );
-        })}
-      </ul>
+      {large && <Large key={keyOf(large.broadcast)} watched={large} isAlone={isAlone} />}
+      {!isAlone && (
+        <ul>
+          {others.map((broadcast) => {
+            const one = open.find((each) => keyOf(each.broadcast) === keyOf(broadcast));
+            const enlarge = () => {
+              setChosen(sourceOf(broadcast));
+              if (one?.picture) setApart(one.picture, false);
+            };
+            return (
+              <BroadcastRow
+                key={keyOf(broadcast)}
+                {...{ server, broadcast, one, enlarge }}
+                isLarge={one === large}
+              />
+            );
+          })}
+        </ul>
+      )}
     </section>
   );
 }
@@ -81,15 +85,7 @@ function BroadcastRow({ server, broadcast, one, isLarge, enlarge }: BroadcastRow
         {text}
       </span>
       {one ? (
-        <button
-          className="icon-btn"
-          title={t('media.leave')}
-          aria-label={t('media.leave')}
-          aria-describedby={about}
-          onClick={() => run(leave(server, broadcast))}
-        >
-          <X size={15} />
-        </button>
+        <Leave {...{ server, broadcast, about }} />
       ) : (
         <button
           className="kq-btn"
@@ -106,13 +102,29 @@ function BroadcastRow({ server, broadcast, one, isLarge, enlarge }: BroadcastRow
   );
 }
 
-function Large({ watched: one }: { watched: Watched }) {
+function Leave({ server, broadcast, about }: { server: Server; broadcast: Broadcast; about: string }) {
+  return (
+    <button
+      className="icon-btn"
+      title={t('media.leave')}
+      aria-label={t('media.leave')}
+      aria-describedby={about}
+      onClick={() => run(leave(server, broadcast))}
+    >
+      <X size={16} />
+    </button>
+  );
+}
+
+function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }) {
   const { server, broadcast, picture } = one;
   const frame = useRef<HTMLElement>(null);
   const [isSeen, setSeen] = useState(false);
   const isPressed = useRef(false); // or the second of two clicks on "Watch" would already count
   const wake = useRestingControls(frame);
   const name = useNameOf(server, broadcast);
+  const label = t('media.pictureOf', { name });
+  const about = useId();
   return (
     <figure
       ref={frame}
@@ -125,26 +137,36 @@ function Large({ watched: one }: { watched: Watched }) {
       }}
       onDoubleClick={() => isPressed.current && void toggleFullScreen(frame.current!)}
     >
-      {picture && (
-        <Picture stream={picture} label={t('media.pictureOf', { name })} arrived={() => setSeen(true)} />
-      )}
+      {picture && <Picture stream={picture} label={label} arrived={() => setSeen(true)} />}
       {!isSeen && (
         <p className="hint" role="status">
           {t('media.coming')}
         </p>
       )}
-      {picture && (
+      {(picture || isAlone) && (
         <figcaption onDoubleClick={(event) => event.stopPropagation()}>
-          <Volume watched={one} />
-          <button
-            className="icon-btn"
-            title={t('media.ownWindow')}
-            aria-label={t('media.ownWindow')}
-            onClick={() => openInWindow(picture, t('media.pictureOf', { name }))}
-          >
-            <ExternalLink size={16} />
-          </button>
-          <FullScreen frame={frame} />
+          {picture && (
+            <>
+              <Volume watched={one} />
+              <button
+                className="icon-btn"
+                title={t('media.ownWindow')}
+                aria-label={t('media.ownWindow')}
+                onClick={() => openInWindow(picture, label)}
+              >
+                <ExternalLink size={16} />
+              </button>
+              <FullScreen frame={frame} />
+            </>
+          )}
+          {isAlone && (
+            <>
+              <Leave {...{ server, broadcast, about }} />
+              <span id={about} hidden>
+                {label}
+              </span>
+            </>
+          )}
         </figcaption>
       )}
     </figure>
