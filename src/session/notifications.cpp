@@ -259,8 +259,8 @@ void server_group_assigned(Tab& tab, const Command& entry) {
     if (auto client = clients.find(clid)) {
         std::string groups;
         auto append = [&](std::string_view id) { groups.append(groups.empty() ? "" : ",").append(id); };
-        for (auto piece : split(prop_text(*client, "client_servergroups"), ','))
-            if (piece = trim(piece); !piece.empty() && piece != group) append(piece);
+        for (auto id : server_groups_of(*client))
+            if (id != group) append(id);
         if (entry.name == "notifyservergroupclientadded") append(group);
         clients.set(clid, "client_servergroups", groups);
     }

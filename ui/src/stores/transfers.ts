@@ -22,7 +22,7 @@ export interface Transfer {
 type Wish = Pick<Transfer, 'direction' | 'name' | 'path'>;
 
 // What its speed follows from.
-export type Journey = Pick<Transfer, 'done' | 'total' | 'samples'>;
+export type Amounts = Pick<Transfer, 'done' | 'total' | 'samples'>;
 
 const sampled = 5_000; // milliseconds
 export const addSample = (samples: Transfer['samples'], at: number, done: number): Transfer['samples'] => [
@@ -115,7 +115,7 @@ export class Transfers {
 }
 
 // Bytes in a second, and the seconds that are left; null while nobody can say.
-export function pace({ samples, done, total }: Journey, now: number): { speed: number; left: number } | null {
+export function pace({ samples, done, total }: Amounts, now: number): { speed: number; left: number } | null {
   const [first] = samples;
   const elapsed = first ? (now - first.at) / 1000 : 0;
   if (!first || elapsed < 1 || done === first.done) return null;

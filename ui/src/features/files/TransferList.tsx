@@ -6,7 +6,7 @@ import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
 import { bytes } from '../../components/words';
-import { type Journey, pace, type Transfer, transfers } from '../../stores/transfers';
+import { type Amounts, pace, type Transfer, transfers } from '../../stores/transfers';
 
 const ranks = { running: 0, waiting: 1, error: 2, finished: 3 };
 
@@ -74,7 +74,7 @@ function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
   );
 }
 
-export function progressText(transfer: Journey, now: number): string {
+export function progressText(transfer: Amounts, now: number): string {
   const known = pace(transfer, now);
   const parts = [t('transfers.of', { done: bytes(transfer.done), total: bytes(transfer.total) })];
   if (known) parts.push(bytes(known.speed, true), timeLeft(known.left));

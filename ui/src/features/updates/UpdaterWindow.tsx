@@ -11,7 +11,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { formatDate, t, say } from '../../texts';
 import { progressText } from '../files/TransferList';
-import { addSample, type Journey } from '../../stores/transfers';
+import { addSample, type Amounts } from '../../stores/transfers';
 import type { UpdateProgress, UpdateStatus } from './channels';
 
 const channels = ['stable', 'beta'];
@@ -150,7 +150,7 @@ function Offer({ status: { phase, latestVersion, latestTimestamp, words } }: { s
 function Progress({ cancel }: { cancel: () => void }) {
   const [isEnding, setEnding] = useState(false);
   const [{ message, progress }, setProgress] = useState<Partial<UpdateProgress>>({});
-  const [download, setDownload] = useState<Journey | null>(null);
+  const [download, setDownload] = useState<Amounts | null>(null);
   useEffect(
     () =>
       onEvent('updater:on-progress', (now) => {
