@@ -1,6 +1,7 @@
 // Several servers at once, lost and found again.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -63,6 +64,24 @@ test('a nickname and a link lead to a server, and each failure has its words', a
   assert.deepEqual(await ipc(page, 'connection:connect', { address: 'nobodys-place', newTab: true }), {
     error: 'Server-Nickname „nobodys-place“ nicht gefunden',
   });
+});
+
+test('a password that is being written while an attempt fails stays in its field', async (t) => {
+  const silent = createSocket('udp4').bind(0, '127.0.0.1');
+  await once(silent, 'listening');
+  t.after(() => silent.close());
+  const page = await (await startProgram(t, english)).page('main');
+  const address = `127.0.0.1:${silent.address().port}`;
+  await page.locator('[name=address]').fill(address);
+  await page.locator('[name=nickname]').fill('Mira');
+  await page.keyboard.press('Enter');
+  await shows(page, '.connect-form', 'Connecting…');
+  await page.locator('[name=password]').click();
+  await page.keyboard.type('sec');
+  await shows(page, '.connect-form', 'The server does not answer');
+  await page.keyboard.type('ret');
+  const written = await page.$$eval('[name=address], [name=password]', (all) => all.map(({ value }) => value));
+  assert.deepEqual(written, [address, 'secret']);
 });
 
 test('a wrong port is said, and a message that a dead line swallowed can be sent again', async (t) => {

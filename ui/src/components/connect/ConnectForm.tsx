@@ -85,9 +85,10 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const form = useRef<HTMLFormElement>(null);
   const select = (name: Field) => form.current!.querySelector<HTMLInputElement>(`[name=${name}]`)!.select();
   useEffect(() => select('address'), []);
-  // What is typed next takes the place of the mistake.
+  // What is typed next takes the place of the mistake, unless he is writing already: it may be a password.
+  const writes = useRef(false);
   useEffect(() => {
-    if (mistake) select(mistake);
+    if (mistake && !writes.current) select(mistake);
   }, [failure, filledFrom]);
 
   function chooseAddress(address: string): void {
@@ -101,6 +102,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     const link = await readLink(values.address);
     if (link) return take(link);
     const address = cleanAddress(values.address);
+    writes.current = false;
     setHadPassword(Boolean(values.password));
     changeSettings({ firstStartDone: true, ...(hasSaidName.current && { nickname: values.nickname }) });
     void work(() => connect({ ...values, address, useForumIdentity: account ? showsAccount : undefined }));
@@ -113,6 +115,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
       value={values[name] ?? ''}
       change={(value) => {
         hasSaidName.current ||= name === 'nickname';
+        writes.current = true;
         setValues({ ...values, [name]: value });
       }}
       mistake={mistake === name ? failure : ''}
