@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { family, isRunning } from './processes.mjs';
 import { hear, ipc, removeFolder, shell, startProgram, until } from './program.mjs';
-import { press, row, shows } from './reading.mjs';
+import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('a second start brings the window to the front, hands its link over, and ends', async (t) => {
@@ -137,6 +138,19 @@ test('a damaged identity is said in the window', async (t) => {
   await shows(main, '.dialog', 'You have a new identity now');
   await press(main, 'Identities…');
   await program.window('Identities');
+});
+
+test('that nothing is stored is still said when the user comes back from the settings', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  const settings = join(program.home, 'kq', 'settings.json');
+  rmSync(settings);
+  mkdirSync(join(settings, 'in the way'), { recursive: true });
+  await ipc(main, 'app:patch-view-preferences', { showToolbar: false });
+  await shows(main, '.notices', 'Settings not saved');
+  await sleep(9_000); // longer than short notices stay
+  await shows(main, '.notices', 'Settings not saved');
 });
 
 test('favourites connect at the start, and what takes a question waits for the window', async (t) => {

@@ -57,7 +57,8 @@ export function startMainPageTasks(): void {
   onEvent('connection:on-disconnect-wanted', ({ connectionId }) => disconnect(connectionId));
   onEvent('connection:on-server-key-changed', askAboutServerKey);
   onEvent('app:on-data-gone', tellLostData);
-  onEvent('app:on-data-unsaved', ({ words }) => showFailure(say(words)));
+  // The settings stand before this window, and it is said only once.
+  onEvent('app:on-data-unsaved', ({ words }) => showNotice(say(words), true, undefined, true));
   onEvent('connection:on-favorite-tried', (tried) => run(followFavorite(tried)));
   onEvent('connection:on-favorites-held', () =>
     showNotice(t('favorites.held'), false, {
