@@ -50,6 +50,16 @@ test('who is banned does not stay', async () => {
   await addBan(server, { uid: 'troll=', name: '.*', reason: 'Spam' });
   expect(dialogs.get().at(-1)!.input?.initial).toBe('Spam');
   expect(await asked('Spam')).toEqual([2, 3, 4].map((id) => ['connection:kick-client', id]));
+
+  // Nor does he stay whose ban is there already: the line may have broken before it could say so.
+  backend.answers['connection:add-ban'] = () => {
+    throw Object.assign(new Error(), { words: '', kind: 'exists' });
+  };
+  await addBan(server, { uid: 'other=' });
+  expect(await asked('')).toEqual([['connection:kick-client', 4]]);
+  await expect(addBan(server, { uid: 'gone=' })).rejects.toMatchObject({ kind: 'exists' });
+  backend.answers['connection:add-ban'] = () => null;
+
   const before = dialogs.get().length;
   backend.answers['connection:test-ban-pattern'] = () => ({ verdict: 'usable', clientIds: [] });
   await addBan(server, { name: 'nobody' });

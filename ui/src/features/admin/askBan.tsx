@@ -211,7 +211,13 @@ export function banKnown(server: Server, uid: string, name: string): void {
 
 // It holds from the next login on: whoever is there stays until he is kicked.
 export async function addBan(server: Server, ban: BanForm): Promise<void> {
-  await request('connection:add-ban', { ...onServer(server), ...ban });
+  // One that is there already may come from a line that broke before it could say so.
+  const refused = await request('connection:add-ban', { ...onServer(server), ...ban }).catch(
+    (error: unknown) => {
+      if (errorKind(error) !== 'exists') throw error;
+      return error;
+    },
+  );
   const pattern = ban.name?.trim();
   const test = pattern && request('connection:test-ban-pattern', { ...onServer(server), pattern });
   const { clientIds = [] } = (test && (await test.catch(() => undefined))) || {};
@@ -219,6 +225,7 @@ export async function addBan(server: Server, ban: BanForm): Promise<void> {
     clientIds.includes(clid) || (uid && uid === ban.uid?.trim());
   const hit = server.tree.clients().filter((each) => isHit(each) && !each.meta.isSelf);
   if (hit.length > 0) askKick(server, hit, 'server', { text: t('ban.stillThere'), reason: ban.reason });
+  else if (refused) throw refused;
 }
 
 interface BanRule {
