@@ -85,10 +85,10 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const form = useRef<HTMLFormElement>(null);
   const select = (name: Field) => form.current!.querySelector<HTMLInputElement>(`[name=${name}]`)!.select();
   useEffect(() => select('address'), []);
-  // What is typed next takes the place of the mistake, unless he is writing already: it may be a password.
-  const writes = useRef(false);
+  // What is typed next takes the place of the mistake, unless he has gone on meanwhile: it may be a password.
+  const goesOn = useRef(false);
   useEffect(() => {
-    if (mistake && !writes.current) select(mistake);
+    if (mistake && !goesOn.current) select(mistake);
   }, [failure, filledFrom]);
 
   function chooseAddress(address: string): void {
@@ -102,7 +102,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     const link = await readLink(values.address);
     if (link) return take(link);
     const address = cleanAddress(values.address);
-    writes.current = false;
+    goesOn.current = false;
     setHadPassword(Boolean(values.password));
     changeSettings({ firstStartDone: true, ...(hasSaidName.current && { nickname: values.nickname }) });
     void work(() => connect({ ...values, address, useForumIdentity: account ? showsAccount : undefined }));
@@ -115,7 +115,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
       value={values[name] ?? ''}
       change={(value) => {
         hasSaidName.current ||= name === 'nickname';
-        writes.current = true;
+        goesOn.current = true;
         setValues({ ...values, [name]: value });
       }}
       mistake={mistake === name ? failure : ''}
@@ -125,7 +125,12 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   );
 
   return (
-    <form ref={form} className="connect-form" onSubmit={(event) => void submit(event)}>
+    <form
+      ref={form}
+      className="connect-form"
+      onSubmit={(event) => void submit(event)}
+      onFocus={() => (goesOn.current ||= isBusy)}
+    >
       <div className="connect-fields">
         {field('address', 'connect.address', {
           required: true,
