@@ -204,18 +204,19 @@ test('a message that was begun meanwhile is asked about, and who stays reads how
   await write(main, 'Message to Lobby', 'half a sentence');
   await until('the message', async () => (await ipc(main, 'connection:get-losses', {})).hasDraft);
   writeFileSync(join(bin, 'password'), '');
-  const stay = async () => {
+  const isAsked = async () => {
     await shows(main, '.dialog', 'For the update, Talvori KQ has to close.');
     await shows(main, '.dialog', 'has not been sent');
-    await press(main, 'Cancel');
   };
-  await stay();
+  await isAsked();
   await shows(window, '.updater', 'No room');
+  await until('the question to go', () => main.evaluate(() => !document.querySelector('.dialog')));
 
   writeFileSync(join(bin, 'room'), '');
   await press(window, 'Install');
   await press(window, 'Disconnect');
-  await stay();
+  await isAsked();
+  await press(main, 'Cancel');
   await shows(window, '.updater', 'Talvori KQ was updated. Restart it');
   assert.equal(program.child.exitCode, null);
 });

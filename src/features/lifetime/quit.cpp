@@ -16,8 +16,8 @@ constexpr milliseconds patience_with_pages{500};  // that store what was written
 
 void Quit::request(bool for_update) {
     if (page_asks) bring_to_front(windows, "main");
+    is_for_update = for_update && (is_for_update || !asked);  // the user may want it himself meanwhile
     if (leaving || std::exchange(asked, true)) return;
-    is_for_update = for_update;
     windows.runtime.spawn(ask());
 }
 
@@ -62,6 +62,12 @@ boost::asio::awaitable<std::vector<std::string>> Quit::held_titles() {
 void Quit::answer(bool quit) {
     asked = page_asks = false;
     if (quit) leave();
+}
+
+void Quit::update_has_failed() {
+    if (!page_asks || !is_for_update) return;
+    asked = page_asks = false;
+    emit_event(windows.events, "app:on-quit-unneeded", nullptr);
 }
 
 void Quit::hold(const std::string& window, bool on) {

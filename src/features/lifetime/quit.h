@@ -14,6 +14,8 @@ class Quit {
     // not choose it reads that an update wants it.
     void request(bool for_update = false);
     void answer(bool quit);
+    // The program goes on, and so nobody has to answer the question that was asked for it.
+    void update_has_failed();
     // Something would be lost if the window's page ended.
     void hold(const std::string& window, bool on);
     bool has_unsaved() const { return !held.empty(); }

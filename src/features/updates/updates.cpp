@@ -226,7 +226,8 @@ Task<> tell_user(Windows& windows, MessageDialog::Kind kind, std::string text) {
 
 // An installation that has ended starts the program. Its user may have done so meanwhile: then this is the
 // old one, whatever was installed.
-void follow_end_of_update(Updates& updates, Windows& windows, const std::vector<std::string>& arguments) {
+void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
+                          const std::vector<std::string>& arguments) {
     auto end = std::ranges::find_if(arguments, [](auto& each) { return each.starts_with(update_end); });
     if (end == arguments.end()) return;
     const auto reason = end->substr(update_end.size());
@@ -237,6 +238,7 @@ void follow_end_of_update(Updates& updates, Windows& windows, const std::vector<
     updates.installation = {};
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);
+        quit.update_has_failed();
         updates.installation = translated_words("updater.failed", {{"reason", reason}});
         windows.runtime.spawn(tell_user(windows, MessageDialog::Kind::error, say(updates.installation)));
     } else if (is_waiting) {
@@ -269,8 +271,9 @@ void add_update_requests(Router& router, Updates& updates) {
 
 void add_updates(Program& program) {
     Windows& windows = program.windows;
+    auto& quit = program.get<Quit>();
     // He may have begun to write or to send during the download.
-    auto leave = [&quit = program.get<Quit>(), &tabs = program.tabs.tabs] {
+    auto leave = [&quit, &tabs = program.tabs.tabs] {
         const bool is_loss =
             std::ranges::any_of(tabs, [](auto& tab) { return tab->template of<TabLosses>().any(); });
         is_loss || quit.has_unsaved() ? quit.request(true) : quit.leave();
@@ -284,8 +287,9 @@ void add_updates(Program& program) {
         CO_TRY(co_await open_window(windows, window_request(windows, "updater")));
         co_return Json{{"ok", true}};
     });
-    program.on_start.push_back(
-        [&updates, &windows](auto& arguments) { follow_end_of_update(updates, windows, arguments); });
+    program.on_start.push_back([&updates, &windows, &quit](auto& arguments) {
+        follow_end_of_update(updates, windows, quit, arguments);
+    });
 }
 
 }  // namespace kq

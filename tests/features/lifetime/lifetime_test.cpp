@@ -6,6 +6,7 @@
 
 #include "base/translations.h"
 #include "features/lifetime/connect_links.h"
+#include "features/lifetime/quit.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -97,6 +98,29 @@ TEST_F(LifetimeTest, OneQuestionIsAboutEverythingThatWouldBeLost) {
     ask("app:hold-quit", {{"on", false}}, "profile-create");
     runtime.run_for(seconds(1));
     EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(LifetimeTest, AFailedUpdateTakesBackItsQuestionButNotTheUsers) {
+    start();
+    add_live_tab();
+    auto& quit = program.get<Quit>();
+    auto is_taken_back = [&] {
+        runtime.run_for(milliseconds(1));
+        emitted.clear();
+        quit.update_has_failed();
+        return !emitted.empty();
+    };
+    quit.request(true);
+    EXPECT_TRUE(is_taken_back());
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 1);
+    quit.request(true);
+    EXPECT_FALSE(is_taken_back());
+    ask("app:confirm-quit", {{"quit", false}});
+
+    quit.request(true);
+    tell(Kind::close_requested);  // he saw it, and wants to quit anyway
+    EXPECT_FALSE(is_taken_back());
 }
 
 TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {

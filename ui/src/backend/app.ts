@@ -135,6 +135,7 @@ declare module './channels' {
     'app:on-data-unsaved': { words: Words };
     'app:on-quit-confirm': { connected: boolean; unsaved: string[]; forUpdate: boolean };
     'app:on-lost-page-back': null;
+    'app:on-quit-unneeded': null;
     'app:on-quit-wanted': null;
     'app:on-connect-url': ConnectLink;
     'app:on-view-preferences-changed': ViewPreferences;

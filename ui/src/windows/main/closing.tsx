@@ -5,7 +5,7 @@ import { onEvent, request, send, tellWindow } from '../../backend/backend';
 import { holdWindow } from '../../backend/closing';
 import { hasUnsaved } from '../../components/unsaved';
 import { isPrivate } from '../../stores/chat';
-import { openDialog } from '../../stores/dialogs';
+import { closeDialog, dialogs, openDialog, type OpenDialog } from '../../stores/dialogs';
 import { wouldBeLost } from '../../stores/recording';
 import { connections, type Server, serverById } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
@@ -41,6 +41,8 @@ function HoldUnreadOn({ server }: { server: Server }) {
 // The program stays open until the question is answered, also with "no".
 export function watchQuitQuestion(): void {
   const answer = (choice: { quit?: boolean; tray?: boolean }) => request('app:confirm-quit', choice);
+  let ofUpdate: OpenDialog | undefined;
+  onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
     // This window is named for them, too.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
@@ -73,6 +75,7 @@ export function watchQuitQuestion(): void {
         { label: t('quit.confirm'), kind: 'danger', run: () => choose('quit') },
       ],
     });
+    if (forUpdate) ofUpdate = dialogs.get().at(-1);
   });
   // A question that was open when the page was loaded anew is forgotten.
   send('app:confirm-quit', {});
