@@ -100,7 +100,7 @@ test('an update is found, fetched, verified and started, and the program makes r
   await ipc(main, 'app:hold-quit', { on: true }); // he writes something meanwhile
   goOn();
   await shows(main, '.dialog', 'You are still connected');
-  const quit = await main.waitForSelector('.dialog ::-p-aria([name="Quit"][role="button"])');
+  const quit = main.locator('.dialog ::-p-aria([name="Quit"][role="button"])');
   quit.click().catch(() => {}); // the page may end before the answer
   assert.equal(await program.exit, 0);
   assert.equal(readFileSync(ran, 'utf8'), '/P /R /UPDATE\n');
@@ -208,6 +208,8 @@ test('a message that was begun meanwhile is asked about, and who stays reads how
     await shows(main, '.dialog', 'For the update, Talvori KQ has to close.');
     await shows(main, '.dialog', 'has not been sent');
   };
+  await isAsked();
+  await main.keyboard.type(' \n'); // of his message
   await isAsked();
   await shows(window, '.updater', 'No room');
   await until('the question to go', () => main.evaluate(() => !document.querySelector('.dialog')));

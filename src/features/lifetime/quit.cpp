@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/translations.h"
+#include "features/windows/main_window.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -32,9 +33,12 @@ Task<> Quit::ask() {
         leave();
         co_return Result<>();
     }
+    // An update is ready after a while: only who still waits for it there is taken to the question.
+    const bool is_awaited =
+        !is_for_update || (co_await windows.desktop.window_state("updater")).value_or(WindowState()).focused;
     page_asks = page_answers;
     if (page_asks) {
-        bring_to_front(windows, "main");
+        is_awaited ? bring_to_front(windows, "main") : show_main_unasked(windows, true);
         emit_event(windows.events, "app:on-quit-confirm",
                    {{"connected", is_live}, {"unsaved", unsaved}, {"forUpdate", is_for_update}});
         co_return Result<>();

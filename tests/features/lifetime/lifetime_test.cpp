@@ -123,6 +123,21 @@ TEST_F(LifetimeTest, AFailedUpdateTakesBackItsQuestionButNotTheUsers) {
     EXPECT_FALSE(is_taken_back());
 }
 
+TEST_F(LifetimeTest, TheQuestionForAnUpdateLeavesTheKeyboardToWhoeverHasGoneOn) {
+    start();
+    add_live_tab();
+    for (bool waits : {false, true}) {
+        desktop.states["updater"].focused = waits;
+        desktop.changes.clear();
+        program.get<Quit>().request(true);
+        runtime.run_for(milliseconds(1));
+        ASSERT_EQ(desktop.changes.size(), 1);
+        EXPECT_EQ(desktop.changes[0].second.focus, waits);
+        EXPECT_EQ(desktop.changes[0].second.attention, !waits);
+        ask("app:confirm-quit", {{"quit", false}});
+    }
+}
+
 TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     start();
     // It comes back by itself, as after most crashes.

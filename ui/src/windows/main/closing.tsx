@@ -67,6 +67,7 @@ export function watchQuitQuestion(): void {
         ...(wouldBeLost() ? [wouldBeLost()] : []),
         ...(unsaved.length > 0 ? [t('quit.unsaved', { windows: namesText(unsaved) })] : []),
       ].join(' '),
+      isUnasked: forUpdate,
       dismissed: () => void answer({}),
       content: mayHide && <Always isOn={always} />,
       buttons: [
