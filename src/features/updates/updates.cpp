@@ -209,13 +209,14 @@ std::string signer(const Settings& settings) {
     return own.empty() ? std::string(update_key) : own;
 }
 
+// Once he comes to the main window: a message would take the keyboard from another program.
 Task<> tell_user(Windows& windows, MessageDialog::Kind kind, std::string text) {
-    auto shown = std::make_shared<Signal>(windows.runtime);
-    windows.follow([shown](const WindowEvent& event) {
-        if (event.kind == WindowEvent::Kind::shown) shown->notify();
+    auto focused = std::make_shared<Signal>(windows.runtime);
+    windows.follow([focused](const WindowEvent& event) {
+        if (event.kind == WindowEvent::Kind::focused) focused->notify();
     });
-    while (!(co_await windows.desktop.window_state("main")).value_or(WindowState()).visible)
-        co_await shown->wait();
+    while (!(co_await windows.desktop.window_state("main")).value_or(WindowState()).focused)
+        co_await focused->wait();
     co_await windows.desktop.show_message({.kind = kind,
                                            .window = "main",
                                            .title = std::string(product_name),

@@ -127,21 +127,27 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     set_locale("en");
     add_lifetime(test.program);
     add_updates(test.program);
-    test.desktop.report = [&](WindowEvent event) {
-        test.runtime.post([&, event] { handle_window_event(test.program.windows, event); });
+    auto come_back = [&] {
+        test.desktop.states["main"].focused = true;
+        handle_window_event(test.program.windows, {WindowEvent::Kind::focused, "main", ""});
+        test.runtime.run_for(seconds(1));
     };
     auto& messages = test.desktop.messages;
     test.runtime.spawn(open_windows(test.program, {"--update-end=No space left"}));
     test.runtime.run_for(seconds(1));
+    come_back();
     ASSERT_EQ(messages.size(), 1);
     EXPECT_THAT(messages[0].text, HasSubstr("not updated. The reason:\n\nNo space left"));
 
     test.desktop.changes.clear();
+    test.desktop.states["main"].focused = false;  // he is busy elsewhere
     start_again(test.program, {"--update-end=The network is down"});
     test.runtime.run_for(seconds(1));
+    EXPECT_EQ(messages.size(), 1);
+    EXPECT_TRUE(test.desktop.changes.empty());
+    come_back();
     ASSERT_EQ(messages.size(), 2);
     EXPECT_THAT(messages[1].text, HasSubstr("The network is down"));
-    EXPECT_TRUE(test.desktop.changes.empty());  // he may be busy elsewhere
     auto status = test.ask("updater:refresh").value();
     EXPECT_EQ(status["installation"]["values"]["reason"], "The network is down");
     EXPECT_EQ(status["canUpdate"], true);
