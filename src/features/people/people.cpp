@@ -48,7 +48,8 @@ Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
     if (told && *told)
         for (const auto& row : **told)
             if (auto ping = number_of(row, "connection_ping", -1); ping >= 0)
-                learn("connection_ping", std::to_string(ping < 1 ? 0 : std::llround(ping)));
+                // 0 is an unknown one, and less than 1 would be taken for seconds.
+                learn("connection_ping", std::to_string(ping > 0 ? std::max(std::llround(ping), 1LL) : 0));
     publish_session_state(*tab);
     co_return Result<>();
 }

@@ -279,7 +279,14 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
             t('info.connection'),
             typeof info?.ping === 'number' && (
               <button className="link-btn" onClick={() => showClientConnection(server, client)}>
-                <Signal quality={qualityOf(info.ping)} /> {ms(info.ping)}
+                {/* This program tells servers none. */}
+                {info.ping > 0 ? (
+                  <>
+                    <Signal quality={qualityOf(info.ping)} /> {ms(info.ping)}
+                  </>
+                ) : (
+                  '–'
+                )}
               </button>
             ),
           ],
