@@ -404,7 +404,7 @@ class X11Capture : public Capture {
     Clock::duration interval{};
     CaptureEvents events;
 
-    // Of the thread.
+    // Only the thread uses these.
     xcb_damage_damage_t damage = XCB_NONE;
     X11Pictures::Pointer pointer;
     bool is_closed = false, is_hidden = false;

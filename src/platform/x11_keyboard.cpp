@@ -296,7 +296,7 @@ class X11Keyboard : public Keyboard {
     const xcb_atom_t active_window = atom_named(connection, "_NET_ACTIVE_WINDOW"),
                      window_process = atom_named(connection, "_NET_WM_PID");
 
-    // Of the thread.
+    // Only the thread uses these.
     Watch current;
     std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;  // the watched keys, on each layout
     std::map<Button, std::set<KeyCode>> pressed;                  // and what each meant when it went down

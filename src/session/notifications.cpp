@@ -46,7 +46,7 @@ void choose_sound(Tab& tab, const Command& entry) {
 
 void server_greets(Tab& tab, const Command& entry) {
     Session& session = tab.session;
-    // Repeated with every icon of the tree.
+    // Not longer, for it is repeated with every icon of the tree.
     session.server_uid =
         own_server_id(tab, first_characters(text(entry, "virtualserver_unique_identifier"), 200));
     session.license_class = tab.registry.cached_license(session.address);

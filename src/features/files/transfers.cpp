@@ -51,7 +51,7 @@ class DiskTurn {
             }
         });
     }
-    bool is_over() const { return state->turn.use_count() == 0; }  // it points nowhere
+    bool is_over() const { return state->turn.use_count() == 0; }  // somebody else has the turn
 
     // Whatever is asked of the disk, on any thread.
     auto at_disk(auto work) {
