@@ -85,10 +85,18 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const form = useRef<HTMLFormElement>(null);
   const select = (name: Field) => form.current!.querySelector<HTMLInputElement>(`[name=${name}]`)!.select();
   useEffect(() => select('address'), []);
-  // What is typed next takes the place of the mistake, unless he has gone on meanwhile: it may be a password.
-  const goesOn = useRef(false);
+  // What is typed next takes the place of the mistake, unless he has gone on during the attempt: it may be a password.
+  const writes = useRef(false);
+  const leftFrom = useRef<Element | null>(null);
   useEffect(() => {
-    if (mistake && !goesOn.current) select(mistake);
+    if (!isBusy) return;
+    writes.current = false;
+    leftFrom.current = document.activeElement;
+  }, [isBusy]);
+  useEffect(() => {
+    const isElsewhere =
+      document.activeElement !== leftFrom.current && document.activeElement?.matches('.connect-form input');
+    if (mistake && !writes.current && !isElsewhere) select(mistake);
   }, [failure, filledFrom]);
 
   function chooseAddress(address: string): void {
@@ -102,7 +110,6 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     const link = await readLink(values.address);
     if (link) return take(link);
     const address = cleanAddress(values.address);
-    goesOn.current = false;
     setHadPassword(Boolean(values.password));
     changeSettings({ firstStartDone: true, ...(hasSaidName.current && { nickname: values.nickname }) });
     void work(() => connect({ ...values, address, useForumIdentity: account ? showsAccount : undefined }));
@@ -115,7 +122,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
       value={values[name] ?? ''}
       change={(value) => {
         hasSaidName.current ||= name === 'nickname';
-        goesOn.current = true;
+        writes.current = true;
         setValues({ ...values, [name]: value });
       }}
       mistake={mistake === name ? failure : ''}
@@ -125,12 +132,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   );
 
   return (
-    <form
-      ref={form}
-      className="connect-form"
-      onSubmit={(event) => void submit(event)}
-      onFocus={() => (goesOn.current ||= isBusy)}
-    >
+    <form ref={form} className="connect-form" onSubmit={(event) => void submit(event)}>
       <div className="connect-fields">
         {field('address', 'connect.address', {
           required: true,
