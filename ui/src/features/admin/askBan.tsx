@@ -224,7 +224,8 @@ export async function addBan(server: Server, ban: BanForm): Promise<void> {
   const isHit = ({ meta: { uid, clid } }: ClientNode) =>
     clientIds.includes(clid) || (uid && uid === ban.uid?.trim());
   const hit = server.tree.clients().filter((each) => isHit(each) && !each.meta.isSelf);
-  if (hit.length > 0) askKick(server, hit, 'server', { text: t('ban.stillThere'), reason: ban.reason });
+  const text = t(refused ? 'ban.exists' : 'ban.stillThere');
+  if (hit.length > 0) askKick(server, hit, 'server', { text, reason: ban.reason });
   else if (refused) throw refused;
 }
 
