@@ -143,6 +143,13 @@ Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::st
     return {};
 }
 
+Task<> follow_plugin_link(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
+                          std::string address) {
+    co_await windows.answer_to_plain_questions();
+    CO_TRY(plugin->still_runs());
+    co_return open_plugin_link(plugins, *plugin, address);
+}
+
 void serve_user_calls(Plugins& plugins, Windows& windows) {
     for (bool save : {false, true})
         plugins.serve(save ? "dialog.save" : "dialog.open", [&plugins, &windows, save](PluginCall call) {
@@ -151,8 +158,8 @@ void serve_user_calls(Plugins& plugins, Windows& windows) {
     plugins.serve("dialog.message", [&plugins, &windows](PluginCall call) {
         return show_message(plugins, windows, std::move(call));
     });
-    plugins.serve("shell.open", [&plugins](PluginCall call) -> Task<Json> {
-        CO_TRY(open_plugin_link(plugins, *call.plugin, text_at(call.arguments, "url")));
+    plugins.serve("shell.open", [&plugins, &windows](PluginCall call) -> Task<Json> {
+        CO_TRY(co_await follow_plugin_link(plugins, windows, call.plugin, text_at(call.arguments, "url")));
         co_return Json();
     });
 }

@@ -274,8 +274,9 @@ Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
 // number for.
 void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, const std::string& link) {
     auto address = local_page_address(link);
-    if (!address) return (void)open_plugin_link(calls.plugins, *plugin, link);
-    calls.plugins.needs.runtime.spawn([&calls, plugin, address = *address] {
+    auto& runtime = calls.plugins.needs.runtime;
+    if (!address) return runtime.spawn(follow_plugin_link(calls.plugins, calls.windows, plugin, link));
+    runtime.spawn([&calls, plugin, address = *address] {
         return show_page(calls, plugin, ++calls.last_page, Json(), address);
     });
 }

@@ -192,16 +192,18 @@ TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
         CO_TRY(co_await open(2, site));
         auto& second = desktop.states.at("plugin-ui-2");
         runtime.spawn([&]() -> Task<> {
+            CO_TRY(co_await page->call_blocking("shell.open", {{"url", site}}));
             CO_TRY(co_await page->call_blocking("dialog.message", {{"message", "Your password?"}}));
             co_return Result<>();
         });
         co_await runtime.sleep_for(milliseconds(200));
-        EXPECT_FALSE(first.focused || second.visible || !desktop.messages.empty());
+        EXPECT_FALSE(first.focused || second.visible || !desktop.opened_with_system.empty());
         EXPECT_TRUE(first.always_on_top);  // it lies where it did
 
         typing.end();
         EXPECT_TRUE(first.focused && second.visible);
         co_await until([&] { return desktop.messages.size() == 1; });
+        EXPECT_EQ(desktop.opened_with_system.size(), 1);
         co_return Result<>();
     });
 }
