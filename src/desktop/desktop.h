@@ -156,7 +156,7 @@ struct MessageDialog {
     std::string title;
     std::string text;
     std::vector<std::string> buttons;  // the last one also answers for a closed dialog
-    bool is_unasked = false;  // comes by itself: a key or click meant for something else only closes it
+    bool is_unasked = false;  // comes by itself: a key or click meant for something else at most closes it
     bool operator==(const MessageDialog&) const = default;
 };
 

@@ -231,7 +231,7 @@ void Dialogs::show_message(const MessageDialog& wanted, std::function<void(std::
         auto* button = box->addButton(text(label).replace('&', "&&"),
                                       is_last ? QMessageBox::RejectRole : QMessageBox::AcceptRole);
         if (is_last) box->setEscapeButton(button);
-        if (wanted.is_unasked && !is_last) {
+        if (wanted.is_unasked && (!is_last || wanted.buttons.size() == 1)) {
             button->setEnabled(false);
             QTimer::singleShot(time_to_read, button, [button] { button->setEnabled(true); });
         }

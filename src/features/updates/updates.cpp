@@ -209,19 +209,22 @@ std::string signer(const Settings& settings) {
     return own.empty() ? std::string(update_key) : own;
 }
 
-// Once he comes to the main window: a message would take the keyboard from another program.
-Task<> tell_user(Windows& windows, MessageDialog::Kind kind, std::string text) {
+// Once he comes to the main window: a message would take the keyboard from another program. By then he may
+// have begun anew.
+Task<> tell_user(const Updates& updates, Windows& windows, MessageDialog::Kind kind, std::string text) {
     auto focused = std::make_shared<Signal>(windows.runtime);
     windows.follow([focused](const WindowEvent& event) {
         if (event.kind == WindowEvent::Kind::focused) focused->notify();
     });
     while (!(co_await windows.desktop.window_state("main")).value_or(WindowState()).focused)
         co_await focused->wait();
+    if (say(updates.installation) != text) co_return Result<>();
     co_await windows.desktop.show_message({.kind = kind,
                                            .window = "main",
                                            .title = std::string(product_name),
                                            .text = text,
-                                           .buttons = {lookup_translation("common.close")}});
+                                           .buttons = {lookup_translation("common.close")},
+                                           .is_unasked = true});
     co_return Result<>();
 }
 
@@ -241,10 +244,12 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
         log_warning("[updater] nothing was installed: " + reason);
         quit.update_has_failed();
         updates.installation = translated_words("updater.failed", {{"reason", reason}});
-        windows.runtime.spawn(tell_user(windows, MessageDialog::Kind::error, say(updates.installation)));
+        windows.runtime.spawn(
+            tell_user(updates, windows, MessageDialog::Kind::error, say(updates.installation)));
     } else if (is_waiting) {
         updates.installation = translated_words("updater.startAnew");
-        windows.runtime.spawn(tell_user(windows, MessageDialog::Kind::info, say(updates.installation)));
+        windows.runtime.spawn(
+            tell_user(updates, windows, MessageDialog::Kind::info, say(updates.installation)));
     }
 }
 

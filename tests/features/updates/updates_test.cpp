@@ -140,9 +140,11 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     EXPECT_THAT(messages[0].text, HasSubstr("not updated. The reason:\n\nNo space left"));
 
     test.desktop.changes.clear();
-    test.desktop.states["main"].focused = false;  // he is busy elsewhere
-    start_again(test.program, {"--update-end=The network is down"});
-    test.runtime.run_for(seconds(1));
+    test.desktop.states["main"].focused = false;  // he is busy elsewhere, and then tries once more
+    for (auto reason : {"No room", "The network is down"}) {
+        start_again(test.program, {std::string("--update-end=") + reason});
+        test.runtime.run_for(seconds(1));
+    }
     EXPECT_EQ(messages.size(), 1);
     EXPECT_TRUE(test.desktop.changes.empty());
     come_back();
