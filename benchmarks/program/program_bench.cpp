@@ -1,4 +1,4 @@
-// What only the whole program can tell. tests/e2e/measure.mjs starts and drives it.
+// What only the whole program can tell. tests/e2e/measure.mjs and measure-screen.mjs start and drive it.
 
 #include <benchmark/benchmark.h>
 
@@ -79,5 +79,16 @@ BENCHMARK(processor_use)
     ->Args({50, 0})
     ->Args({0, 10})
     ->Iterations(1);
+
+void shared_screen(benchmark::State& state) {
+    for (auto _ : state) {
+        FILE* output = popen("node tests/e2e/measure-screen.mjs", "r");
+        char name[50];
+        double number;
+        while (output && std::fscanf(output, "%49s %lf", name, &number) == 2) state.counters[name] = number;
+        if (!output || pclose(output) != 0) state.SkipWithError("nobody saw the screen to the end");
+    }
+}
+BENCHMARK(shared_screen)->Iterations(1);
 
 }  // namespace
