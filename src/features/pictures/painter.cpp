@@ -203,15 +203,6 @@ auto Painter::in_turn(PictureKind kind, Haste haste, Function function) {
     }(*this, kind, haste, std::move(function));
 }
 
-void Painter::start() {
-    runtime.spawn([this]() -> Task<> {
-        co_return co_await runtime.on_pool([process = process]() -> Result<> {
-            const std::lock_guard lock(process->guard);
-            return process->start();
-        });
-    });
-}
-
 Task<QImage> Painter::pixels(const std::string& file, PictureKind kind, QSize most) {
     // The large ones are the user's own.
     auto haste = kind == PictureKind::large ? Haste::first : Haste::none;

@@ -24,8 +24,6 @@ class Painter {
   public:
     Painter(Runtime& runtime, fs::path program);
 
-    void start();  // so that the first picture need not wait for that
-
     // The first frame of a PNG, JPEG, GIF, WebP, BMP or ICO, upright, and made smaller to fit.
     Task<QImage> pixels(const std::string& file, PictureKind kind = PictureKind::small, QSize most = {});
     // The same as a JPEG, or as a PNG where that is better.

@@ -84,9 +84,7 @@ void serve_pictures(Router& router, TabRegistry& tabs, Http http, Painter& paint
 }
 
 void add_pictures(Program& program) {
-    Painter& painter = painter_of(program);
-    painter.start();
-    serve_pictures(program.router, program.tabs, program.http, painter);
+    serve_pictures(program.router, program.tabs, program.http, painter_of(program));
 }
 
 }  // namespace kq
