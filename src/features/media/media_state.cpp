@@ -41,12 +41,13 @@ Json own_viewers(const MediaState& media) {
     return list;
 }
 
-// None when the server does not say which of the streams it is.
+// None when the server does not say which of the streams it is, and when a list that lacked it has made us
+// forget who watches it.
 Json count_viewers(Tab& tab, Video video) {
     auto& media = tab.of_login<MediaState>();
     auto own = media.broadcasts.find({tab.session.own_clid, video_number(video)});
     auto stream = own == media.broadcasts.end() ? "" : std::to_string(own->second);
-    if (!media.own_streams.contains(stream)) return nullptr;
+    if (!media.own_streams.contains(stream) || media.lost_streams.contains(stream)) return nullptr;
     auto watching = media.viewers.find(stream);
     return watching == media.viewers.end() ? 0 : watching->second.size();
 }
@@ -72,7 +73,11 @@ void forget_ended_streams(Tab& tab) {
     std::set<std::string> ours;
     for (auto& [key, broadcast] : media.broadcasts)
         if (key.first == tab.session.own_clid) ours.insert(std::to_string(broadcast));
-    std::erase_if(media.viewers, [&](auto& stream) { return !ours.contains(stream.first); });
+    std::erase_if(media.viewers, [&](auto& stream) {
+        if (ours.contains(stream.first)) return false;
+        if (media.own_streams.contains(stream.first)) media.lost_streams.insert(stream.first);
+        return true;
+    });
     publish_viewers(tab);
 }
 
@@ -268,6 +273,7 @@ void end_media(Tab& tab) {
     }
     media.broadcasts.clear();
     media.own_streams.clear();
+    media.lost_streams.clear();
     media.viewers.clear();
     publish_viewers(tab);
     publish_broadcasts(tab);

@@ -39,9 +39,10 @@ struct MediaState {
     bool has_begun = false;
     Scope line;  // ends when the connection is lost, or with the login
 
-    OneForAll lists;                                                     // of the broadcasts, entry by entry
-    OneForAll broadcast_lists, viewer_lists;                             // for the pages
-    std::set<std::string> own_streams;                                   // as the server calls them
+    OneForAll lists;                          // of the broadcasts, entry by entry
+    OneForAll broadcast_lists, viewer_lists;  // for the pages
+    std::set<std::string> own_streams;        // as the server calls them
+    std::set<std::string> lost_streams;       // those of them that a list did not have while somebody watched
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // names by client, by stream
 
     struct Own {

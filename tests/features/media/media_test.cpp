@@ -91,6 +91,8 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
     hear("notifyclientleftview clid=2");
     EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], Json::array());
     EXPECT_TRUE(tab->session.screen_live.empty());
+    hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
+    EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["screen"], nullptr) << "somebody may watch it";
 }
 
 TEST_F(MediaTest, AStreamThatBeginsAsAListEndsHasItsViewers) {

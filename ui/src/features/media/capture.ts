@@ -26,7 +26,7 @@ export interface Capture {
   video: MediaStreamTrack;
   audio: MediaStreamTrack | null;
   preview: HTMLCanvasElement; // small, and a second late: a second video would cost a fifth of the whole
-  refresh: () => void; // somebody has begun to watch
+  rest: (isResting: boolean) => void; // who no longer rests has a new viewer, and shows him a picture at once
   end: () => void;
 }
 
@@ -64,7 +64,7 @@ export async function startCapture(
     video: pictures,
     audio: sounds,
     preview,
-    refresh: () => worker.postMessage('watched'),
+    rest: (isResting) => worker.postMessage(isResting),
     end() {
       worker.terminate(); // with its socket, and that with the capture
       pictures.stop();

@@ -30,10 +30,10 @@ const previewPause = 1000; // ms
 const previewSide = 128; // of the longer one
 
 const soundDelay = 45; // ms that sound takes longer on its way: once there is some, pictures wait for it
-let beginAgain = () => {}; // somebody has begun to watch
+let rest = (_isResting: boolean) => {};
 
-onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
-  if (data === 'watched') return beginAgain();
+onmessage = ({ data }: MessageEvent<CaptureOrder | boolean>) => {
+  if (typeof data === 'boolean') return rest(data);
   const { address, video, audio, preview } = data;
   const pictures = video.getWriter();
   const sounds = audio?.getWriter();
@@ -60,7 +60,18 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
     touch(last);
     show(last);
   };
-  beginAgain = () => {
+
+  // The program sends no more than a few pictures that are not confirmed. Who confirms none at all is given up.
+  let unconfirmed = 0;
+  let resting: ReturnType<typeof setInterval> | undefined;
+  const confirm = (most: number) => {
+    for (; unconfirmed > 0 && most > 0; unconfirmed--, most--) socket.send('picture');
+  };
+  rest = (isResting) => {
+    clearInterval(resting);
+    resting = isResting ? setInterval(() => confirm(1), 1000) : undefined;
+    if (isResting) return;
+    confirm(Infinity);
     owed = mostSoon;
     repeats = 0;
     repeat();
@@ -90,7 +101,8 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
       owed = Math.min(owed + 1, mostSoon);
       repeats = 0;
       show(last);
-      socket.send('picture');
+      unconfirmed++;
+      if (!resting) confirm(1);
     } else {
       const [numberOfFrames, numberOfChannels] = size;
       const samples = new Float32Array(data, headerSize);

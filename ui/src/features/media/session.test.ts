@@ -25,9 +25,14 @@ class Connection {
   }
   getTransceivers = () => this.transceivers;
   addTransceiver(_: object, { direction }: { direction: string }) {
+    let parameters = { encodings: [{}] };
     const ends = {
       receiver: { track: { kind: 'video', getSettings: () => size } },
-      sender: { replaceTrack: async () => {} },
+      sender: {
+        replaceTrack: async () => {},
+        getParameters: () => structuredClone(parameters),
+        setParameters: async (wanted: typeof parameters) => void (parameters = wanted),
+      },
     };
     const transceiver = { direction, mid: String(this.transceivers.length), ...ends };
     this.transceivers.push(transceiver);
@@ -74,6 +79,24 @@ test('what is stopped before its turn leaves no transceiver open', async () => {
   await Promise.all([camera, screen]);
   await vi.advanceTimersByTimeAsync(1);
   expect(connection.transceivers.map(({ direction }) => direction)).toEqual(['sendonly', 'inactive']);
+});
+
+test('while nobody watches a small picture a second goes out, whatever is heard first', async () => {
+  const allow = (bitrate: number) => session.setQuality('screen', { bitrate, keeps: 'size' });
+  const rest = (isResting: boolean) => session.rest('screen', isResting);
+  const sent = () => (connection.transceivers[0]!.sender as RTCRtpSender).getParameters().encodings[0];
+
+  await rest(true);
+  const shown = session.show({ screen: track });
+  await vi.advanceTimersByTimeAsync(1);
+  answer();
+  await shown;
+  await allow(1000);
+  expect(sent()).toEqual({ maxBitrate: 1000, maxFramerate: 1, scaleResolutionDownBy: 8 });
+  await allow(2000);
+  expect(sent()).toEqual({ maxBitrate: 2000, maxFramerate: 1, scaleResolutionDownBy: 8 });
+  await rest(false);
+  expect(sent()).toEqual({ maxBitrate: 2000, scaleResolutionDownBy: 1 });
 });
 
 test('the server learns of one broadcast and its description before it hears of the next', async () => {

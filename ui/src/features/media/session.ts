@@ -24,6 +24,8 @@ export const isTooLarge = ({ width = 0, height = 0 }: { width?: number; height?:
 export class Session {
   private readonly connection = openConnection();
   private readonly sending = new Map<Track, RTCRtpTransceiver>();
+  private readonly qualities = new Map<Track, Quality>(); // as last allowed
+  private readonly resting = new Set<Track>();
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>(); // what they carry; null = free
   private readonly spent = new Set<string | null>(); // the names of transceivers that are not used again
   private readonly unfollow: (() => void)[];
@@ -95,12 +97,33 @@ export class Session {
     });
   }
 
-  async setQuality(name: Track, { bitrate, keeps }: Quality): Promise<void> {
+  async setQuality(name: Track, quality: Quality): Promise<void> {
+    this.qualities.set(name, quality);
+    await this.adjust(name);
+  }
+
+  // While nobody watches, a small picture goes out each second: a server may take silence for the end.
+  async rest(name: Track, isResting: boolean): Promise<void> {
+    if (this.resting.has(name) === isResting) return;
+    if (isResting) this.resting.add(name);
+    else this.resting.delete(name);
+    await this.adjust(name);
+  }
+
+  private async adjust(name: Track): Promise<void> {
     const sender = this.sending.get(name)?.sender;
-    if (!sender) return;
+    const quality = this.qualities.get(name);
+    if (!sender || !quality) return;
     const parameters = sender.getParameters();
-    parameters.degradationPreference = keeps === 'size' ? 'maintain-resolution' : 'maintain-framerate';
-    for (const encoding of parameters.encodings) encoding.maxBitrate = bitrate;
+    parameters.degradationPreference =
+      quality.keeps === 'size' ? 'maintain-resolution' : 'maintain-framerate';
+    const isResting = this.resting.has(name);
+    for (const encoding of parameters.encodings) {
+      encoding.maxBitrate = quality.bitrate;
+      encoding.scaleResolutionDownBy = isResting ? 8 : 1;
+      if (isResting) encoding.maxFramerate = 1;
+      else delete encoding.maxFramerate;
+    }
     await sender.setParameters(parameters);
   }
 

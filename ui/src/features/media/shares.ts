@@ -24,7 +24,7 @@ export interface Share {
   sound: MediaStreamTrack | null;
   quality: Quality;
   isHidden?: boolean; // the window is minimised: the others see its last picture
-  refresh?: () => void; // whoever begins to watch needs a picture
+  rest?: (isResting: boolean) => void; // as in Capture
   end: () => void; // of the pictures, at once
 }
 
@@ -77,7 +77,7 @@ export async function shareScreen(
     picture: new MediaStream([capture.video]),
     preview: capture.preview,
     capture: capture.id,
-    refresh: capture.refresh,
+    rest: capture.rest,
     end: capture.end,
     sound: capture.audio,
     quality: {
@@ -154,6 +154,7 @@ async function send(share: Share): Promise<void> {
   // The user may have stopped it meanwhile, or it goes over another session by now.
   const isWanted = () => isOut(share) && sessionOf(server) === session;
   try {
+    quietly(rest(share, false)); // until the server says that nobody watches
     const [track] = picture.getVideoTracks();
     const numbers = await session.show({ [video]: track, ...(sound && { 'screen-sound': sound }) });
     if (!isWanted()) return;
@@ -183,6 +184,12 @@ async function changeBitrate({ server, video, quality }: Share, wanted: number):
   const order = { ...onServer(server), mode: video, bitrate: wanted };
   const { ok, bitrate } = await request('media:configure-broadcast', order);
   if (ok) await sessionOf(server).setQuality(video, { ...quality, bitrate });
+}
+
+// While nobody watches.
+async function rest({ server, video, ...share }: Share, isResting: boolean): Promise<void> {
+  if (hasSession(server)) await sessionOf(server).rest(video, isResting);
+  share.rest?.(isResting);
 }
 
 // First nothing leaves this computer any more, then the server hears of it.
@@ -308,7 +315,9 @@ export function startShares(askWhatToShow: typeof ask): void {
     const names = all.map(({ nickname }) => nickname);
     const watching = { server, names, screen: screen ?? all.length, camera: camera ?? all.length };
     viewers.set([...viewers.get().filter((each) => each.server !== server), watching]);
-    shares.get().forEach((share) => share.server === server && share.refresh?.());
+    const count = { screen, camera }; // null: somebody may watch
+    for (const share of shares.get())
+      if (share.server === server) quietly(rest(share, count[share.video] === 0));
   });
 }
 
