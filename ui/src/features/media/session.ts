@@ -1,6 +1,7 @@
 import { onEvent, quietly, request } from '../../backend/backend';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
+import { keepPictures } from './overload';
 import { openConnection } from './webrtc';
 
 // What the user sends. Each has a transceiver of its own, which stays when it is not in use.
@@ -28,7 +29,7 @@ export class Session {
   private readonly resting = new Set<Track>();
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>(); // what they carry; null = free
   private readonly spent = new Set<string | null>(); // the names of transceivers that are not used again
-  private readonly unfollow: (() => void)[];
+  private readonly endings: (() => void)[];
   private step: Promise<unknown>; // descriptions change one after the other
   private offered: Promise<unknown> = Promise.resolve();
   private answered: ((sdp: string) => void) | null = null;
@@ -58,7 +59,7 @@ export class Session {
       this.take(stream.id, track);
     };
     const isHere = (event: { connectionId: string }) => event.connectionId === server.id;
-    this.unfollow = [
+    this.endings = [
       onEvent('media:on-rtc-description', (event) => {
         if (!isHere(event)) return;
         if (event.mode === 'answer') this.answered?.(event.sdp);
@@ -72,7 +73,7 @@ export class Session {
   }
 
   close(): void {
-    this.unfollow.forEach((stop) => stop());
+    this.endings.forEach((end) => end());
     clearTimeout(this.standstill);
     this.connection.close();
   }
@@ -86,6 +87,7 @@ export class Session {
         if (!transceiver) {
           const added = this.connection.addTransceiver(track, { direction: 'sendonly' });
           if (track.kind === 'video') added.setCodecPreferences(wishedCodecs());
+          if (name === 'screen') this.endings.push(keepPictures(added.sender));
           this.sending.set(name, added);
           continue;
         }

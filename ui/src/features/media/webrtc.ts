@@ -11,11 +11,13 @@ declare global {
 }
 
 // Left to itself, WebRTC fills the stream of a screen up to 100 kbit/s: beside one that stands still it would look
-// 200 times a second for something to fill it with.
+// 200 times a second for something to fill it with. And while a game needs the processor it takes pictures away, and
+// gives them back late; newer browsers know no wish against that, see overload.ts.
 export function openConnection(): RTCPeerConnection {
   const Connection = RTCPeerConnection as new (
     options: RTCConfiguration,
     wishes: object,
   ) => RTCPeerConnection;
-  return new Connection({}, { optional: [{ googScreencastMinBitrate: 0 }] });
+  const optional = [{ googScreencastMinBitrate: 0 }, { googCpuOveruseDetection: false }];
+  return new Connection({}, { optional });
 }
