@@ -4,7 +4,7 @@
 const pause = 5000; // ms from one look to the next
 const asFilm = 2000; // ms
 
-// The function ends it.
+// The function that it returns ends this.
 export function keepPictures(sender: RTCRtpSender): () => void {
   let [limited, free] = [0, 0]; // looks in a row
   let patience = 1;
