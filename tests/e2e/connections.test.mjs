@@ -83,6 +83,21 @@ test('a password that is written while an attempt fails stays in its field', asy
   assert.deepEqual(written, [address, 'secret']);
 });
 
+test('who comes to an attempt that has failed types over what was wrong', async (t) => {
+  const server = await startServer(t);
+  const page = await (await startProgram(t, english)).page('main');
+  const connect = (address) => ipc(page, 'connection:connect', { address, nickname: 'Mira', newTab: true });
+  await connect(server.address);
+  await connect('nowhere.invalid').catch(() => {});
+  await page.locator('.server-tab:nth-child(2)').click();
+  await shows(page, '.connect-form', 'nowhere.invalid cannot be looked up');
+  await until('the address to be filled in', () =>
+    page.$eval('[name=address]', (field) => field.selectionEnd === 'nowhere.invalid'.length),
+  );
+  await page.keyboard.type('elsewhere.invalid');
+  assert.equal(await page.$eval('[name=address]', ({ value }) => value), 'elsewhere.invalid');
+});
+
 test('a wrong port is said, and a message that a dead line swallowed can be sent again', async (t) => {
   const server = await startServer(t);
   const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8' } });

@@ -94,8 +94,9 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     leftFrom.current = document.activeElement;
   }, [isBusy]);
   useEffect(() => {
+    const { activeElement } = document;
     const isElsewhere =
-      document.activeElement !== leftFrom.current && document.activeElement?.matches('.connect-form input');
+      leftFrom.current && activeElement !== leftFrom.current && activeElement?.matches('.connect-form input');
     if (mistake && !writes.current && !isElsewhere) select(mistake);
   }, [failure, filledFrom]);
 
