@@ -65,7 +65,10 @@ test('while nobody watches the program is asked for a picture a second, and for 
   tell(true);
   for (let i = 0; i < 3; i++) come(0);
   expect(confirmed).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(1000);
+  for (const pause of [900, 100]) {
+    vi.advanceTimersByTime(pause);
+    tell(true);
+  }
   expect(confirmed).toHaveBeenCalledTimes(1);
   shown.mockClear();
   tell(false);

@@ -68,9 +68,12 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | boolean>) => {
     for (; unconfirmed > 0 && most > 0; unconfirmed--, most--) socket.send('picture');
   };
   rest = (isResting) => {
+    if (isResting) {
+      resting ??= setInterval(() => confirm(1), 1000); // it may be told again and again
+      return;
+    }
     clearInterval(resting);
-    resting = isResting ? setInterval(() => confirm(1), 1000) : undefined;
-    if (isResting) return;
+    resting = undefined;
     confirm(Infinity);
     owed = mostSoon;
     repeats = 0;
