@@ -3,13 +3,16 @@
 // Where that does not help for long, the next attempt comes later.
 const pause = 5000; // ms from one look to the next
 const asFilm = 2000; // ms
+const mostPatience = 8; // looks: the game may end at any time
 
 // The function that it returns ends this.
 export function keepPictures(sender: RTCRtpSender): () => void {
   let [limited, free] = [0, 0]; // looks in a row
   let patience = 1;
+  let before: MediaStreamTrack | null = null;
   const look = async () => {
     const { track } = sender;
+    if (track !== before) [limited, free, patience, before] = [0, 0, 1, track];
     if (track?.contentHint !== 'text') return;
     const numbers = [...(await sender.getStats()).values()] as { qualityLimitationReason?: string }[];
     if (!numbers.some((each) => each.qualityLimitationReason === 'cpu')) {
@@ -20,7 +23,7 @@ export function keepPictures(sender: RTCRtpSender): () => void {
     free = 0;
     if (++limited <= patience) return;
     limited = 0;
-    patience = Math.max(4, 2 * patience);
+    patience = patience === 1 ? 4 : mostPatience;
     track.contentHint = 'motion';
     setTimeout(() => (track.contentHint = 'text'), asFilm);
   };
