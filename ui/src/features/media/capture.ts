@@ -26,7 +26,7 @@ export interface Capture {
   video: MediaStreamTrack;
   audio: MediaStreamTrack | null;
   preview: HTMLCanvasElement; // small, and a second late: a second video would cost a fifth of the whole
-  rest: (isResting: boolean) => void; // who no longer rests has a new viewer, and shows him a picture at once
+  rest: (isResting: boolean) => void; // each "false" shows a picture at once, for there may be a new viewer
   end: () => void;
 }
 

@@ -27,6 +27,7 @@ export class Session {
   private readonly sending = new Map<Track, RTCRtpTransceiver>();
   private readonly qualities = new Map<Track, Quality>(); // as last allowed
   private readonly resting = new Set<Track>();
+  private adjusted: Promise<unknown> = Promise.resolve(); // browsers take one change of a sender after the other
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>(); // what they carry; null = free
   private readonly spent = new Set<string | null>(); // the names of transceivers that are not used again
   private readonly endings: (() => void)[];
@@ -109,10 +110,21 @@ export class Session {
     if (this.resting.has(name) === isResting) return;
     if (isResting) this.resting.add(name);
     else this.resting.delete(name);
-    await this.adjust(name);
+    try {
+      await this.adjust(name);
+    } catch (error) {
+      this.resting.add(name); // so that the next viewer wakes it
+      throw error;
+    }
   }
 
-  private async adjust(name: Track): Promise<void> {
+  private adjust(name: Track): Promise<void> {
+    const done = this.adjusted.then(() => this.setParameters(name));
+    this.adjusted = done.catch(() => {});
+    return done;
+  }
+
+  private async setParameters(name: Track): Promise<void> {
     const sender = this.sending.get(name)?.sender;
     const quality = this.qualities.get(name);
     if (!sender || !quality) return;

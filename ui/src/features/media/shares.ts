@@ -186,10 +186,13 @@ async function changeBitrate({ server, video, quality }: Share, wanted: number):
   if (ok) await sessionOf(server).setQuality(video, { ...quality, bitrate });
 }
 
-// While nobody watches.
+// A share rests while nobody watches it.
 async function rest({ server, video, ...share }: Share, isResting: boolean): Promise<void> {
-  if (hasSession(server)) await sessionOf(server).rest(video, isResting);
-  share.rest?.(isResting);
+  try {
+    if (hasSession(server)) await sessionOf(server).rest(video, isResting);
+  } finally {
+    share.rest?.(isResting);
+  }
 }
 
 // First nothing leaves this computer any more, then the server hears of it.
