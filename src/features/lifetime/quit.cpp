@@ -16,7 +16,7 @@ constexpr milliseconds patience_with_pages{500};  // that store what was written
 }  // namespace
 
 void Quit::request(bool for_update) {
-    if (page_asks && !for_update) bring_to_front(windows, "main");
+    if (page_asks) for_update ? show_main_unasked(windows, true) : bring_to_front(windows, "main");
     is_for_update = for_update && (is_for_update || !asked);  // the user may want it himself meanwhile
     if (leaving || std::exchange(asked, true)) return;
     windows.runtime.spawn(ask());

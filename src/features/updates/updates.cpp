@@ -193,6 +193,7 @@ Task<Json> install_once(Updates& updates, Scope page) {
     if (std::exchange(updates.is_installing, true)) co_return fail(already_installing);
     updates.is_unwanted = false;
     updates.installation = {};
+    ++updates.attempts;
     auto installed = co_await install(updates);
     updates.is_installing = installed.has_value();               // the setup program is at work now
     if (!installed && page.has_ended() && !updates.is_unwanted)  // nobody hears the answer
@@ -211,14 +212,16 @@ std::string signer(const Settings& settings) {
 
 // Once he comes to the main window: a message would take the keyboard from another program. By then he may
 // have begun anew.
-Task<> tell_user(const Updates& updates, Windows& windows, MessageDialog::Kind kind, std::string text) {
+Task<> tell_user(const Updates& updates, Windows& windows, MessageDialog::Kind kind) {
+    const auto attempt = updates.attempts;
+    const auto text = say(updates.installation);
     auto focused = std::make_shared<Signal>(windows.runtime);
     windows.follow([focused](const WindowEvent& event) {
         if (event.kind == WindowEvent::Kind::focused) focused->notify();
     });
     while (!(co_await windows.desktop.window_state("main")).value_or(WindowState()).focused)
         co_await focused->wait();
-    if (say(updates.installation) != text) co_return Result<>();
+    if (attempt != updates.attempts) co_return Result<>();
     co_await windows.desktop.show_message({.kind = kind,
                                            .window = "main",
                                            .title = std::string(product_name),
@@ -240,16 +243,15 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
     const bool is_waiting = reason.empty() && !fs::equivalent("/proc/self/exe", program_file(), error);
     updates.is_installing = is_waiting;
     updates.installation = {};
+    ++updates.attempts;
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);
         quit.update_has_failed();
         updates.installation = translated_words("updater.failed", {{"reason", reason}});
-        windows.runtime.spawn(
-            tell_user(updates, windows, MessageDialog::Kind::error, say(updates.installation)));
+        windows.runtime.spawn(tell_user(updates, windows, MessageDialog::Kind::error));
     } else if (is_waiting) {
         updates.installation = translated_words("updater.startAnew");
-        windows.runtime.spawn(
-            tell_user(updates, windows, MessageDialog::Kind::info, say(updates.installation)));
+        windows.runtime.spawn(tell_user(updates, windows, MessageDialog::Kind::info));
     }
 }
 

@@ -19,6 +19,7 @@ struct Updates {
     Settings& settings;
     std::function<void()> leave;  // ends the program, to make room for the new one
     bool is_installing = false;   // or it is installed, and waits for the next start
+    int attempts = 0;             // to install something: how often one has begun or ended
     Words installation;           // how far it is, or why it failed, when the program goes on meanwhile
     std::atomic<bool> is_unwanted = false;  // the user no longer wants what is being downloaded
 };

@@ -141,7 +141,7 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
 
     test.desktop.changes.clear();
     test.desktop.states["main"].focused = false;  // he is busy elsewhere, and then tries once more
-    for (auto reason : {"No room", "The network is down"}) {
+    for (auto reason : {"The network is down", "The network is down"}) {
         start_again(test.program, {std::string("--update-end=") + reason});
         test.runtime.run_for(seconds(1));
     }
