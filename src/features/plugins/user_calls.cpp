@@ -84,6 +84,20 @@ Task<Json> show_message(Plugins& plugins, Windows& windows, PluginCall call) {
     co_return Json{{"response", 0}, {"checkboxChecked", false}};
 }
 
+Result<> check_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address) {
+    if (address.size() > longest_link || !is_openable_url(address))
+        return fail("Nur http(s)- und mailto-Links können geöffnet werden");
+    if (!plugin.of<UserCalls>().links.take(plugins.needs.runtime.now()))
+        return fail("Zu viele Links in kurzer Zeit");
+    return {};
+}
+
+Result<> open_checked_link(Plugins& plugins, const std::string& address) {
+    if (!open_outside(plugins.needs.runtime, plugins.needs.desktop, address))
+        return fail("Der Link kann nicht geöffnet werden");
+    return {};
+}
+
 }  // namespace
 
 Task<Json> ask_for_page(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
@@ -134,20 +148,16 @@ bool is_openable_url(std::string_view text) {
 }
 
 Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address) {
-    if (address.size() > longest_link || !is_openable_url(address))
-        return fail("Nur http(s)- und mailto-Links können geöffnet werden");
-    if (!plugin.of<UserCalls>().links.take(plugins.needs.runtime.now()))
-        return fail("Zu viele Links in kurzer Zeit");
-    if (!open_outside(plugins.needs.runtime, plugins.needs.desktop, address))
-        return fail("Der Link kann nicht geöffnet werden");
-    return {};
+    TRY(check_link(plugins, plugin, address));
+    return open_checked_link(plugins, address);
 }
 
 Task<> follow_plugin_link(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
                           std::string address) {
+    CO_TRY(check_link(plugins, *plugin, address));
     co_await windows.answer_to_plain_questions();
     CO_TRY(plugin->still_runs());
-    co_return open_plugin_link(plugins, *plugin, address);
+    co_return open_checked_link(plugins, address);
 }
 
 void serve_user_calls(Plugins& plugins, Windows& windows) {

@@ -16,7 +16,8 @@ Task<Json> ask_for_page(Plugins& plugins, Windows& windows, std::shared_ptr<Runn
 // What a plugin, or a page of its windows, wants to show in the user's browser or mail program: only so much
 // in a short time.
 Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address);
-// The same when the user has not pressed anything for it: the browser takes the keyboard, as a window does.
+// The same where the user may not have pressed anything for it: it waits as windows of plugins do, since the
+// browser takes the keyboard, too.
 Task<> follow_plugin_link(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
                           std::string address);
 bool is_openable_url(std::string_view text);  // https, http or mailto
