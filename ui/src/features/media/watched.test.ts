@@ -2,7 +2,15 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { notices } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
-import { renewWatched, setVolume, startWatching, stopWatching, watch, watched } from './watched';
+import {
+  broadcastsOf,
+  renewWatched,
+  setVolume,
+  startWatching,
+  stopWatching,
+  watch,
+  watched,
+} from './watched';
 
 const { listeners, network, sound } = vi.hoisted(() => ({
   listeners: new Map<string, (event: object) => void>(),
@@ -43,6 +51,16 @@ beforeEach(() => {
   vi.stubGlobal('window', globalThis);
   watched.set([]);
   startWatching();
+});
+
+test('what is shown first keeps its place in the list', async () => {
+  const camera = { clientId: 2, broadcastId: 3, type: 0, uniqueId: 'bob' } as const;
+  await list(); // the first look at it also asks for it
+  await list(screen(7));
+  await list(camera, screen(7));
+  expect(broadcastsOf(server).get()).toEqual([screen(7), camera]);
+  await list(camera);
+  expect(broadcastsOf(server).get()).toEqual([camera]);
 });
 
 test('a picture comes back with the line, as loud as it was, and not to who has left', async () => {

@@ -178,7 +178,10 @@ export function startWatching(): void {
   onEvent('media:on-broadcasts', ({ connectionId, broadcasts: list }) => {
     const server = serverById(connectionId);
     if (!server) return;
-    broadcastsOf(server).set(list);
+    // Those that are there keep their places: no button moves away under the pointer.
+    const shown = broadcastsOf(server);
+    const before = shown.get().flatMap((one) => list.find((each) => isSame(each, one)) ?? []);
+    shown.set([...before, ...list.filter((each) => !before.includes(each))]);
     quietly(followList(server));
   });
 }
