@@ -45,6 +45,7 @@ export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broa
                 key={keyOf(broadcast)}
                 {...{ server, broadcast, one, enlarge }}
                 isLarge={one === large}
+                isOnlyOne={here.length < 2}
               />
             );
           })}
@@ -65,10 +66,11 @@ interface BroadcastRowProps {
   broadcast: Broadcast;
   one: Watched | undefined; // as the user watches it
   isLarge: boolean;
+  isOnlyOne: boolean; // no other picture is here
   enlarge: () => void;
 }
 
-function BroadcastRow({ server, broadcast, one, isLarge, enlarge }: BroadcastRowProps) {
+function BroadcastRow({ server, broadcast, one, isLarge, isOnlyOne, enlarge }: BroadcastRowProps) {
   const name = useNameOf(server, broadcast);
   const Icon = broadcast.type === 1 ? MonitorUp : Camera;
   const about = useId();
@@ -80,6 +82,8 @@ function BroadcastRow({ server, broadcast, one, isLarge, enlarge }: BroadcastRow
           <Picture stream={one.picture} label={text} />
         </button>
       )}
+      {/* Or the button that stops another picture would come under the pointer with a click on this one. */}
+      {one?.picture && isLarge && !isOnlyOne && <div className="stage-small" />}
       <Icon size={15} aria-hidden />
       <span id={about} title={text}>
         {text}
