@@ -53,6 +53,7 @@ std::string ascii_lower(std::string_view text) {
 }
 
 std::string first_characters(std::string_view text, std::size_t count) {
+    if (text.size() <= count) return std::string(text);
     std::size_t end = 0;
     for (; end < text.size(); ++end)
         if (((unsigned char)text[end] & 0xc0) != 0x80 && count-- == 0) break;

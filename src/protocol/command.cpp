@@ -1,6 +1,9 @@
 #include "protocol/command.h"
 
+#include <algorithm>
 #include <cstdint>
+#include <numeric>
+#include <ranges>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -32,17 +35,38 @@ std::string_view cut(std::string_view& text, char separator) {
     return piece;
 }
 
-PropertyMap parse_entry(std::string_view text) {
-    PropertyMap params;
-    while (!text.empty() && params.size() < max_properties) {
-        auto word = cut(text, ' ');
-        if (word.empty()) continue;
-        auto key = cut(word, '=');
-        if (key.size() > longest_name) continue;
-        params.insert_or_assign(std::string(key), unescape_value(word));
+// Entries of one text mostly have the same names in the same order: these are sorted only once.
+class EntryReader {
+  public:
+    PropertyMap read(std::string_view text) {
+        words.clear();
+        while (!text.empty() && words.size() < max_properties) {
+            auto word = cut(text, ' ');
+            if (word.empty()) continue;
+            auto name = cut(word, '=');
+            if (name.size() <= longest_name) words.emplace_back(name, word);
+        }
+        if (!std::ranges::equal(words | std::views::keys, names)) sort();
+        PropertyMap params;
+        for (auto i : order)  // of two that have one name, the last one counts
+            params.insert_or_assign(params.end(), std::string(names[i]), unescape_value(words[i].second));
+        return params;
     }
-    return params;
-}
+
+  private:
+    void sort() {
+        names.assign(std::views::keys(words).begin(), std::views::keys(words).end());
+        order.resize(names.size());
+        std::iota(order.begin(), order.end(), 0);
+        std::ranges::sort(order, [&](auto a, auto b) {
+            return names[a] == names[b] ? a < b : ShorterName()(names[a], names[b]);
+        });
+    }
+
+    std::vector<std::pair<std::string_view, std::string_view>> words;  // of this entry
+    std::vector<std::string_view> names;                               // of the entry that was sorted
+    std::vector<std::size_t> order;
+};
 
 void append_escaped(std::string& text, std::string_view value) {
     for (char c : value) {
@@ -63,11 +87,12 @@ std::vector<Command> parse_commands(std::string_view text) {
     auto first = cut(text, '|');
     std::string name(cut(first, ' '));
     if (name.empty()) return commands;
-    commands.push_back({name, parse_entry(first)});
+    EntryReader entries;
+    commands.push_back({name, entries.read(first)});
 
     Parameters common;
     for (auto key : inherited)
-        if (auto found = commands[0].params.find(std::string(key));
+        if (auto found = commands[0].params.find(key);
             found != commands[0].params.end() && !found->second.empty())
             common.emplace_back(*found);
 
@@ -83,7 +108,7 @@ std::vector<Command> parse_commands(std::string_view text) {
     while (!text.empty() && commands.size() < most) {
         auto entry = cut(text, '|');
         if (entry.empty()) continue;
-        commands.push_back({name, parse_entry(entry)});
+        commands.push_back({name, entries.read(entry)});
         if (!code.empty()) commands.back().params.emplace("return_code", code);
         // In lists of other things each entry speaks for itself: who made the first ban has not made them
         // all.

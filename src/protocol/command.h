@@ -9,9 +9,17 @@
 
 namespace kq {
 
+// Short names first: most differ in their length, which is compared faster than their letters.
+struct ShorterName {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const {
+        return a.size() != b.size() ? a.size() < b.size() : a < b;
+    }
+};
+
 // One record of the protocol: property name ("client_nickname") to its text, unescaped. Sorted, as is all
 // that is found by names or numbers of a server: it could choose them so that a hash table takes minutes.
-using PropertyMap = std::map<std::string, std::string>;
+using PropertyMap = std::map<std::string, std::string, ShorterName>;
 
 // One entry of a command text. A text with several entries gives one Command each, all with its name. A line
 // that begins with a parameter has no name of its own: the whole first word ("cid=1") then stands in its

@@ -7,7 +7,7 @@ namespace kq {
 namespace {
 
 template <class T>
-T leading_value(const PropertyMap& map, const std::string& key, T fallback) {
+T leading_value(const PropertyMap& map, std::string_view key, T fallback) {
     auto found = map.find(key);
     if (found == map.end()) return fallback;
     auto text = trim(found->second);
@@ -19,16 +19,16 @@ T leading_value(const PropertyMap& map, const std::string& key, T fallback) {
 
 }  // namespace
 
-std::int64_t integer_of(const PropertyMap& map, const std::string& key, std::int64_t fallback) {
+std::int64_t integer_of(const PropertyMap& map, std::string_view key, std::int64_t fallback) {
     return leading_value(map, key, fallback);
 }
 
-double number_of(const PropertyMap& map, const std::string& key, double fallback) {
+double number_of(const PropertyMap& map, std::string_view key, double fallback) {
     auto value = leading_value(map, key, fallback);
     return std::isfinite(value) ? value : fallback;
 }
 
-bool is_set(const PropertyMap& map, const std::string& key) {
+bool is_set(const PropertyMap& map, std::string_view key) {
     auto found = map.find(key);
     if (found == map.end()) return false;
     auto word = ascii_lower(trim(found->second));
@@ -41,7 +41,7 @@ Json json_number(double value) {
     return value;
 }
 
-Json limit_of(const PropertyMap& map, const std::string& key) {
+Json limit_of(const PropertyMap& map, std::string_view key) {
     auto limit = integer_of(map, key, -1);
     return limit < 0 ? Json("unlimited") : Json(limit);
 }

@@ -10,7 +10,7 @@ namespace {
 constexpr std::size_t most_properties = 256;   // of one record; honest ones have a few dozen
 constexpr std::int64_t most_bytes = 64 << 20;  // of one list: 20,000 people
 
-std::string_view value_of(const PropertyMap& map, const std::string& key) {
+std::string_view value_of(const PropertyMap& map, std::string_view key) {
     auto found = map.find(key);
     return found == map.end() ? std::string_view() : found->second;
 }
@@ -22,26 +22,26 @@ std::int64_t cost(const PropertyMap::value_type& property) {
 
 }  // namespace
 
-std::int64_t prop_i64(const PropertyMap& map, const std::string& key) {
+std::int64_t prop_i64(const PropertyMap& map, std::string_view key) {
     return parse_integer(value_of(map, key)).value_or(0);
 }
 
-std::int64_t prop_int(const PropertyMap& map, const std::string& key) {
+std::int64_t prop_int(const PropertyMap& map, std::string_view key) {
     return parse_integer(trim(value_of(map, key))).value_or(0);
 }
 
-std::int32_t prop_signed(const PropertyMap& map, const std::string& key) {
+std::int32_t prop_signed(const PropertyMap& map, std::string_view key) {
     return std::int32_t(std::uint32_t(prop_int(map, key)));
 }
 
-bool prop_flag(const PropertyMap& map, const std::string& key) {
+bool prop_flag(const PropertyMap& map, std::string_view key) {
     auto text = trim(value_of(map, key));
     if (text.size() > 4) return false;
     auto word = ascii_lower(text);
     return word == "1" || word == "on" || word == "true";
 }
 
-std::string prop_text(const PropertyMap& map, const std::string& key) {
+std::string prop_text(const PropertyMap& map, std::string_view key) {
     return std::string(value_of(map, key));
 }
 

@@ -26,8 +26,9 @@ constexpr std::size_t most_groups = 200, most_shown_groups = 64, longest_group_n
 constexpr std::size_t longest_text = 200;  // letters; honest ones have half of them
 
 // Texts in nodes are short: every page gets all nodes, and each anew when something of it changes.
-std::string node_text(const PropertyMap& record, const std::string& key) {
-    return first_characters(prop_text(record, key), longest_text);
+std::string node_text(const PropertyMap& record, std::string_view key) {
+    auto found = record.find(key);
+    return found == record.end() ? "" : first_characters(found->second, longest_text);
 }
 
 void append_words(Json& flags, std::span<const char* const> names, unsigned words) {
