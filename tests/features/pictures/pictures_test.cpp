@@ -85,8 +85,9 @@ TEST_F(PicturesTest, ABannerThatChangesAllTheTimeHoldsUpNoOtherServer) {
            .headers = {{"content-type", "image/svg+xml"}},
            .body =
                "<svg xmlns='http://www.w3.org/2000/svg' width='900' height='900'><filter id='f'>"
-               "<feTurbulence numOctaves='99999'/></filter><rect width='900' height='900' "
-               "filter='url(#f)'/></svg>"};
+               "<feTurbulence numOctaves='99999'/></filter>"};
+    for (int i = 0; i < 100; ++i) web.body += "<rect width='900' height='900' filter='url(#f)'/>";
+    web.body += "</svg>";
     std::string order;
     auto show = [&](char server) {
         runtime.spawn([&, server]() -> Task<> {
