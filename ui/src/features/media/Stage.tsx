@@ -149,6 +149,15 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
       )}
       {(picture || isAlone) && (
         <figcaption onDoubleClick={(event) => event.stopPropagation()}>
+          {/* First, so that who has pressed "Watch" by key goes on from it, whenever the picture comes. Shown last. */}
+          {isAlone && (
+            <div className="stage-leave">
+              <Leave {...{ server, broadcast, about }} />
+              <span id={about} hidden>
+                {label}
+              </span>
+            </div>
+          )}
           {picture && (
             <>
               <Volume watched={one} />
@@ -161,14 +170,6 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
                 <ExternalLink size={16} />
               </button>
               <FullScreen frame={frame} />
-            </>
-          )}
-          {isAlone && (
-            <>
-              <Leave {...{ server, broadcast, about }} />
-              <span id={about} hidden>
-                {label}
-              </span>
             </>
           )}
         </figcaption>
