@@ -216,7 +216,8 @@ test('the main window in a crowd', async (t) => {
   };
   await t.test('people wander, and the keys stay on their row', async (step) => {
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = tree.scrollHeight / 2));
-    await page.evaluate(() => rest());
+    // Sooner, it could be the second half of a double click, which is not meant for another row.
+    await page.evaluate(() => new Promise((done) => setTimeout(done, 500)));
     const someone = await page.$$eval('.tree-row.user', (rows) => rows[Math.floor(rows.length / 2)].id);
     await page.locator(`#${someone}`).click();
     await page.evaluate(() => {
