@@ -113,6 +113,19 @@ test('a screen is shown, watched and stopped', async (t) => {
     await moves(ana);
   });
 
+  await t.test('they stay with it while somebody else begins and ends', async (step) => {
+    const bob = await (await startProgram(step, english)).page('main');
+    await ipc(bob, 'connection:connect', { address: server.address, nickname: 'Bob' });
+    await shows(bob, '.voice-dock', 'Bob · Lobby');
+    await press(bob, 'Show your screen or camera');
+    await bob.locator('.pick-source li button').click();
+    await shows(ana, '.stage', 'Bob: screen');
+    await ana.bringToFront();
+    await ana.waitForSelector('.stage li [aria-label="Stop watching"]:focus');
+    await bob.locator('.sharing button').click();
+    await ana.waitForSelector('.stage-large [aria-label="Stop watching"]:focus');
+  });
+
   await t.test('it has the name that its owner has now', async () => {
     for (const nickname of ['Mia', 'Mira']) {
       await ipc(mira, 'connection:set-own-nickname', { nickname });

@@ -1,19 +1,20 @@
 const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 
-// Whoever presses a button that goes away with what it has done goes on from what stands there next. Only for
-// those who use keys: the pointer needs no focus, and a key to talk would press what it has never chosen. And not while
-// he is in another window: screen readers would speak of this one in the middle of what he does there.
+// Whoever presses a button that goes away with what it has done goes on from what stands there next, or from the one
+// that does the same elsewhere by now, see `data-same`. Only for those who use keys: the pointer needs no focus, and a
+// key to talk would press what it has never chosen. And not while he is in another window: screen readers would speak
+// of this one in the middle of what he does there.
 export function keepFocus(): void {
   const root = document.getElementById('root')!; // dialogs and menus lie beside it
   const place = document.createRange(); // stays where the focus was, whatever goes and comes there
-  let last: Element = root;
+  let last: HTMLElement = root;
   let list: Element | null = null; // around it
   let hasKeys = false;
   let timer = 0;
   addEventListener('keydown', () => (hasKeys ||= last.isConnected), true); // what the pointer has lost stays lost
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', () => {
-    last = document.activeElement!; // a list has handed the focus on to its row before this hears of it
+    last = document.activeElement as HTMLElement; // a list has handed the focus on to its row before this hears of it
     list = last.closest('[role=tree], [role=grid]');
     place.selectNode(last);
     place.collapse(true);
@@ -39,7 +40,11 @@ export function keepFocus(): void {
     const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(
       (each) => each.tabIndex >= 0 && !each.matches(':disabled') && each.getClientRects().length > 0,
     );
-    const next = all.find((each) => place.comparePoint(each, 0) > 0) ?? all.at(-1);
+    const { same } = last.dataset;
+    const next =
+      all.find((each) => same && each.dataset.same === same) ??
+      all.find((each) => place.comparePoint(each, 0) > 0) ??
+      all.at(-1);
     next?.focus({ preventScroll: next.matches('[data-index]') }); // a list stands where its reader has left it
   }
   // A dialog that closes has a moment to give the focus back.

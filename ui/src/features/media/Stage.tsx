@@ -94,6 +94,7 @@ function BroadcastRow({ server, broadcast, one, isLarge, isOnlyOne, enlarge }: B
         <button
           className="kq-btn"
           aria-describedby={about}
+          data-same={keyOf(broadcast)}
           onClick={() => {
             enlarge();
             run(watch(server, broadcast));
@@ -113,6 +114,7 @@ function Leave({ server, broadcast, about }: { server: Server; broadcast: Broadc
       title={t('media.leave')}
       aria-label={t('media.leave')}
       aria-describedby={about}
+      data-same={keyOf(broadcast)}
       onClick={() => run(leave(server, broadcast))}
     >
       <X size={16} />
@@ -149,15 +151,6 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
       )}
       {(picture || isAlone) && (
         <figcaption onDoubleClick={(event) => event.stopPropagation()}>
-          {/* First, so that who has pressed "Watch" by key goes on from it, whenever the picture comes. Shown last. */}
-          {isAlone && (
-            <div className="stage-leave">
-              <Leave {...{ server, broadcast, about }} />
-              <span id={about} hidden>
-                {label}
-              </span>
-            </div>
-          )}
           {picture && (
             <>
               <Volume watched={one} />
@@ -170,6 +163,14 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
                 <ExternalLink size={16} />
               </button>
               <FullScreen frame={frame} />
+            </>
+          )}
+          {isAlone && (
+            <>
+              <Leave {...{ server, broadcast, about }} />
+              <span id={about} hidden>
+                {label}
+              </span>
             </>
           )}
         </figcaption>
