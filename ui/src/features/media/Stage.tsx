@@ -45,7 +45,7 @@ export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broa
                 key={keyOf(broadcast)}
                 {...{ server, broadcast, one, enlarge }}
                 isLarge={one === large}
-                isOnlyOne={here.length < 2}
+                isOnlyOne={open.length < 2}
               />
             );
           })}
@@ -66,7 +66,7 @@ interface BroadcastRowProps {
   broadcast: Broadcast;
   one: Watched | undefined; // as the user watches it
   isLarge: boolean;
-  isOnlyOne: boolean; // no other picture is here
+  isOnlyOne: boolean; // no other one is watched, here or in a window of its own
   enlarge: () => void;
 }
 
