@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -120,6 +120,13 @@ test('one that hangs or breaks can go, and the others go on', async (t) => {
   assert.ok((await entry(main, 'waking')).error);
   await ipc(main, 'plugins:disable', 'waking');
   assert.ok(ofWaking('saved'));
+
+  // Nobody is told that it stays off while the disk is gone that would have to keep that.
+  const data = join(home, 'kq');
+  renameSync(data, `${data}-unplugged`);
+  assert.ok((await ipc(main, 'plugins:disable', 'greeter')).error);
+  renameSync(`${data}-unplugged`, data);
+  await ipc(main, 'plugins:enable', 'greeter');
 
   rmSync(join(home, 'kq', 'plugins', 'greeter'), { recursive: true });
   assert.equal((await entry(main, 'greeter')).running, true);

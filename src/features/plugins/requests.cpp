@@ -1,3 +1,4 @@
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "features/features.h"
@@ -41,7 +42,7 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
     auto entry = CO_TRY(co_await list.find(request));
     auto written = co_await list.program.runtime.on_pool([folder = entry.plugin.folder]() -> Result<> {
         std::error_code unknown;
-        if (!fs::exists(folder, unknown)) return {};
+        if (!fs::exists(folder, unknown) && expect_data_folder(folder)) return {};  // somebody has deleted it
         return write_plugin_switch(folder, false);
     });
     turn.reset();
