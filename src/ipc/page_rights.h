@@ -47,6 +47,9 @@ struct PageWorld {
     // The page may take files that the user picks, and give him some. The dialogs for it have this title:
     // "Plugin Demo". Empty = it may not.
     std::string asks_as;
+    // Done when such a dialog may come that he has not asked for: it takes the keyboard. Without it: at once.
+    // On the runtime thread.
+    std::function<boost::asio::awaitable<void>()> may_ask;
     // Its windows and dialogs have this picture, and count on the desktop as those of another program,
     // whatever their titles say: "/brand/plugin-128.png". Empty = ours.
     std::string icon;

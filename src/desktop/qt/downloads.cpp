@@ -65,16 +65,27 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                                  tell(failure, system_error(ENOSPC).error());
                              return;
                          }
-                         dialogs.choose_files({.kind = FileDialog::Kind::save,
-                                               .window = window->label(),
-                                               .title = window->world().asks_as,
-                                               .start = name},
-                                              [=, this](const QStringList& chosen) {
-                                                  for (const QString& file : chosen)
-                                                      runtime.spawn(put(place, file, failure));
-                                              });
+                         runtime.spawn(offer(window, window->world().may_ask, place,
+                                             {.kind = FileDialog::Kind::save,
+                                              .window = window->label(),
+                                              .title = window->world().asks_as,
+                                              .start = name},
+                                             failure));
                      });
     download.accept();
+}
+
+// The user is asked where to, unless the page's window has gone by then.
+Task<> Downloads::offer(QPointer<Window> window, decltype(PageWorld::may_ask) may_ask,
+                        std::shared_ptr<QTemporaryDir> arrived, FileDialog place, MessageDialog failure) {
+    if (may_ask) co_await may_ask();
+    on_main_thread([=, this] {
+        if (!window) return;
+        dialogs.choose_files(place, [=, this](const QStringList& chosen) {
+            for (const QString& file : chosen) runtime.spawn(put(arrived, file, failure));
+        });
+    });
+    co_return Result<>();
 }
 
 // The disk may be slow or full: what is there already stays until the new file is whole.

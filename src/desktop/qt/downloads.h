@@ -21,6 +21,8 @@ class Downloads {
 
   private:
     bool is_one_too_many(const std::string& world);
+    Task<> offer(QPointer<Window> window, decltype(PageWorld::may_ask) may_ask,
+                 std::shared_ptr<QTemporaryDir> arrived, FileDialog place, MessageDialog failure);
     Task<> put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure);
     void tell(MessageDialog failure, const Error& reason);
 

@@ -362,10 +362,14 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     runtime.post([] { desktop->close_window("giver"); });
 }
 
-// He may only press Enter, or not want it at all.
-TEST(QtDesktop, AFileFromAPageHasAHarmlessNameAndGoesWhenItIsNotWanted) {
+// He may be typing something else, only press Enter, or not want it at all.
+TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
     Guest guest;
+    std::atomic types = true;
     guest.world.asks_as = "Demo offers";
+    guest.world.may_ask = [&] -> boost::asio::awaitable<void> {
+        while (types) co_await runtime.sleep_for(milliseconds(10));
+    };
     guest.world.data_folder = own.data_folder;
     EXPECT_EQ(ways_open_to({.label = "offerer", .world = guest.world, .page = ""}), "");
     wait_for(desktop->run_script("offerer", R"(
@@ -392,9 +396,12 @@ TEST(QtDesktop, AFileFromAPageHasAHarmlessNameAndGoesWhenItIsNotWanted) {
         for (int i = 0; i < 100 && !is_so(); ++i) std::this_thread::sleep_for(milliseconds(100));
         return is_so();
     };
+    EXPECT_TRUE(wait_until(is_kept));
+    std::this_thread::sleep_for(milliseconds(500));
+    EXPECT_EQ(offered(), "");
+    types = false;
     EXPECT_TRUE(wait_until([&] { return !offered().empty(); }));
     EXPECT_EQ(offered(), "_bash_profile");
-    EXPECT_TRUE(is_kept());
     (void)std::system("xdotool search --name 'Demo offers' windowactivate --sync sleep 0.5 key Escape");
     EXPECT_TRUE(wait_until([&] { return !is_kept(); }));
     runtime.post([] { desktop->close_window("offerer"); });

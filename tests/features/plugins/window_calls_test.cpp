@@ -196,13 +196,20 @@ TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
             CO_TRY(co_await page->call_blocking("dialog.message", {{"message", "Your password?"}}));
             co_return Result<>();
         });
+        bool offers = false;  // a file to keep
+        runtime.spawn([&]() -> Task<> {
+            co_await desktop.windows.at("plugin-ui-1").world.may_ask();
+            offers = true;
+            co_return Result<>();
+        });
         co_await runtime.sleep_for(milliseconds(200));
-        EXPECT_FALSE(first.focused || second.visible || !desktop.opened_with_system.empty());
+        EXPECT_FALSE(first.focused || second.visible || offers || !desktop.opened_with_system.empty());
         EXPECT_TRUE(first.always_on_top);  // it lies where it did
 
         typing.end();
         EXPECT_TRUE(first.focused && second.visible);
         co_await until([&] { return desktop.messages.size() == 1; });
+        EXPECT_TRUE(offers);
         EXPECT_EQ(desktop.opened_with_system.size(), 1);
         co_return Result<>();
     });
