@@ -69,20 +69,21 @@ test('the sample plugins', async (t) => {
       const stop = await listen(ana.loudspeaker);
       await start();
       await sleep(2500);
-      return sayings(await stop()).reduce((sum, [first, last]) => sum + last - first, 0);
+      const heard = sayings(await stop());
+      return { heard, length: heard.reduce((sum, [first, last]) => sum + last - first, 0) };
     };
     const press = () => keyboard('key', 'ctrl+alt+1');
     const click = () => page.locator('main button').click();
     for (const [way, start] of Object.entries({ click, press })) {
-      const length = await isHeard(start);
-      assert.ok(length > 800 && length < 1300, `${way}: ${length} ms`);
+      const { heard, length } = await isHeard(start);
+      assert.ok(length > 800 && length < 1300, `${way}: from and to ${JSON.stringify(heard)} ms`);
     }
     const list = await mira.ask('plugins:restart', 'soundboard');
     assert.equal(list.find(({ id }) => id === 'soundboard').running, true);
     assert.ok(!mira.program.windows().some(({ title }) => title === 'Soundboard'));
-    assert.ok((await isHeard(press)) > 800);
+    assert.ok((await isHeard(press)).length > 800);
     await mira.ask('plugins:disable', 'soundboard');
-    assert.equal(await isHeard(press), 0);
+    assert.deepEqual((await isHeard(press)).heard, []);
   });
 
   await t.test('game: who is far away is not heard', async () => {
