@@ -153,8 +153,9 @@ Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<Install
 }
 
 Result<> remove_plugin_folder(const fs::path& folder) {
-    if (auto open = open_for_removal(folder); !open)
-        return fail("failure.pluginRemove", {{"reason", open.error()}});
+    auto open = expect_data_folder(folder);  // or it would count as deleted while its disk is gone
+    if (open) open = open_for_removal(folder);
+    if (!open) return fail("failure.pluginRemove", {{"reason", open.error()}});
     // At once: nobody ever meets half of it. What is left after a kill goes at the next start.
     auto aside = folder.parent_path() / (staging_name + random_hex(16));
     std::error_code error;

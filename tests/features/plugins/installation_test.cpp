@@ -7,6 +7,7 @@
 
 #include <thread>
 
+#include "base/data_folder.h"
 #include "features/content/archives.h"
 #include "features/plugins/agreements.h"
 #include "support/archives.h"
@@ -119,6 +120,12 @@ TEST_F(PluginInstallationTest, APluginWhoseFolderIsGoneIsForgotten) {
     EXPECT_TRUE(new_plugin_permissions(folder.path, {.id = "demo"}));
     EXPECT_THAT(names_in(pages), IsEmpty());
     EXPECT_THAT(ask("plugins:uninstall", "demo").error().text, HasSubstr("Plugin not found"));
+
+    ASSERT_TRUE(install(archive("2")));
+    guard_data_folder(plugins, plugins / "demo/manifest.json", [] {});
+    fs::rename(plugins, folder.path / "unplugged");
+    EXPECT_FALSE(remove_plugin_folder(plugins / "demo"));
+    guard_data_folder({}, {}, {});
 }
 
 TEST_F(PluginInstallationTest, WhateverAFolderWasItCanBeWrittenAfterwards) {
