@@ -65,7 +65,10 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                                  tell(failure, system_error(ENOSPC).error());
                              return;
                          }
-                         runtime.spawn(offer(window, window->world().may_ask, place,
+                         // Until he can be asked the file goes with the window.
+                         auto* waiting = new QObject(window);
+                         QObject::connect(waiting, &QObject::destroyed, [place] {});
+                         runtime.spawn(offer(waiting, window->world().may_ask, place,
                                              {.kind = FileDialog::Kind::save,
                                               .window = window->label(),
                                               .title = window->world().asks_as,
@@ -75,12 +78,13 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     download.accept();
 }
 
-// The user is asked where to, unless the page's window has gone by then.
-Task<> Downloads::offer(QPointer<Window> window, decltype(PageWorld::may_ask) may_ask,
-                        std::shared_ptr<QTemporaryDir> arrived, FileDialog place, MessageDialog failure) {
+Task<> Downloads::offer(QPointer<QObject> waiting, decltype(PageWorld::may_ask) may_ask,
+                        std::weak_ptr<QTemporaryDir> kept, FileDialog place, MessageDialog failure) {
     if (may_ask) co_await may_ask();
     on_main_thread([=, this] {
-        if (!window) return;
+        auto arrived = kept.lock();
+        if (!arrived) return;
+        delete waiting;
         dialogs.choose_files(place, [=, this](const QStringList& chosen) {
             for (const QString& file : chosen) runtime.spawn(put(arrived, file, failure));
         });

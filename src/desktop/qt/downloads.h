@@ -21,8 +21,9 @@ class Downloads {
 
   private:
     bool is_one_too_many(const std::string& world);
-    Task<> offer(QPointer<Window> window, decltype(PageWorld::may_ask) may_ask,
-                 std::shared_ptr<QTemporaryDir> arrived, FileDialog place, MessageDialog failure);
+    // Asks him where to, unless the page's window, and with it `waiting` and the file, has gone by then.
+    Task<> offer(QPointer<QObject> waiting, decltype(PageWorld::may_ask) may_ask,
+                 std::weak_ptr<QTemporaryDir> kept, FileDialog place, MessageDialog failure);
     Task<> put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure);
     void tell(MessageDialog failure, const Error& reason);
 

@@ -371,11 +371,13 @@ TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
         while (types) co_await runtime.sleep_for(milliseconds(10));
     };
     guest.world.data_folder = own.data_folder;
-    EXPECT_EQ(ways_open_to({.label = "offerer", .world = guest.world, .page = ""}), "");
-    wait_for(desktop->run_script("offerer", R"(
-        Object.assign(document.createElement('a'),
-            {download: '.bash\u202e_profile', href: URL.createObjectURL(new Blob(['an offer']))}).click())",
-                                 guest.world.origin));
+    auto offer = [&] {
+        EXPECT_EQ(ways_open_to({.label = "offerer", .world = guest.world, .page = ""}), "");
+        wait_for(desktop->run_script("offerer", R"(
+            Object.assign(document.createElement('a'),
+                {download: '.bash\u202e_profile', href: URL.createObjectURL(new Blob(['an offer']))}).click())",
+                                     guest.world.origin));
+    };
     auto offered = [] {
         QString name;
         auto look = [&] {
@@ -396,6 +398,12 @@ TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
         for (int i = 0; i < 100 && !is_so(); ++i) std::this_thread::sleep_for(milliseconds(100));
         return is_so();
     };
+    offer();
+    EXPECT_TRUE(wait_until(is_kept));
+    runtime.post([] { desktop->close_window("offerer"); });
+    EXPECT_TRUE(wait_until([&] { return !is_kept(); }));
+
+    offer();
     EXPECT_TRUE(wait_until(is_kept));
     std::this_thread::sleep_for(milliseconds(500));
     EXPECT_EQ(offered(), "");
