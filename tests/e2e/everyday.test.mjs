@@ -55,10 +55,15 @@ test('from the first start to goodbye', async (t) => {
     assert.deepEqual(copied, [['text/plain', 'Mira\n…\nHello Ana\nAna\n…\n<i>Hi</i> there']]); // no colours, no faces
   });
 
-  await t.test('muting shows, here and there', async () => {
+  await t.test('muting shows, here and there, and whoever was writing goes on', async () => {
+    await write(page, 'Message to Lobby', 'one');
     await press(page, 'Mute microphone everywhere');
     await shows(page, '.voice-dock', 'Microphone muted');
     await until('the flag', async () => (await mira()).flags.includes('input-muted'));
+    await page.keyboard.type(' moment'); // on the button, the space would open the microphone
+    await page.keyboard.press('Enter');
+    await until('the message', () => hers.evaluate(() => window.heard.includes('one moment')));
+    assert.equal((await ipc(page, 'voice:get-state')).muted, true);
   });
 
   await t.test('an invitation leads into another channel, and not onto the server once more', async () => {

@@ -5,7 +5,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, shell, startProgram, until } from './program.mjs';
-import { english, press, shows } from './reading.mjs';
+import { english, press, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { soundFrom } from './sound.mjs';
 
@@ -17,9 +17,13 @@ test('what people keep', async (t) => {
   await shows(main, '.voice-dock', 'Mira · Lobby');
 
   await t.test('a recording outlives its page, and is saved where the user says', async () => {
+    await write(main, 'Message to Lobby', 'one');
     await press(main, 'Record the conversation');
     await press(main, 'Record'); // the first time it asks
     await main.waitForSelector('.icon-btn.recording');
+    await main.keyboard.type(' moment'); // on the button, the space would stop it
+    await main.keyboard.press('Enter');
+    await shows(main, '.chat-lines', 'one moment');
     await main.reload();
     await soundFrom('speaker');
     await press(main, 'Stop recording and save');

@@ -1,3 +1,9 @@
+import type { MouseEvent } from 'react';
+
+// For buttons beside what is written, as in the toolbar: whoever clicks one goes on writing where he was, and no space that
+// he types presses it again.
+export const leaveFocus = (event: MouseEvent): void => event.preventDefault();
+
 const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 
 // Whoever presses a button that goes away with what it has done goes on from what stands there next, or from the one

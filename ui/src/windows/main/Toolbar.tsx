@@ -16,6 +16,7 @@ import { disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
+import { leaveFocus } from '../../components/keepFocus';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { useOnFocus } from '../../components/useOnFocus';
 import { addFavorite, bookmarks, isAmong, refreshBookmarks } from '../../stores/bookmarks';
@@ -39,7 +40,14 @@ export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
     onClick: (event: MouseEvent) => void,
     disabled = false,
   ) => (
-    <button className="icon-btn" aria-label={label} title={label} disabled={disabled} onClick={onClick}>
+    <button
+      className="icon-btn"
+      aria-label={label}
+      title={label}
+      disabled={disabled}
+      onMouseDown={leaveFocus}
+      onClick={onClick}
+    >
       <Icon size={17} />
     </button>
   );
@@ -70,6 +78,7 @@ export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
           title={t('menu.treeWindow')}
           role="checkbox"
           aria-checked={channelTreePoppedOut}
+          onMouseDown={leaveFocus}
           onClick={() => popTreeOut(!channelTreePoppedOut)}
         >
           <PictureInPicture2 size={17} />
@@ -91,6 +100,7 @@ function RecordButton() {
       aria-label={label}
       title={label}
       disabled={!active && !isRecording}
+      onMouseDown={leaveFocus}
       onClick={({ detail }) => detail < 2 && run(isRecording ? stopRecording() : startRecording())}
     >
       {isRecording ? <CircleStop size={17} /> : <Disc size={17} />}

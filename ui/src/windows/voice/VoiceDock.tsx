@@ -6,6 +6,7 @@ import { reveal, speakOnlyTo } from '../../actions/people';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import type { Audience, VoiceState, WhisperList } from '../../backend/voice';
+import { leaveFocus } from '../../components/keepFocus';
 import { Avatar } from '../../components/pictures/Avatar';
 import { useNode } from '../../stores/channelTree';
 import { announce, run } from '../../stores/dialogs';
@@ -135,6 +136,7 @@ function Switch({ isOff, names, icons, disabled, turn }: SwitchProps) {
       title={name}
       aria-label={name}
       disabled={disabled}
+      onMouseDown={leaveFocus}
       onClick={() => run(turn(!isOff))}
     >
       <Icon size={18} />
