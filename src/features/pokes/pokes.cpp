@@ -18,6 +18,7 @@ constexpr std::int64_t repeat_ms = 1999;
 constexpr seconds pause{5};
 constexpr Size size{420, 148};  // when it comes up; it grows with what is in it, and stays on the screen
 constexpr double margin = 12;   // from the edge of the screen
+constexpr double bars = 76;     // the title of the main window, and its tabs
 
 std::string first_filled(std::string text, std::string otherwise) {
     return trim(text).empty() ? std::move(otherwise) : std::move(text);
@@ -48,14 +49,21 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main) {
 }
 
 // In a corner, where it covers no question of the main window. In the upper one stands the cross of whatever
-// is maximised.
+// is maximised. Where the user works in the main window and that reaches into the lower one, he writes there,
+// and what he clicks to send it: then below its bars.
 boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
     auto state = co_await windows.desktop.window_state(poke_window);
     if (state && state->visible) co_return std::nullopt;  // the user may have moved it
     auto screen = co_await windows.desktop.screen_of("main");
     if (!screen) co_return std::nullopt;
-    co_return Position{screen->work_position.x + screen->work_size.width - size.width - margin,
-                       screen->work_position.y + screen->work_size.height - size.height - margin};
+    Position place{screen->work_position.x + screen->work_size.width - size.width - margin,
+                   screen->work_position.y + screen->work_size.height - size.height - margin};
+    auto main = co_await windows.desktop.window_state("main");
+    if (!main || !main->focused) co_return place;
+    const double right = main->position.x + main->outer_size.width;
+    if (right > place.x && main->position.y + main->outer_size.height > place.y)
+        place = {std::min(place.x, right - size.width - margin), main->position.y + bars};
+    co_return place;
 }
 
 // Whoever watches it would read what comes up there.

@@ -293,6 +293,22 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     EXPECT_TRUE(desktop.states["poke-received"].focused);
 }
 
+TEST_F(WindowsTest, APokeDoesNotCoverWhereTheUserWrites) {
+    run(open_main_window(windows));
+    auto& screen = desktop.all_screens.front();
+    desktop.states["main"].position = screen.work_position;
+    desktop.states["main"].outer_size = screen.work_size;
+    for (bool works_there : {true, false}) {
+        desktop.states["main"].focused = works_there;
+        ask("app:open-poke-received-window", {{"message", "hi"}});
+        runtime.run_for(seconds(6));
+        auto place = desktop.states["poke-received"].position;
+        EXPECT_EQ(place.y < screen.work_size.height / 2, works_there);
+        EXPECT_GT(place.y, 40) << "not over the cross of the window";
+        tell(Kind::close_requested, "poke-received");
+    }
+}
+
 TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
     ask("app:prewarm-poke-window");
     desktop.states.erase("poke-received");  // whatever it is told, it does not show
