@@ -4,7 +4,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { hear, ipc, shell, startProgram, until } from './program.mjs';
-import { english, press, shows } from './reading.mjs';
+import { english, press, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startSite } from './site.mjs';
 
@@ -23,6 +23,18 @@ test('a poke comes to the front, and who is typing goes on typing', async (t) =>
   assert.equal(xdotool('getwindowfocus'), keyboard);
   const stack = execFileSync('xprop', ['-root', '_NET_CLIENT_LIST_STACKING'], { encoding: 'utf8' });
   assert.equal(Number(stack.split(/[ ,]+/).at(-1)), Number((await program.window('You were poked')).id), stack);
+});
+
+test('who minimises the window goes on writing when he comes back', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await write(main, 'Your name', 'Mira');
+  await press(main, 'Minimize');
+  await until('the small window', () => shell(main, 'window|is_minimized'));
+  execFileSync('wmctrl', ['-ia', (await program.window('Talvori KQ')).id]); // as in the desktop's panel
+  await until('the keyboard', () => main.evaluate(() => document.hasFocus()));
+  xdotool('type', '--delay', '100', ' of the sea'); // on the button, a space would minimise it again
+  await until('the name', () => main.evaluate(() => document.activeElement.value === 'Mira of the sea'));
 });
 
 test('a poke does not come up on a screen that others see', async (t) => {

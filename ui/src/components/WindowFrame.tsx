@@ -5,6 +5,7 @@ import { onEvent, tellWindow } from '../backend/backend';
 import { closeHeldBy } from '../backend/closing';
 import { Dialogs } from './Dialogs';
 import { Guarded } from './Guarded';
+import { leaveFocus } from './keepFocus';
 import { dialogs, openDialog } from '../stores/dialogs';
 import { t } from '../texts';
 import { hasUnsaved } from './unsaved';
@@ -60,6 +61,7 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
           <button
             tabIndex={-1}
             aria-label={t('window.minimize')}
+            onMouseDown={leaveFocus}
             onClick={() => tellWindow('plugin:window|minimize')}
           >
             <Minus size={16} />
@@ -67,6 +69,7 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
           <button
             tabIndex={-1}
             aria-label={t('window.maximize')}
+            onMouseDown={leaveFocus}
             onClick={() => tellWindow('plugin:window|toggle_maximize')}
           >
             <Square size={12} />
