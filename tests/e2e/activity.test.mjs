@@ -26,15 +26,22 @@ async function play(t, name, title, argv0 = name) {
   return { window, end: () => program.kill() };
 }
 
-async function startPerson(t, settings) {
+async function startPerson(t, settings, ...args) {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   mkdirSync(join(home, 'kq'));
   writeFileSync(join(home, 'kq/settings.json'), JSON.stringify(settings));
-  const program = await startProgram(t, { ...english, home });
+  const program = await startProgram(t, { ...english, home, args });
   const page = await program.page('main');
   await page.waitForSelector('.app-shell');
   return { program, page };
 }
+
+test('whoever comes by a link at the first start is told that others see it', async (t) => {
+  const server = await startServer(t);
+  const { page } = await startPerson(t, {}, `tkqserver://${server.address}?nickname=Ana`);
+  await page.locator('.dialog .kq-btn-primary').click();
+  await shows(page, '.notices', 'everybody on your servers sees what you play');
+});
 
 test('one shows what the other plays and hears', async (t) => {
   const server = await startServer(t);

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
 
-const timeToRead = 1000;
+export const timeToRead = 1000; // milliseconds
 
 // Nobody can have read a question that has just come up by itself: a click or a key that was on its way somewhere
 // else, like the second half of a double click, must not answer it.

@@ -1,6 +1,9 @@
 import { useEffect, useRef } from 'react';
 import { Switch } from '../../components/Setting';
+import { timeToRead } from '../../components/useCanBeRead';
+import { dialogs } from '../../stores/dialogs';
 import { changeSettings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { useActivitySettings } from './useActivitySettings';
 
@@ -18,19 +21,28 @@ export function ShareCard(props: ShareCardProps) {
   );
 }
 
-// For the first start. Whoever has seen it is not told again.
+// For the first start. Whoever has seen it is not told again; behind the question of a link nobody has.
 export function FirstShareCard() {
   const { wanted, change } = useActivitySettings();
   const place = useRef<HTMLDivElement>(null);
+  const isCovered = useStore(dialogs, ({ length }) => length > 0);
   useEffect(() => {
-    if (!place.current) return;
+    if (!place.current || isCovered) return;
+    let timer = 0;
     const observer = new IntersectionObserver(
-      ([card]) => card?.isIntersecting && changeSettings({ activityExplained: true }),
+      ([card]) => {
+        clearTimeout(timer);
+        if (card?.isIntersecting)
+          timer = window.setTimeout(() => changeSettings({ activityExplained: true }), timeToRead);
+      },
       { threshold: 1 },
     );
     observer.observe(place.current);
-    return () => observer.disconnect();
-  }, [wanted === null]);
+    return () => {
+      observer.disconnect();
+      clearTimeout(timer);
+    };
+  }, [wanted === null, isCovered]);
   if (!wanted) return null;
   return (
     <div ref={place}>
