@@ -276,3 +276,21 @@ test('a double click answers only the question that was there', async (t) => {
   await press(page, 'Connect'); // a second later it has been read
   await page.waitForSelector('.dialog', { hidden: true });
 });
+
+test('nobody who writes brings his own conversation under the pointer', async (t) => {
+  const { page, say, listened } = await startHostile(t);
+  const write = (name) =>
+    say(`notifytextmessage targetmode=1 target=1 invokerid=9 invokername=${name} invokeruid=${name} msg=Hi`);
+  for (const name of ['Ana', 'Bob', 'Carla', 'Dieter']) await write(name);
+  await listened();
+  const tab = await page.waitForSelector('::-p-xpath(//*[@role="tab"][contains(., "Ana")])');
+  const { x, y, width } = await tab.boundingBox();
+  const aim = (step) => page.mouse.move(x + width / 2 + (step % 2), y + 9);
+  await aim(0);
+  await write('Mal'); // the row is full: the channels give way, and all others move up
+  for (let step = 0; step < 10; step++) await aim(step).then(() => sleep(20));
+  await page.mouse.down();
+  await page.mouse.up();
+  await shows(page, '.chat-tab.active', 'Ana');
+  await shows(page, '.chat-tabs', 'Mal');
+});

@@ -10,6 +10,7 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { neighbour, UnreadCount } from '../../components/tabs';
+import { useCalmRows } from '../../components/useCalmRows';
 import { askClearConversation } from './askClear';
 import { Composer } from './Composer';
 import { closeOpenConversation, tabId } from './conversationTabs';
@@ -28,6 +29,8 @@ export function ChatArea({ server }: { server: Server }) {
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
   const place = `${server.id} ${server.address}`; // a tab may go over to another server
+  const own = `${place} ${active} ${ownChannel}`;
+  const { rows: calmIds, onPointerMove, onDrop } = useCalmRows(JSON.stringify(ids), own);
   // The open tab is in sight, however narrow the window becomes.
   const tabs = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -73,8 +76,15 @@ export function ChatArea({ server }: { server: Server }) {
 
   return (
     <section ref={area} className="chat-area" aria-label={t('chat.label')}>
-      <div ref={tabs} className="chat-tabs" role="tablist" onKeyDown={onKeyDown}>
-        {ids.map((id) => (
+      <div
+        ref={tabs}
+        className="chat-tabs"
+        role="tablist"
+        onKeyDown={onKeyDown}
+        onPointerMove={onPointerMove}
+        onClickCapture={onDrop}
+      >
+        {(JSON.parse(calmIds) as string[]).map((id) => (
           <ChatTab
             key={id}
             server={server}
@@ -117,12 +127,25 @@ interface ChatTabProps {
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : Hash;
   const known = useRef(''); // a channel's name goes with the connection, what was said there stays
-  const name = useConversationName(server, id, conversation) || known.current;
-  known.current = name;
-  const unread = conversation?.unread ?? 0;
+  known.current = useConversationName(server, id, conversation) || known.current;
+  // Whoever writes or takes a longer name makes his tab wider. The next ones wait while the user aims at them: what he
+  // writes after his click would go to somebody else.
+  const box = useRef<HTMLDivElement>(null);
+  const looksNow = JSON.stringify([known.current, conversation?.unread ?? 0]);
+  const { rows: calmLooks, onPointerMove } = useCalmRows(
+    looksNow,
+    `${server.id} ${server.address} ${isActive}`,
+  );
+  const [name, unread] = JSON.parse(calmLooks) as [string, number];
+  useEffect(() => {
+    const row = box.current!.parentElement!;
+    row.addEventListener('pointermove', onPointerMove);
+    return () => row.removeEventListener('pointermove', onPointerMove);
+  }, []);
   const looks = [isActive && 'active', isPrivate(id) && 'private', unread > 0 && 'unread'];
   return (
     <div
+      ref={box}
       className={['chat-tab', ...looks.filter(Boolean)].join(' ')}
       role="none"
       onContextMenu={(event) => {
