@@ -53,6 +53,28 @@ test('a visit', async (t) => {
     await written('');
   });
 
+  await t.test('who is moved while he drags a file brings it to nobody else', async () => {
+    const drag = (...kinds) =>
+      page.evaluate((kinds) => {
+        const dataTransfer = new DataTransfer();
+        dataTransfer.items.add(new File(['for us'], 'minutes.txt'));
+        for (const kind of kinds)
+          document
+            .querySelector('.chat-area')
+            .dispatchEvent(new DragEvent(kind, { bubbles: true, cancelable: true, dataTransfer }));
+      }, kinds);
+    const files = () => ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' });
+    const self = Number((await page.$eval('.tree-row.self', ({ id }) => id)).match(/u-(\d+)/)[1]);
+    await drag('dragenter', 'dragover');
+    await ipc(page, 'connection:move-client', { clientId: self, channelId: 'ch-1' });
+    await shows(page, '.chat-tab.active', 'Lobby');
+    await drag('dragover', 'drop');
+    await shows(page, '.notice.failed', 'You are now in Lobby');
+    assert.deepEqual(await files(), []);
+    await drag('dragenter', 'dragover', 'drop'); // now he means it
+    await until('the file', async () => (await files()).length === 1);
+  });
+
   await t.test('a message that is too long says so before it is sent', async () => {
     await page.click('.chat-input-row textarea');
     await page.keyboard.sendCharacter('x'.repeat(16_400));

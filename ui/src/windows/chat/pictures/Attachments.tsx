@@ -49,7 +49,12 @@ export function useAttachments(server: Server, conversation: string) {
   };
 }
 
-// Pictures that are dropped on the conversation go with the next message, other files into the channel.
+// Where the user has come with what he drags, and when it was last heard of.
+let dragged = { to: '', at: -Infinity };
+const silence = 10_000; // milliseconds: then it is another one, whose predecessor has left unheard
+
+// Pictures that are dropped on the conversation go with the next message, other files into the channel. Not when others
+// have moved the user meanwhile: he has brought them for those in the channel before.
 export function useDrops(
   server: Server,
   conversation: string,
@@ -62,18 +67,27 @@ export function useDrops(
     const area = place.current?.closest<HTMLElement>('.chat-area');
     if (!area || !attached.canHave) return;
     const mark = (isTarget: boolean) => area.classList.toggle('drop-target', isTarget);
+    const here = `${server.id} ${conversation}`;
     const over = (event: DragEvent) => {
       if (!event.dataTransfer!.types.includes('Files')) return;
       event.preventDefault();
+      const now = performance.now();
+      dragged = { to: now - dragged.at < silence ? dragged.to : here, at: now };
       mark(true);
     };
-    const leave = ({ relatedTarget }: DragEvent) =>
-      area.contains(relatedTarget as Node | null) || mark(false);
-    const drop = (event: DragEvent) => {
+    const end = () => {
+      dragged.at = -Infinity;
       mark(false);
+    };
+    const leave = ({ relatedTarget }: DragEvent) => area.contains(relatedTarget as Node | null) || end();
+    const drop = (event: DragEvent) => {
+      const isMeant = dragged.to === here;
+      end();
       const files = [...event.dataTransfer!.files];
       if (files.length === 0) return;
       event.preventDefault();
+      if (!isMeant)
+        return showFailure(t('channel.nowIn', { name: server.tree.get(conversation)?.name ?? '' }));
       const pictures = files.filter(isPicture);
       const others = files.filter((file) => !isPicture(file));
       if (pictures.length > 0) {
