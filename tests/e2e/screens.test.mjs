@@ -49,6 +49,20 @@ test('a screen is shown, watched and stopped', async (t) => {
       assert.equal(await page.evaluate(() => document.querySelector('.sharing, .stage')), null);
   });
 
+  await t.test('who is moved while he chooses shows it to nobody else by mistake', async () => {
+    const clientId = await mira.$eval('.tree-row.self', ({ id }) => Number(id.match(/u-(\d+)/)[1]));
+    await ipc(mira, 'connection:join-channel', { channelId: 'ch-2' });
+    await shows(mira, '.voice-dock', 'Mira · Games');
+    await press(mira, 'Show your screen or camera');
+    await mira.waitForSelector('.pick-source li button:enabled');
+    await ipc(mira, 'connection:move-client', { clientId, channelId: 'ch-1' });
+    await shows(mira, '.voice-dock', 'Mira · Lobby');
+    await mira.locator('.pick-source li button').click();
+    await shows(mira, '.pick-source .failure', 'You are now in Lobby.');
+    assert.equal(await mira.$('.sharing'), null);
+    await press(mira, 'Cancel');
+  });
+
   await t.test('two clicks show it, and no tab of the chat moves away from who is about to click on it', async () => {
     const shown = await hear(ana, 'media:on-broadcasts');
     const { x, y } = await ana.$eval('.chat-tab.active', (tab) => tab.getBoundingClientRect().toJSON());

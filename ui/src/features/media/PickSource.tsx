@@ -49,6 +49,18 @@ function useClosed(): () => AbortSignal {
   return () => closing.current.signal;
 }
 
+// Others may have moved him since he was asked: what he chooses was meant for the people in the channel before.
+function useSamePlace({ tree }: Server): () => void {
+  const place = () => tree.self.get()?.parentId;
+  const known = useRef(place());
+  return () => {
+    const [before, now] = [known.current, place()];
+    if (!now || now === before) return;
+    known.current = now; // with the next click he means the people there
+    if (before) throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
+  };
+}
+
 function PickSource({ server, done }: { server: Server; done: () => void }) {
   const [sources, setSources] = useState<Source[] | null>(null);
   const [may, setMay] = useState({ screen: true, camera: true });
@@ -74,8 +86,13 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   );
 
   const closed = useClosed();
+  const expectSamePlace = useSamePlace(server);
   const begin = async (source: Source) => {
-    if (await work(() => shareScreen(server, source, closed()))) done();
+    const share = () => {
+      expectSamePlace();
+      return shareScreen(server, source, closed());
+    };
+    if (await work(share)) done();
   };
 
   return (
@@ -209,7 +226,9 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
     void look(deviceId);
   };
   const closed = useClosed();
+  const expectSamePlace = useSamePlace(server);
   const begin = async () => {
+    if (!(await work(expectSamePlace))) return;
     const stream = picture!;
     preview.current.stream = null; // it goes out, or has ended
     if (await work(() => shareCamera(server, stream, closed()))) done();
