@@ -277,8 +277,8 @@ test('a double click answers only the question that was there', async (t) => {
   await page.waitForSelector('.dialog', { hidden: true });
 });
 
-test('nobody who writes brings his own conversation under the pointer', async (t) => {
-  const { page, say, listened } = await startHostile(t);
+test('nobody who writes or pokes brings himself under the pointer', async (t) => {
+  const { program, page, say, listened } = await startHostile(t);
   const write = (name) =>
     say(`notifytextmessage targetmode=1 target=1 invokerid=9 invokername=${name} invokeruid=${name} msg=Hi`);
   for (const name of ['Ana', 'Bob', 'Carla', 'Dieter']) await write(name);
@@ -293,4 +293,17 @@ test('nobody who writes brings his own conversation under the pointer', async (t
   await page.mouse.up();
   await shows(page, '.chat-tab.active', 'Ana');
   await shows(page, '.chat-tabs', 'Mal');
+
+  const poke = (name) => say(`notifyclientpoke invokerid=9 invokername=${name} invokeruid=${name} msg=${name}`);
+  await poke('Bob');
+  const pokes = await program.page('poke-received');
+  const answer = await (await pokes.waitForSelector('li button')).boundingBox();
+  const aimThere = (step) => pokes.mouse.move(answer.x + 9 + (step % 2), answer.y + 9);
+  await aimThere(0);
+  await poke('Mal');
+  for (let step = 0; step < 10; step++) await aimThere(step).then(() => sleep(20));
+  await pokes.mouse.down();
+  await pokes.mouse.up();
+  await shows(page, '.chat-tab.active', 'Bob');
+  await shows(pokes, 'ul', 'Mal'); // nor does the window close before he was seen
 });

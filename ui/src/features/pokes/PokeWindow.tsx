@@ -6,6 +6,7 @@ import { onEvent, request, send, tellWindow } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { Markup } from '../../components/markup/Markup';
 import { ShortDate } from '../../components/ShortDate';
+import { useCalmRows } from '../../components/useCalmRows';
 import { WindowFrame } from '../../components/WindowFrame';
 import { privateId } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
@@ -25,7 +26,9 @@ const placeOf = ({ connectionId, address }: Poke) => ({ connectionId: connection
 
 // The window is only hidden when it closes, and waits with an empty list for the next poke.
 export default function PokeWindow() {
-  const [pokes, setPokes] = useState<Poke[]>([]);
+  const [all, setPokes] = useState<Poke[]>([]);
+  // The next poke waits while he aims at "Answer": he would write to whoever stands in that place then.
+  const { rows: pokes, onPointerMove } = useCalmRows(all, String(all.length === 0));
   const content = useRef<HTMLDivElement>(null);
   const keys = keysOf(pokes);
 
@@ -57,13 +60,13 @@ export default function PokeWindow() {
 
   // It lies above what the user goes to, and nobody else waits in it.
   function leave(poke: Poke): void {
-    if (pokes.every((each) => partnerOf(each) === partnerOf(poke))) tellWindow('plugin:window|close');
+    if (all.every((each) => partnerOf(each) === partnerOf(poke))) tellWindow('plugin:window|close');
   }
 
   return (
     <WindowFrame title={t('poke.receivedTitle')} className="poke" onlyClose>
       <div ref={content}>
-        <ul>
+        <ul onPointerMove={onPointerMove} onPointerDown={onPointerMove}>
           {pokes.map((poke, i) => (
             <li key={keys[i]} tabIndex={0} aria-label={spokenPoke(poke)}>
               <Zap size={16} aria-hidden />
