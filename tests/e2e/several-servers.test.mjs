@@ -51,6 +51,27 @@ test('several servers at once', async (t) => {
     assert.deepEqual(await places(), before);
   });
 
+  await t.test('nor does one when a server takes a longer name', async () => {
+    const { x, y } = await (await page.$('.server-tab:nth-child(3)')).boundingBox();
+    const place = () => page.$eval('.server-tab:nth-child(3)', (tab) => tab.getBoundingClientRect().x);
+    const call = async (virtualserver_name) => {
+      const edited = ipc(page, 'connection:edit-server', { connectionId: connections[1].id, virtualserver_name });
+      let step = 0;
+      await until(virtualserver_name, async () => {
+        await page.mouse.move(x + 9 + (++step % 2), y + 9);
+        return (await list()).connections[1].label === virtualserver_name;
+      });
+      await edited;
+    };
+    await page.mouse.move(x + 9, y + 9);
+    await call('Attic under the roof');
+    for (let step = 0; step < 10; step++, await sleep(20)) await page.mouse.move(x + 9 + (step % 2), y + 9);
+    assert.equal(await place(), x);
+    await until('its name', async () => (await place()) > x);
+    await call('Attic');
+    await until('its old name', async () => (await place()) === x);
+  });
+
   await t.test('a favourite leads to its tab instead of logging in again', async () => {
     await page.locator('::-p-xpath(//button[.="Favorites"])').click();
     await page.locator('::-p-aria([name="Cellar"][role="menuitem"])').click();

@@ -4,6 +4,7 @@ import { disconnect, leave } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { ConnectionState, ConnectionSummary } from '../../backend/connection';
 import { neighbour, UnreadCount } from '../../components/tabs';
+import { useCalmRows } from '../../components/useCalmRows';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, serverById, tabName } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -25,6 +26,14 @@ const readable = 110; // pixels for each tab; with less the toolbar makes room
 
 export function ServerTabs() {
   const { list, active } = useStore(connections);
+  // A server may take a longer name whenever it likes. The next tabs wait while the user aims at them: he would go on, or
+  // leave, elsewhere than he means.
+  const labels = JSON.stringify(list.map((each) => tabName(each, list)));
+  const { rows: calmLabels, onPointerMove } = useCalmRows(
+    labels,
+    list.map(({ id, address }) => `${id} ${address}`).join(),
+  );
+  const shown = JSON.parse(calmLabels) as string[];
 
   // Whoever closes one by a key goes on from the one that is then open.
   const isClosing = useRef(false);
@@ -49,14 +58,14 @@ export function ServerTabs() {
 
   return (
     <div className="server-tabs" style={{ flexBasis: list.length * readable }}>
-      <div role="tablist" aria-label={t('serverTabs.label')} onKeyDown={onKeyDown}>
-        {list.map((each) => (
-          <ServerTab
-            key={each.id}
-            summary={each}
-            isActive={each.id === active?.id}
-            label={tabName(each, list)}
-          />
+      <div
+        role="tablist"
+        aria-label={t('serverTabs.label')}
+        onKeyDown={onKeyDown}
+        onPointerMove={onPointerMove}
+      >
+        {list.map((each, i) => (
+          <ServerTab key={each.id} summary={each} isActive={each.id === active?.id} label={shown[i]!} />
         ))}
       </div>
       <button
