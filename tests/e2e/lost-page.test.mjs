@@ -1,6 +1,6 @@
 // Whatever happens to the main window's page, nobody is heard against his will, and the user can go on or leave.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { family } from './processes.mjs';
@@ -25,6 +25,20 @@ test('pages that crash together both find the program again', async (t) => {
   await Promise.all(loaded);
   const label = (page) => page.evaluate(() => window.kq?.label).catch(() => undefined);
   for (const page of pages) await until('its way to the program', () => label(page));
+});
+
+test('a page that comes back leaves the keyboard to the program that has it', async (t) => {
+  const main = await (await startProgram(t)).page('main');
+  await main.waitForSelector('.app-shell');
+  const letters = spawn('xmessage', ['-title', 'Letters', 'Hello']);
+  t.after(() => letters.kill());
+  const focused = () => spawnSync('xdotool', ['getwindowfocus', 'getwindowname'], { encoding: 'utf8' }).stdout.trim();
+  await until('the letters', () => spawnSync('wmctrl', ['-a', 'Letters']).status === 0 && focused() === 'Letters');
+  const loaded = new Promise((done) => main.once('load', done));
+  crash(main).catch(() => {});
+  await loaded;
+  await main.waitForSelector('.app-shell');
+  assert.equal(focused(), 'Letters');
 });
 
 test('without its page the microphone closes, and the desktop asks', async (t) => {

@@ -218,7 +218,9 @@ void Window::load_page() {
             [this] { QTimer::singleShot(patience_with_first_picture, this, &Window::end_rehearsal); });
 }
 
+// The browser activates the window of a page that it begins anew, whatever the user types elsewhere.
 void Window::load_again() {
+    if (!isActiveWindow()) decline_focus();
     page_watch->load_again();
 }
 
