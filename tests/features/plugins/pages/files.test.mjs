@@ -148,6 +148,17 @@ test('streams carry a file whole', async () => {
   assert.equal(files.get('empty'), '');
 });
 
+test('who listens to a stream once it has its work hears the end of it', async () => {
+  const heard = [];
+  const hear = (stream, name) => stream.on(name, () => heard.push(name));
+  hear(fs.createWriteStream('new').end('c'), 'finish');
+  const reading = fs.createReadStream('a.txt');
+  hear(reading.pipe(fs.createWriteStream('copy')), 'close');
+  hear(reading, 'end');
+  await soon();
+  assert.deepEqual(heard.sort(), ['close', 'end', 'finish']);
+});
+
 test('a server answers what the program forwards', async () => {
   const listening = (server, ...args) => new Promise((resolve) => server.listen(...args, resolve));
   program.answers['http.listen'] = ({ port }) =>

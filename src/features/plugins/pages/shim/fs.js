@@ -215,7 +215,7 @@ export function exists(path, callback) {
   );
 }
 
-// ---- Streams: a file travels whole
+// ---- Streams: a file travels whole, and whoever listens only after `end` or `pipe` hears that it has
 
 class ReadStream extends EventEmitter {
   constructor(path, options) {
@@ -264,8 +264,10 @@ class ReadStream extends EventEmitter {
       return destination;
     }
     destination.end(bytes);
-    this.emit('end');
-    this.emit('close');
+    queueMicrotask(() => {
+      this.emit('end');
+      this.emit('close');
+    });
     return destination;
   }
   destroy() {
@@ -303,9 +305,11 @@ class WriteStream extends EventEmitter {
       this.emit('error', error);
       return this;
     }
-    this.emit('finish');
-    this.emit('close');
-    done?.();
+    queueMicrotask(() => {
+      this.emit('finish');
+      this.emit('close');
+      done?.();
+    });
     return this;
   }
   destroy() {
