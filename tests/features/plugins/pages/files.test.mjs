@@ -155,8 +155,9 @@ test('who listens to a stream once it has its work hears the end of it', async (
   const reading = fs.createReadStream('a.txt');
   hear(reading.pipe(fs.createWriteStream('copy')), 'close');
   hear(reading, 'end');
+  hear(fs.createReadStream('a.txt').pipe(new http.ServerResponse(() => {})), 'finish');
   await soon();
-  assert.deepEqual(heard.sort(), ['close', 'end', 'finish']);
+  assert.deepEqual(heard.sort(), ['close', 'end', 'finish', 'finish']);
 });
 
 test('a server answers what the program forwards', async () => {

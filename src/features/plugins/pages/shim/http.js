@@ -121,9 +121,12 @@ export class ServerResponse extends EventEmitter {
       headers: this.getHeaders(),
       body: bytesToBase64(Buffer.concat(this.pieces)),
     });
-    this.emit('finish');
-    this.emit('close');
-    done?.();
+    // Many listen only after this call, or after the `pipe` that makes it.
+    queueMicrotask(() => {
+      this.emit('finish');
+      this.emit('close');
+      done?.();
+    });
     return this;
   }
   destroy() {
