@@ -15,12 +15,15 @@ interface Removal<T> {
   after: () => unknown; // also when some of it has failed
 }
 
+// Somebody else may have taken it away, and a ban or a key may end, while the question is open.
+const gone = ['nothing-there', 'privilege-key', 'person-unknown'];
+
 // Names all that will go, and takes away just that.
 export function askRemoval<T>(removal: Removal<T>): void {
   const { items, nameOf, title, text, facts, confirm = t('common.delete'), remove, after } = removal;
   const removeAll = oneByOne(items, nameOf, (item) =>
     remove(item).catch((error: unknown) => {
-      if (errorKind(error) !== 'nothing-there') throw error; // a ban may end while this question is open
+      if (!gone.includes(errorKind(error))) throw error;
     }),
   );
   openDialog({
