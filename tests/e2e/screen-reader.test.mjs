@@ -185,6 +185,13 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('F8');
   press('Escape');
 
+  await ipc(page, 'app:open-channel-edit-window', { mode: 'edit', channelId: 'ch-1', name: 'Lobby' });
+  await (await pageOf('channel-edit')).waitForSelector('.form-page input:focus');
+  press('Tab');
+  await hears('Topic');
+  assert.doesNotMatch(heard(), /^panel: General/m, 'the whole form is read first');
+  press('Escape');
+
   await ipc(page, 'connection:create-channel-folder', { channelId: '1', name: 'Photos' });
   await ipc(page, 'app:open-channel-files-window', { channelId: '1', channelName: 'Lobby' });
   await until('what kind of row it is', () => /^Photos, Folder, /m.test(heard()));

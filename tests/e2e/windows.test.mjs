@@ -22,7 +22,7 @@ const windows = [
   ['connect', 'app:open-connect-window', null, '.check'],
   ['server-list', 'app:open-server-list-window', null, '.failure'],
   ['channel-edit', 'app:open-channel-edit-window', { mode: 'create' }, 'form'],
-  ['server-edit', 'app:open-server-edit-window', {}, '[role=tabpanel]'],
+  ['server-edit', 'app:open-server-edit-window', {}, '.form-page input'],
   ['channel-description', 'app:open-channel-description-window', { channelId: 'ch-1' }, '.markup-preview'],
   ['channel-tree', 'app:open-channel-tree-window', null, '.tree-row.self'],
   ['channel-files', 'app:open-channel-files-window', { channelId: 'ch-1', channelName: 'Lobby' }, '.table-empty'],

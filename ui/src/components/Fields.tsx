@@ -128,7 +128,13 @@ export function FormTabs({ label, tabs }: FormTabsProps) {
         ))}
       </TabList>
       {tabs.map(({ id, content, isWhole }) => (
-        <TabPanel key={id} id={id} shouldForceMount className={isWhole ? 'form-page whole' : 'form-page'}>
+        <TabPanel
+          key={id}
+          id={id}
+          shouldForceMount
+          className={isWhole ? 'form-page whole' : 'form-page'}
+          render={(panel) => <div {...panel} role={id === open ? 'region' : undefined} />}
+        >
           {(!isFirst || id === open) && content}
         </TabPanel>
       ))}
