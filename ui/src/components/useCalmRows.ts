@@ -31,3 +31,9 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
   const onDrop = () => void (droppedAt.current = performance.now());
   return { rows: shown.current.rows, onPointerMove, onDrop };
 }
+
+// The same for what each drawing makes anew, like names.
+export function useCalmWords<Words>(words: Words, own: string) {
+  const { rows, ...events } = useCalmRows(JSON.stringify(words), own);
+  return { shown: JSON.parse(rows) as Words, ...events };
+}

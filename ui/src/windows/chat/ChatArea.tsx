@@ -10,7 +10,7 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { neighbour, UnreadCount } from '../../components/tabs';
-import { useCalmRows } from '../../components/useCalmRows';
+import { useCalmWords } from '../../components/useCalmRows';
 import { askClearConversation } from './askClear';
 import { Composer } from './Composer';
 import { closeOpenConversation, tabId } from './conversationTabs';
@@ -29,8 +29,7 @@ export function ChatArea({ server }: { server: Server }) {
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
   const place = `${server.id} ${server.address}`; // a tab may go over to another server
-  const own = `${place} ${active} ${ownChannel}`;
-  const { rows: calmIds, onPointerMove, onDrop } = useCalmRows(JSON.stringify(ids), own);
+  const { shown, onPointerMove, onDrop } = useCalmWords(ids, `${place} ${active} ${ownChannel}`);
   // The open tab is in sight, however narrow the window becomes.
   const tabs = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -84,7 +83,7 @@ export function ChatArea({ server }: { server: Server }) {
         onPointerMove={onPointerMove}
         onClickCapture={onDrop}
       >
-        {(JSON.parse(calmIds) as string[]).map((id) => (
+        {shown.map((id) => (
           <ChatTab
             key={id}
             server={server}
@@ -131,12 +130,11 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   // Whoever writes or takes a longer name makes his tab wider. The next ones wait while the user aims at them: what he
   // writes after his click would go to somebody else.
   const box = useRef<HTMLDivElement>(null);
-  const looksNow = JSON.stringify([known.current, conversation?.unread ?? 0]);
-  const { rows: calmLooks, onPointerMove } = useCalmRows(
-    looksNow,
+  const { shown, onPointerMove } = useCalmWords(
+    { name: known.current, unread: conversation?.unread ?? 0 },
     `${server.id} ${server.address} ${isActive}`,
   );
-  const [name, unread] = JSON.parse(calmLooks) as [string, number];
+  const { name, unread } = shown;
   useEffect(() => {
     const row = box.current!.parentElement!;
     row.addEventListener('pointermove', onPointerMove);

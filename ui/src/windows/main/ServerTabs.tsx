@@ -4,7 +4,7 @@ import { disconnect, leave } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { ConnectionState, ConnectionSummary } from '../../backend/connection';
 import { neighbour, UnreadCount } from '../../components/tabs';
-import { useCalmRows } from '../../components/useCalmRows';
+import { useCalmWords } from '../../components/useCalmRows';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, serverById, tabName } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -28,12 +28,10 @@ export function ServerTabs() {
   const { list, active } = useStore(connections);
   // A server may take a longer name whenever it likes. The next tabs wait while the user aims at them: he would go on, or
   // leave, elsewhere than he means.
-  const labels = JSON.stringify(list.map((each) => tabName(each, list)));
-  const { rows: calmLabels, onPointerMove } = useCalmRows(
-    labels,
+  const { shown, onPointerMove } = useCalmWords(
+    list.map((each) => tabName(each, list)),
     list.map(({ id, address }) => `${id} ${address}`).join(),
   );
-  const shown = JSON.parse(calmLabels) as string[];
 
   // Whoever closes one by a key goes on from the one that is then open.
   const isClosing = useRef(false);
