@@ -279,8 +279,8 @@ test('a double click answers only the question that was there', async (t) => {
 
 test('nobody who writes or pokes brings himself under the pointer', async (t) => {
   const { program, page, say, listened } = await startHostile(t);
-  const write = (name) =>
-    say(`notifytextmessage targetmode=1 target=1 invokerid=9 invokername=${name} invokeruid=${name} msg=Hi`);
+  const write = (name, text = 'Hi') =>
+    say(`notifytextmessage targetmode=1 target=1 invokerid=9 invokername=${name} invokeruid=${name} msg=${text}`);
   for (const name of ['Ana', 'Bob', 'Carla', 'Dieter']) await write(name);
   await listened();
   const tab = await page.waitForSelector('::-p-xpath(//*[@role="tab"][contains(., "Ana")])');
@@ -293,6 +293,16 @@ test('nobody who writes or pokes brings himself under the pointer', async (t) =>
   await page.mouse.up();
   await shows(page, '.chat-tab.active', 'Ana');
   await shows(page, '.chat-tabs', 'Mal');
+
+  await write('Ana', 'https://good.example');
+  const link = await (await page.waitForSelector('.chat-lines a[href*=good]')).boundingBox();
+  const aimAtLink = (step) => page.mouse.move(link.x + 9 + (step % 2), link.y + 9);
+  await aimAtLink(0);
+  await write('Ana', 'https://evil.example');
+  for (let step = 0; step < 10; step++) await aimAtLink(step).then(() => sleep(20));
+  const aimed = await page.evaluate(({ x, y }) => document.elementFromPoint(x + 9, y + 9).closest('a')?.href, link);
+  assert.equal(aimed, 'https://good.example/');
+  await page.waitForSelector('.chat-lines a[href*=evil]');
 
   const poke = (name) => say(`notifyclientpoke invokerid=9 invokername=${name} invokeruid=${name} msg=${name}`);
   await poke('Bob');

@@ -21,6 +21,7 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { formatDate, isMoment, t } from '../../texts';
 import { EmptyState } from '../../components/EmptyState';
+import { useCalmRows } from '../../components/useCalmRows';
 import { Guarded } from '../../components/Guarded';
 import { ShortDate } from '../../components/ShortDate';
 import { firstLink, LinkCard } from './LinkCard';
@@ -40,7 +41,10 @@ interface LinesProps {
 }
 
 // The reader stays where he is: only somebody who reads the end is taken along by new lines.
-export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
+export function Lines({ server, id, conversation: now, labelledBy }: LinesProps) {
+  // What others write waits while he aims at a link, or theirs would come under the pointer.
+  const own = (now?.unsent ?? none).map(({ key }) => key).join();
+  const { rows: conversation, onPointerMove } = useCalmRows(now, own);
   const lines = conversation?.lines ?? [];
   const unsent = conversation?.unsent ?? none;
   const scroller = useRef<HTMLDivElement>(null);
@@ -154,6 +158,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         onKeyDown={onKeyDown}
         onBlur={onBlur}
         onContextMenu={onContextMenu}
+        onPointerMove={({ target }) => (target as Element).closest('a, button') && onPointerMove()}
       >
         {lines.length + unsent.length === 0 && (
           <EmptyState Icon={id === logId ? ScrollText : MessageSquare}>
