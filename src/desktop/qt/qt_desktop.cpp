@@ -20,6 +20,7 @@
 #include <cstdlib>
 #include <iostream>
 #include <map>
+#include <mutex>
 #include <set>
 
 #include "base/build_info.h"
@@ -95,7 +96,9 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     if (type == QtFatalMsg) finish_log();  // Qt aborts
     bool is_lost =
         message.startsWith("The X11 connection broke") || message.startsWith("The Wayland connection broke");
-    if (is_lost && screen_is_gone) std::exchange(screen_is_gone, {})();
+    // On Wayland two threads say so, after which Qt ends the program: the second waits until the first has.
+    static std::once_flag end;
+    if (is_lost && screen_is_gone) std::call_once(end, screen_is_gone);
 }
 
 int end_signals[2];  // a pipe: signal handlers may do little more than write

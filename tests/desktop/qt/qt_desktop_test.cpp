@@ -437,6 +437,23 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
     EXPECT_EQ(repeat("click 3 sleep 0.5 key Up Return", "tray chose "), "quit");
 }
 
+// After its warning Qt ends the program.
+TEST(QtDesktop, NoThreadThatLosesTheScreenGoesOnBeforeTheProgramHasLeft) {
+    std::atomic<bool> has_left = false;
+    when_the_screen_is_gone([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        has_left = true;
+    });
+    auto lose_it = [&] {
+        qWarning("The Wayland connection broke. Did the Wayland compositor die?");
+        return has_left.load();
+    };
+    auto other = std::async(std::launch::async, lose_it);
+    EXPECT_TRUE(lose_it());
+    EXPECT_TRUE(other.get());
+    when_the_screen_is_gone({});
+}
+
 TEST(QtDesktop, TheEndOfTheSessionAsksTheProgramAndNotItsWindows) {
     ASSERT_TRUE(wait_for(
         desktop->open_window({.label = "last", .world = own, .page = "index.html", .size = {300, 200}})));
