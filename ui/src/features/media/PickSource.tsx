@@ -90,7 +90,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const begin = async (source: Source) => {
     const share = () => {
       expectSamePlace();
-      return shareScreen(server, source, closed());
+      return shareScreen(server, source, closed(), false, expectSamePlace);
     };
     if (await work(share)) done();
   };

@@ -46,12 +46,14 @@ const least = 1_000_000; // bit/s; letters in a small window need as much
 const bitrateOf = ({ width, height }: Size, fps: number) =>
   Math.max(least, Math.round(width * height * fps * 0.12));
 
-// Until it has begun, `cancelled` ends it.
+// Until it has begun, `cancelled` ends it. `look` throws where it must not be shown after all: the desktop may have asked
+// the user meanwhile.
 export async function shareScreen(
   server: Server,
   source: Source,
   cancelled?: AbortSignal,
   isSilent = false,
+  look = () => {},
 ): Promise<void> {
   const { id, label, kind } = source;
   const { shareHeight, shareRate, shareKeeps } = settings.get();
@@ -67,6 +69,12 @@ export async function shareScreen(
   const wish = { height: shareHeight, fps: shareRate, sound: shareSound };
   const capture = await startCapture(server, source, wish, resized);
   if (cancelled?.aborted) return capture.end();
+  try {
+    look();
+  } catch (failure) {
+    capture.end();
+    throw failure;
+  }
   capture.video.contentHint = shareKeeps === 'motion' ? 'motion' : 'text';
   if (shareSound && !capture.audio) showNotice(t('media.noSound'));
   const share: Share = {
