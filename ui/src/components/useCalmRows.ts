@@ -20,6 +20,7 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
     else shown.current = { rows, own, since: 0 };
   } else {
     current.own = own;
+    current.since = 0; // it has become again what it was
   }
   const isWaiting = shown.current.since > 0;
   useEffect(() => {
