@@ -85,7 +85,7 @@ export function ChatArea({ server }: { server: Server }) {
       >
         {shown.map((id) => (
           <ChatTab
-            key={id}
+            key={`${place} ${id}`}
             server={server}
             id={id}
             isActive={id === active}
@@ -132,7 +132,7 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const box = useRef<HTMLDivElement>(null);
   const { shown, onPointerMove } = useCalmWords(
     { name: known.current, unread: conversation?.unread ?? 0 },
-    `${server.id} ${server.address} ${isActive}`,
+    String(isActive),
   );
   const { name, unread } = shown;
   useEffect(() => {
