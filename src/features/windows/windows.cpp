@@ -184,9 +184,9 @@ Task<Json> resize_window(Windows& windows, std::string label, Json payload) {
     };
     Size size{side("width", state->size.width, std::max(kind ? kind->minimum.width : 0, 120.0)),
               side("height", state->size.height, std::max(kind ? kind->minimum.height : 0, 100.0))};
-    // The centre stays where it is.
-    Position position{state->position.x - (size.width - state->size.width) / 2,
-                      state->position.y - (size.height - state->size.height) / 2};
+    // The centre stays where it is, or the upper edge.
+    Position position{state->position.x - (size.width - state->size.width) / 2, state->position.y};
+    if (!flag_at(payload, "keepsTop")) position.y -= (size.height - state->size.height) / 2;
     windows.desktop.change_window(label, {.size = size, .position = position});
     co_return Json{{"ok", true}};
 }

@@ -201,6 +201,9 @@ TEST_F(WindowsTest, ResizesAroundItsCentreAndNotBelowItsMinimum) {
     EXPECT_EQ(desktop.states["connect"].position, (Position{0, 100}));
     ask("app:resize-current-window", {{"width", 50}, {"height", 20}}, "connect");
     EXPECT_EQ(desktop.states["connect"].size, (Size{560, 140}));
+    const double top = desktop.states["connect"].position.y;
+    ask("app:resize-current-window", {{"height", 400}, {"keepsTop", true}}, "connect");
+    EXPECT_EQ(desktop.states["connect"].position.y, top);
     EXPECT_EQ(ask("app:resize-current-window", {{"width", 50}}, "gone"), (Json{{"ok", false}}));
 }
 

@@ -103,7 +103,7 @@ declare module './channels' {
     'app:patch-view-preferences': [object, ViewPreferences]; // the members that change
     'app:focus-main-window': [null, null];
     'app:call-to-main-window': [null, null]; // the user is busy elsewhere
-    'app:resize-current-window': [{ width?: number; height?: number }, Ok];
+    'app:resize-current-window': [{ width?: number; height?: number; keepsTop?: boolean }, Ok];
     'app:flash-frame': [null, null];
     'app:shows-attention': [null, boolean]; // whether the user sees it flash
     'app:sync-talk-glow-color': [{ color: string }, { ok: boolean; color: string }];

@@ -41,6 +41,7 @@ export default function PokeWindow() {
     if (pokes.length > 0) {
       send('app:resize-current-window', {
         height: Math.min(420, Math.max(148, content.current!.offsetHeight + around)),
+        keepsTop: true, // or it would grow over the main window's buttons
       });
     }
   }, [pokes]);
