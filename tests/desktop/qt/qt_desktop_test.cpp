@@ -371,9 +371,9 @@ TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
         while (types) co_await runtime.sleep_for(milliseconds(10));
     };
     guest.world.data_folder = own.data_folder;
-    auto offer = [&] {
-        EXPECT_EQ(ways_open_to({.label = "offerer", .world = guest.world, .page = ""}), "");
-        wait_for(desktop->run_script("offerer", R"(
+    auto offer = [&](const std::string& window) {
+        EXPECT_EQ(ways_open_to({.label = window, .world = guest.world, .page = ""}), "");
+        wait_for(desktop->run_script(window, R"(
             Object.assign(document.createElement('a'),
                 {download: '.bash\u202e_profile', href: URL.createObjectURL(new Blob(['an offer']))}).click())",
                                      guest.world.origin));
@@ -398,12 +398,12 @@ TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
         for (int i = 0; i < 100 && !is_so(); ++i) std::this_thread::sleep_for(milliseconds(100));
         return is_so();
     };
-    offer();
+    offer("offerer");
     EXPECT_TRUE(wait_until(is_kept));
     runtime.post([] { desktop->close_window("offerer"); });
     EXPECT_TRUE(wait_until([&] { return !is_kept(); }));
 
-    offer();
+    offer("next offerer");
     EXPECT_TRUE(wait_until(is_kept));
     std::this_thread::sleep_for(milliseconds(500));
     EXPECT_EQ(offered(), "");
@@ -412,7 +412,7 @@ TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
     EXPECT_EQ(offered(), "_bash_profile");
     (void)std::system("xdotool search --name 'Demo offers' windowactivate --sync sleep 0.5 key Escape");
     EXPECT_TRUE(wait_until([&] { return !is_kept(); }));
-    runtime.post([] { desktop->close_window("offerer"); });
+    runtime.post([] { desktop->close_window("next offerer"); });
 }
 
 TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
