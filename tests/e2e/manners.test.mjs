@@ -31,6 +31,7 @@ test('who minimises the window goes on writing when he comes back', async (t) =>
   await write(main, 'Your name', 'Mira');
   await press(main, 'Minimize');
   await until('the small window', () => shell(main, 'window|is_minimized'));
+  await sleep(500); // nobody is back sooner
   execFileSync('wmctrl', ['-ia', (await program.window('Talvori KQ')).id]); // as in the desktop's panel
   await until('the keyboard', () => main.evaluate(() => document.hasFocus()));
   xdotool('type', '--delay', '100', ' of the sea'); // on the button, a space would minimise it again
