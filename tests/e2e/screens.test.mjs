@@ -39,10 +39,9 @@ test('a screen is shown, watched and stopped', async (t) => {
   await t.test('who cancels while it begins shows nothing', async () => {
     await press(mira, 'Show your screen or camera');
     await mira.waitForSelector('.pick-source li button:enabled');
-    await mira.evaluate(async () => {
+    await mira.evaluate(() => {
       document.querySelector('.pick-source li button').click();
-      await new Promise((done) => setTimeout(done));
-      document.querySelector('.dialog-buttons button').click();
+      setTimeout(() => document.querySelector('.dialog-buttons button').click());
     });
     await sleep(2000);
     for (const page of [ana, mira])
