@@ -27,7 +27,7 @@ const placeOf = ({ connectionId, address }: Poke) => ({ connectionId: connection
 // The window is only hidden when it closes, and waits with an empty list for the next poke.
 export default function PokeWindow() {
   const [all, setPokes] = useState<Poke[]>([]);
-  // The next poke waits while he aims at "Answer": he would write to whoever stands in that place then.
+  // The next poke waits while he aims at "Reply": he would write to whoever stands in that place then.
   const { rows: pokes, onPointerMove } = useCalmRows(all, String(all.length === 0));
   const content = useRef<HTMLDivElement>(null);
   const keys = keysOf(pokes);
