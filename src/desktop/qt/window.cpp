@@ -91,6 +91,14 @@ QPalette colours_of(const MenuColors& menus) {
     return colours;
 }
 
+// A page can write the address of any local file into what the user drags out of it, and the file would be
+// uploaded. So files only come from other programs, and not from a page in Firefox, which these formats give
+// away. File managers have "text/x-moz-url", too.
+bool may_bring_files(const QDragEnterEvent& event) {
+    return !event.source() && !event.mimeData()->hasFormat("_NETSCAPE_URL") &&
+           !event.mimeData()->hasFormat("application/x-moz-internal-item-list");
+}
+
 }  // namespace
 
 // Many desktops show the icon of the program to which a window says that it belongs, and not the window's
@@ -503,7 +511,9 @@ void Window::closeEvent(QCloseEvent* event) {
 // fast pull, would end the program.
 void Window::dragEnterEvent(QDragEnterEvent* event) {
     const QMimeData* data = event->mimeData();
-    knows_drag = !data->hasUrls() || !data->urls().isEmpty();
+    const QList<QUrl> addresses = data->urls();
+    const bool has_files = std::ranges::any_of(addresses, &QUrl::isLocalFile);
+    knows_drag = (!data->hasUrls() || !addresses.isEmpty()) && (!has_files || may_bring_files(*event));
     knows_drag ? QWebEngineView::dragEnterEvent(event) : event->ignore();
 }
 

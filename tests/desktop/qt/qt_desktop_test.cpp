@@ -6,9 +6,11 @@
 #include <brotli/encode.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <spawn.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <QApplication>
@@ -17,6 +19,7 @@
 #include <QMessageBox>
 #include <QMimeData>
 #include <QMouseEvent>
+#include <QTimer>
 #include <QWebEngineView>
 #include <QWidget>
 #include <csignal>
@@ -114,39 +117,78 @@ TEST(QtDesktop, OurPageHasEveryWayToTheProgram) {
               " request command refusal event early transport pages sound");
 }
 
-// A file manager, as far as a drag needs one.
+// A file manager or a web page, as far as a drag needs one. It ends with the drag.
 class FileToDrag : public QWidget {
+  public:
+    using End = std::function<void(bool accepted)>;
+    FileToDrag(std::string_view file, std::string_view more, End end)
+        : path(file), format(more), on_end(std::move(end)) {
+        setWindowFlags(Qt::FramelessWindowHint);
+        setGeometry(100, 300, 100, 100);
+        show();
+    }
+
+  private:
     void mousePressEvent(QMouseEvent*) override {
         auto* drag = new QDrag(this);
         auto* files = new QMimeData;
-        files->setUrls({QUrl::fromLocalFile("/home/ann/a song.ogg"), QUrl("https://example.org/")});
+        files->setUrls({QUrl::fromLocalFile(path.c_str()), QUrl("https://example.org/")});
+        if (!format.empty()) files->setData(format.c_str(), "file:///home/ann/x");
         drag->setMimeData(files);
-        drag->exec();
+        const bool accepted = drag->exec() != Qt::IgnoreAction;
+        hide();
+        QTimer::singleShot(1000, this, [=, this] {  // until then it is asked for the path
+            on_end(accepted);
+            deleteLater();
+        });
     }
+
+    std::string path, format;
+    End on_end;
 };
 
-TEST(QtDesktop, APageGetsThePathsOfFilesThatAreDroppedOnIt) {
+void drag_onto_page() {
+    EXPECT_EQ(std::system("xdotool mousemove 150 350 mousedown 1 sleep 0.2 mousemove 160 360 sleep 0.2 "
+                          "mousemove 640 390 sleep 0.2 mousemove 650 400 sleep 0.3 mouseup 1 sleep 0.3"),
+              0);
+}
+
+// The file comes from a program of its own, see `main`. Whether the page has accepted it.
+bool drag_from_other_program(std::string path, std::string format = "") {
+    char name[] = "drag";
+    char* arguments[] = {name, path.data(), format.data(), nullptr};
+    pid_t program = 0;
+    EXPECT_EQ(::posix_spawn(&program, "/proc/self/exe", nullptr, nullptr, arguments, environ), 0);
+    int status = 0;
+    while (::waitpid(program, &status, WNOHANG) == 0) drag_onto_page();
+    return WEXITSTATUS(status) != 0;
+}
+
+// A web page can name any file of the user in what is dragged out of it.
+TEST(QtDesktop, APageGetsThePathsOfDroppedFilesUnlessAPageHasNamedThem) {
     ASSERT_TRUE(wait_for(desktop->open_window({.label = "landing",
                                                .world = own,
                                                .page = "index.html",
                                                .size = {300, 200},
                                                .position = Position{500, 300}})));
-    QMetaObject::invokeMethod(qApp, [] {
-        auto* file = new FileToDrag;
-        file->setAttribute(Qt::WA_DeleteOnClose);
-        file->setWindowFlags(Qt::FramelessWindowHint);
-        file->setGeometry(100, 300, 100, 100);
-        file->show();
-    });
-    // Nothing tells when the page and the window system are ready for it.
+    // Nothing tells when the page is ready for it.
     std::optional<std::string> landed;
     for (int i = 0; i < 30 && !landed; ++i) {
-        EXPECT_EQ(std::system("xdotool mousemove 150 350 mousedown 1 sleep 0.2 mousemove 160 360 sleep 0.2 "
-                              "mousemove 640 390 sleep 0.2 mousemove 650 400 sleep 0.3 mouseup 1"),
-                  0);
+        drag_from_other_program("/home/ann/a song.ogg");
         landed = diary.find("landing got ", seconds(1));
     }
     EXPECT_EQ(landed, "/home/ann/a song.ogg");
+
+    for (const char* format : {"_NETSCAPE_URL", "application/x-moz-internal-item-list"})
+        EXPECT_FALSE(drag_from_other_program("/home/ann/.ssh/id_ed25519", format)) << format;
+
+    std::promise<bool> accepted;
+    QMetaObject::invokeMethod(qApp, [&] {
+        new FileToDrag("/home/ann/.ssh/id_ed25519", "", [&](bool is) { accepted.set_value(is); });
+    });
+    auto from_own_window = accepted.get_future();
+    while (from_own_window.wait_for(seconds(0)) != std::future_status::ready) drag_onto_page();
+    EXPECT_FALSE(from_own_window.get());
     runtime.post([] { desktop->close_window("landing"); });
 }
 
@@ -511,6 +553,12 @@ extern "C" int statx(int folder, const char* path, int flags, unsigned wanted, s
 
 int main(int argc, char** argv) {
     using namespace kq;
+    if (argv[0] == std::string_view("drag")) {  // see `drag_from_other_program`
+        QApplication application(argc, argv);
+        application.setQuitOnLastWindowClosed(false);
+        new FileToDrag(argv[1], argv[2], QCoreApplication::exit);
+        return application.exec();
+    }
     testing::InitGoogleTest(&argc, argv);
     TemporaryFolder home;
     for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
