@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { losses } from '../../actions/leaving';
 import { tellLosses } from '../../actions/messages';
-import { onEvent, request, send, tellWindow } from '../../backend/backend';
+import { onEvent, quietly, request, send, tellWindow } from '../../backend/backend';
 import { holdWindow } from '../../backend/closing';
 import { hasUnsaved } from '../../components/unsaved';
 import { isPrivate } from '../../stores/chat';
@@ -11,6 +11,7 @@ import { connections, type Server, serverById } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
+import { tellAfterHiding } from './openMicrophone';
 
 let isByCross = false;
 
@@ -40,7 +41,10 @@ function HoldUnreadOn({ server }: { server: Server }) {
 
 // The program stays open until the question is answered, also with "no".
 export function watchQuitQuestion(): void {
-  const answer = (choice: { quit?: boolean; tray?: boolean }) => request('app:confirm-quit', choice);
+  const answer = async (choice: { quit?: boolean; tray?: boolean }) => {
+    await request('app:confirm-quit', choice);
+    if (choice.tray) quietly(tellAfterHiding());
+  };
   let ofUpdate: OpenDialog | undefined;
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {

@@ -1,22 +1,75 @@
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../dev/playedBackend';
-import { loadLanguage } from '../../texts';
 
-test('whoever has forgotten his open microphone is told when it is heard again', async () => {
+const addEventListener = () => {};
+
+// What the desktop shows. A window that is not hidden may still lie behind others.
+function playDesktop(isHidden: boolean) {
+  vi.resetModules();
   vi.useFakeTimers();
   const backend = playBackend();
   const shown: string[] = [];
   class Notice {
     static requestPermission = () => Promise.resolve('granted');
+    private words: string;
     constructor(title: string, { body }: { body: string }) {
-      shown.push(`${title}: ${body}`);
+      shown.push((this.words = `${title}: ${body}`));
+    }
+    close() {
+      shown.splice(shown.indexOf(this.words), 1);
     }
   }
-  const addEventListener = () => {};
+  const page = Object.assign(new EventTarget(), { kq: backend.door });
   vi.stubGlobal('Notification', Notice);
-  vi.stubGlobal('window', { kq: backend.door, addEventListener });
-  vi.stubGlobal('document', { hasFocus: () => false, hidden: true, addEventListener, documentElement: {} });
-  await loadLanguage('en');
+  vi.stubGlobal('window', page);
+  vi.stubGlobal('document', {
+    hasFocus: () => false,
+    hidden: isHidden,
+    addEventListener,
+    documentElement: {},
+  });
+  return { backend, shown, focus: () => page.dispatchEvent(new Event('focus')) };
+}
+
+test('a user who starts behind other windows, or hides theirs, is told that they are heard until they come', async () => {
+  const { backend, shown, focus } = playDesktop(false);
+  await (await import('../../texts')).loadLanguage('en');
+  (await import('../../stores/servers')).startServers();
+  (await import('../../stores/voice')).startVoice();
+  (await import('./openMicrophone')).tellOpenMicrophone();
+  const { closeByCross, watchQuitQuestion } = await import('./closing');
+  watchQuitQuestion();
+  const { changeSettings } = await import('../../stores/settings');
+  const { voice } = await import('../../stores/voice');
+  const pass = () => vi.advanceTimersByTimeAsync(60_000);
+  const hear = (part: object) => backend.emit('voice:on-state-changed', { ...voice.get()!, ...part });
+  await pass();
+  hear({ microphoneConnectionId: 'c1', pushToTalk: false });
+  await pass();
+  expect(shown).toEqual([expect.stringMatching(/^Microphone open: /)]);
+  focus();
+  await pass();
+  expect(shown).toEqual([]);
+
+  changeSettings({ closing: 'hide' });
+  for (const [pushToTalk, count] of [
+    [false, 1],
+    [true, 0],
+  ] as const) {
+    hear({ pushToTalk });
+    closeByCross();
+    backend.emit('app:on-quit-confirm', { connected: true, unsaved: [], forUpdate: false });
+    await pass();
+    expect(shown).toHaveLength(count);
+    focus();
+    await pass();
+    expect(shown).toEqual([]);
+  }
+});
+
+test('whoever has forgotten his open microphone is told when it is heard again', async () => {
+  const { backend, shown } = playDesktop(true);
+  await (await import('../../texts')).loadLanguage('en');
   const servers = await import('../../stores/servers');
   servers.startServers();
   (await import('../../stores/voice')).startVoice();

@@ -31,9 +31,19 @@ async function tellOfLeave(): Promise<void> {
   await tellUntilSeen();
 }
 
+// A window in sight may lie behind others.
+const untilSeen = () =>
+  new Promise<void>((resolve) => window.addEventListener('focus', () => resolve(), { once: true }));
+
 async function tellUntilSeen(): Promise<void> {
+  const seen = untilSeen();
   const notice = await tell();
-  window.addEventListener('focus', () => notice?.close(), { once: true });
+  void seen.then(() => notice?.close());
+}
+
+// Users may take the program for ended when they close its window.
+export async function tellAfterHiding(): Promise<void> {
+  if (!voice.get()?.pushToTalk) await tellUntilSeen();
 }
 
 export function tellOpenMicrophone(): void {
@@ -45,14 +55,12 @@ export function tellOpenMicrophone(): void {
 
 // Who starts the program at login, and lets it connect by itself, may be heard before he has seen a window.
 function tellAfterStart(): void {
-  if (!document.hidden) return;
+  if (document.hasFocus()) return;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const forget = voice.subscribe(() => {
     if (voice.get()?.microphoneConnectionId) timer ??= setTimeout(() => quietly(tellOnce()), patience);
   });
-  const hasSeen = new Promise<void>((resolve) =>
-    document.addEventListener('visibilitychange', () => resolve(), { once: true }),
-  );
+  const hasSeen = untilSeen();
   void hasSeen.then(() => {
     forget();
     clearTimeout(timer);
