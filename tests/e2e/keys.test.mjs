@@ -61,9 +61,9 @@ test('the key that mutes works once wherever the focus is', async (t) => {
   const main = await program.page('main');
   await main.waitForSelector('.voice-dock');
   const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
-  const works = async (where, name = 'm') => {
+  const works = async (where, ...keys) => {
     const before = await isMuted();
-    execFileSync('xdotool', ['key', name]);
+    execFileSync('xdotool', keys.length > 0 ? keys : ['key', 'm']);
     await until(`the key, ${where}`, async () => (await isMuted()) !== before);
     await sleep(500);
     assert.notEqual(await isMuted(), before, where);
@@ -79,6 +79,8 @@ test('the key that mutes works once wherever the focus is', async (t) => {
     slider.focus();
   });
   await works('on a slider');
+  // X11 tells of a held key like this at times.
+  await works('while it is held', 'keydown', 'm', 'keyup', 'm', 'keydown', 'm', 'keyup', 'm');
   void ipc(main, 'context-menu:show', { items: [{ id: 'a', label: 'Alpha' }], x: 300, y: 300 });
   await until('the menu', () => openMenu(program));
   await works('in a menu');
@@ -111,7 +113,7 @@ test('the key that mutes works once wherever the focus is', async (t) => {
   execFileSync('xdotool', ['key', 'F7']);
   await until('the chosen key', () => choice.evaluate((each) => each.innerText === 'F7'));
   assert.equal(await isMuted(), before);
-  await works('right after it was chosen', 'F7');
+  await works('right after it was chosen', 'key', 'F7');
 });
 
 test('every key can be chosen, also one for accents and one that types no English letter', async (t) => {

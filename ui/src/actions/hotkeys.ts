@@ -4,6 +4,7 @@ import { run } from '../stores/dialogs';
 import { changeSettings, settings } from '../stores/settings';
 import { voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
+import { isHeld } from './onePress';
 
 // The backend does what opens or closes the microphone: a page that was busy may come to it too late.
 const turnsSound = (action: string) => (time: number) => request('voice:press-sound-key', { action, time });
@@ -160,7 +161,7 @@ export function startHotkeys(isMainWindow: boolean): void {
     send('voice:set-key-focus', { isInFrame, written });
   };
   for (const moved of ['blur', 'focus', 'focusin', 'focusout']) window.addEventListener(moved, lookAtFocus);
-  window.addEventListener('keydown', (event) => press(event, ...commandKeys(event)));
+  window.addEventListener('keydown', (event) => isHeld(event) || press(event, ...commandKeys(event)));
   window.addEventListener('pointerdown', () => void (writtenAt = -Infinity), true);
   window.addEventListener('keyup', (event) => {
     const target = event.target as Element;

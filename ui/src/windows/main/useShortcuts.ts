@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { keyBinding, letterOf } from '../../actions/hotkeys';
-import { isHeld } from '../../components/onePress';
+import { isHeld } from '../../actions/onePress';
 import type { MenuEntries } from '../../stores/menuLines';
 import { settings } from '../../stores/settings';
 
