@@ -14,6 +14,9 @@ namespace {
 // sent along at once. That costs no delay: listeners keep 100 ms in store, and have them that much sooner.
 constexpr std::size_t frames_before_opening = 4;
 
+// Fingers let a whisper key go while the last word is still coming out, and some headsets are late as well.
+constexpr int frames_after_whisper = 25;
+
 }  // namespace
 
 Microphone::Microphone()
@@ -73,17 +76,27 @@ void Microphone::begin_frame() {
 
 MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const TalkControls& controls) {
     MicrophoneFrame result{.level = frame_level(energy)};
+    if (spurt && spurt->whisper && !controls.whisper) after_whisper = frames_after_whisper;
+    // A new press of the talk key means everybody.
+    if (controls.whisper || (settings.push_to_talk && !controls.ptt_held)) after_whisper = 0;
     // First: what was said to some does not hold the gate open for the others.
     if (spurt &&
         (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
         if (auto end = end_spurt()) result.packets.push_back(std::move(*end));
     bool open = gate.is_open(settings, result.level, std::exchange(voice, 0.0f), controls.ptt_held);
     energy = 0;
+    const bool rests = after_whisper > 0;
+    if (rests) {
+        --after_whisper;
+        gate.reset();
+        open = false;
+    }
 
     bool by_voice = !settings.push_to_talk && settings.voice_activation;
     bool microphone_sent = controls.can_transmit && (open || controls.whisper_held);
-    if (!controls.can_transmit || !by_voice) unsent.clear();
-    if (!microphone_sent && controls.can_transmit && by_voice) {
+    if (!controls.can_transmit || !by_voice || rests) {
+        unsent.clear();
+    } else if (!microphone_sent) {
         unsent.push_back(frame);
         if (unsent.size() > frames_before_opening) unsent.pop_front();
     }
@@ -133,6 +146,7 @@ std::optional<UplinkFrame> Microphone::stop() {
     half_full = false;
     energy = 0;
     voice = 0;
+    after_whisper = 0;
     unsent.clear();
     return end_spurt();
 }

@@ -78,6 +78,7 @@ class Microphone {
         std::string connection_id;
     };
     std::optional<Spurt> spurt;
+    int after_whisper = 0;     // frames in which nothing is said to all
     std::deque<Frame> unsent;  // the last moments before voice activation opened the microphone
 };
 

@@ -74,6 +74,34 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
     EXPECT_EQ(end[0].whisper, listeners);
 }
 
+TEST(Microphone, TheLastWordOfAWhisperIsHeardByNobodyElse) {
+    for (bool with_key : {false, true}) {
+        Speaker speaker;
+        speaker.settings.push_to_talk = with_key;
+        speaker.controls = {.can_transmit = true,
+                            .ptt_held = true,
+                            .whisper_held = true,
+                            .whisper = std::make_shared<Audience>()};
+        speaker.say(0.3f);
+        speaker.controls = {.can_transmit = true, .ptt_held = true};
+        std::string course_after;
+        for (int i = 0; i < 26; ++i) course_after += course(speaker.say(0.3f).packets);
+        EXPECT_EQ(course_after, "eS") << with_key;
+    }
+}
+
+TEST(Microphone, ATalkKeyPressedRightAfterAWhisperIsHeardAtOnce) {
+    Speaker speaker;
+    speaker.settings.push_to_talk = true;
+    speaker.controls.whisper_held = true;
+    speaker.controls.whisper = std::make_shared<Audience>();
+    speaker.say(0.3f);
+    speaker.controls = {.can_transmit = true};
+    for (int i = 0; i < 5; ++i) speaker.say(0.3f);
+    speaker.controls.ptt_held = true;
+    EXPECT_EQ(course(speaker.say(0.3f).packets), "S");
+}
+
 TEST(Microphone, AnotherServerGetsASpurtOfItsOwn) {
     Speaker speaker;
     speaker.controls.connection_id = "first";
