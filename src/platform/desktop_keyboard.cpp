@@ -137,9 +137,8 @@ class DesktopKeyboard : public Keyboard {
         had_bus = true;
         sd_bus_set_method_call_timeout(bus, std::chrono::microseconds(std::chrono::seconds(5)).count());
         auto hear = [&](const char* sender, const char* interface, const char* member,
-                        sd_bus_message_handler_t handler) {
-            sd_bus_match_signal_async(bus, nullptr, sender, nullptr, interface, member, handler, nullptr,
-                                      this);
+                        sd_bus_message_handler_t handler, const char* path = nullptr) {
+            sd_bus_match_signal_async(bus, nullptr, sender, path, interface, member, handler, nullptr, this);
         };
         hear(portal, "org.freedesktop.portal.Request", "Response", on<&DesktopKeyboard::answered>);
         hear(portal, shortcuts_interface, "Activated", on<&DesktopKeyboard::pressed>);
@@ -149,6 +148,9 @@ class DesktopKeyboard : public Keyboard {
         hear("org.freedesktop.DBus", "org.freedesktop.DBus", "NameOwnerChanged",
              on<&DesktopKeyboard::owner_changed>);
         hear(screen_saver, screen_saver, "ActiveChanged", on<&DesktopKeyboard::screen_locked>);
+        hear(nullptr, "org.gnome.ScreenSaver", "ActiveChanged", on<&DesktopKeyboard::screen_locked>);
+        hear(nullptr, "org.freedesktop.DBus.Properties", "PropertiesChanged",
+             on<&DesktopKeyboard::shell_changed>, "/org/gnome/Shell");
         introduce();
         ask_version();
     }
@@ -260,10 +262,22 @@ class DesktopKeyboard : public Keyboard {
         report();
     }
 
-    // Plasma tells of no key that is let go on a locked screen.
+    // Plasma and GNOME tell of no key that is let go on a locked screen.
     void screen_locked(sd_bus_message* message) {
         int is_locked = 0;
         if (sd_bus_message_read(message, "b", &is_locked) >= 0 && is_locked) lose_pressed_keys();
+    }
+
+    // Nor does GNOME in its overview.
+    void shell_changed(sd_bus_message* message) {
+        const char* interface = "";
+        sd_bus_message_read(message, "s", &interface);
+        int is_open = 0;
+        read_members(message, [&](std::string_view key, std::string_view type) {
+            return key == "OverviewActive" && type == "b" &&
+                   sd_bus_message_read(message, "v", "b", &is_open) >= 0;
+        });
+        if (is_open) lose_pressed_keys();
     }
 
     // The portal goes on, and does not tell that whoever watches the keys for it has forgotten them.

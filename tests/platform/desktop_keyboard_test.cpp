@@ -52,10 +52,19 @@ class FakePortal {
                            0);
         sd_bus_flush(bus);
     }
-    void lock_screen(bool is_locked) {
+    // With what hides from the desktop that a key is let go.
+    enum class Cover { lock_of_plasma, lock_of_gnome, overview_of_gnome };
+    void cover_screen(Cover cover, bool is_covered) {
         std::lock_guard guard(lock);
-        sd_bus_emit_signal(bus, "/ScreenSaver", "org.freedesktop.ScreenSaver", "ActiveChanged", "b",
-                           int(is_locked));
+        if (cover == Cover::overview_of_gnome)
+            sd_bus_emit_signal(bus, "/org/gnome/Shell", "org.freedesktop.DBus.Properties",
+                               "PropertiesChanged", "sa{sv}as", "org.gnome.Shell", 2, "Mode", "s", "user",
+                               "OverviewActive", "b", int(is_covered), 0);
+        else
+            sd_bus_emit_signal(
+                bus, "/ScreenSaver",
+                cover == Cover::lock_of_gnome ? "org.gnome.ScreenSaver" : "org.freedesktop.ScreenSaver",
+                "ActiveChanged", "b", int(is_covered));
         sd_bus_flush(bus);
     }
     // What does its work, under a name of its own.
@@ -217,12 +226,16 @@ TEST_F(DesktopKeyboardTest, TheDesktopTellsWhenItsKeysArePressedAndReleased) {
 
         // The release of a key that is held while the screen is locked, or the desktop goes, would never be
         // told.
-        portal->tell("Activated", "talk");
-        EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
-        portal->lock_screen(true);
-        EXPECT_TRUE(
-            becomes([](auto& now) { return now && now->pressed.empty() && now->keys.contains("talk"); }));
-        portal->lock_screen(false);
+        using enum FakePortal::Cover;
+        for (auto cover : {lock_of_plasma, lock_of_gnome, overview_of_gnome}) {
+            portal->tell("Activated", "talk");
+            EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
+            portal->cover_screen(cover, true);
+            EXPECT_TRUE(becomes([](auto& now) {
+                return now && now->pressed.empty() && now->keys.contains("talk");
+            })) << int(cover);
+            portal->cover_screen(cover, false);
+        }
         portal->tell("Activated", "talk");
         EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
         portal.reset();
