@@ -20,6 +20,7 @@ constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org
                      *session_interface = "org.freedesktop.portal.Session",
                      *screen_saver = "org.freedesktop.ScreenSaver";
 constexpr std::string_view services = "org.freedesktop.impl.portal.desktop.";  // of the portal
+constexpr std::uint64_t never = UINT64_MAX;                                    // microseconds
 constexpr const char* session_token = "talvori_kq";  // some desktops file the user's keys under this name
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
@@ -45,13 +46,15 @@ std::string read_text(sd_bus_message* message, std::string_view type) {
     return text;
 }
 
-// The keys of each shortcut that has some.
-std::map<std::string, std::string> read_shortcuts(sd_bus_message* message) {
+// The keys of each shortcut that has some. `known` gets the others, too.
+std::map<std::string, std::string> read_shortcuts(sd_bus_message* message,
+                                                  std::set<std::string>* known = nullptr) {
     std::map<std::string, std::string> keys;
     sd_bus_message_enter_container(message, 'a', "(sa{sv})");
     while (sd_bus_message_enter_container(message, 'r', "sa{sv}") > 0) {
         const char* id = "";
         sd_bus_message_read(message, "s", &id);
+        if (known) known->insert(id);
         read_members(message, [&](std::string_view key, std::string_view type) {
             if (key != "trigger_description" || type != "s") return false;
             if (auto text = read_text(message, type); !text.empty()) keys[id] = text;
@@ -113,6 +116,10 @@ class DesktopKeyboard : public Keyboard {
     };
 
     void wake() { ::eventfd_write(wake_up, 1); }
+    static std::uint64_t now() {  // as sd-bus counts it
+        auto time = std::chrono::steady_clock::now().time_since_epoch();
+        return std::uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(time).count());
+    }
 
     void run() {
         pthread_setname_np(pthread_self(), "kq-shortcuts");
@@ -122,6 +129,7 @@ class DesktopKeyboard : public Keyboard {
             int done = 1;
             while (bus && done > 0) done = sd_bus_process(bus, nullptr);
             if (done < 0) disconnect();
+            if (now() >= list_due) bind();
             if (std::exchange(begins_anew, false) && bus) {
                 disconnect();
                 connect();
@@ -171,18 +179,17 @@ class DesktopKeyboard : public Keyboard {
     }
 
     void wait() {
-        std::uint64_t until = UINT64_MAX;
+        std::uint64_t until = never;
         pollfd ready[] = {{wake_up, POLLIN, 0}, {-1, 0, 0}};
         if (bus) {
             ready[1] = {sd_bus_get_fd(bus), short(sd_bus_get_events(bus)), 0};
             sd_bus_get_timeout(bus, &until);
+            until = std::min(until, list_due);
         }
         int patience = !bus && had_bus ? 2000 : -1;  // milliseconds
-        if (until != UINT64_MAX) {
-            auto now = std::chrono::steady_clock::now().time_since_epoch();
-            auto left = std::chrono::microseconds(until) - now;
-            patience =
-                int(std::max<std::int64_t>(0, std::chrono::ceil<std::chrono::milliseconds>(left).count()));
+        if (until != never) {
+            auto time = now();
+            patience = until > time ? int((until - time + 999) / 1000) : 0;
         }
         ::poll(ready, 2, patience);
         eventfd_t count;
@@ -304,7 +311,10 @@ class DesktopKeyboard : public Keyboard {
         if (error) log_warning("[hotkeys] the desktop refuses shortcuts: " + std::string(error->message));
     }
     // The answer comes under this name.
-    std::string new_request() { return request = "kq" + std::to_string(++requests); }
+    std::string new_request() {
+        list_due = never;
+        return request = "kq" + std::to_string(++requests);
+    }
 
     // Plasma keeps a key for whatever had it first, also when the user has given it to something else since.
     void give_back_keys() {
@@ -348,6 +358,19 @@ class DesktopKeyboard : public Keyboard {
         send(message);
     }
 
+    // Plasma answers each binding with its system settings, which take the keyboard. It knows the keys
+    // already.
+    void ask_list() {
+        auto message = call("ListShortcuts");
+        sd_bus_message_append(message.get(), "oa{sv}", session.c_str(), 1, "handle_token", "s",
+                              new_request().c_str());
+        list_due = now() + 5'000'000;
+        sd_bus_call_async(bus, nullptr, message.get(), on<&DesktopKeyboard::list_asked>, this, 0);
+    }
+    void list_asked(sd_bus_message* reply) {
+        if (sd_bus_message_is_method_error(reply, nullptr) && list_due != never) bind();
+    }
+
     void bind() {
         auto message = call("BindShortcuts");
         sd_bus_message_append(message.get(), "o", session.c_str());
@@ -369,21 +392,28 @@ class DesktopKeyboard : public Keyboard {
         request.clear();
         std::uint32_t refusal = 0;
         sd_bus_message_read(message, "u", &refusal);
+        const bool is_list = std::exchange(list_due, never) != never;
+        if (refusal && is_list) return bind();
         if (refusal) return log_info("[hotkeys] no shortcuts: the user or the desktop said no");
         bool is_new = session.empty();
+        std::set<std::string> known;
         read_members(message, [&](std::string_view key, std::string_view type) {
             if (key == "session_handle" && (type == "s" || type == "o")) {
                 session = read_text(message, type);
             } else if (key == "shortcuts" && type == "a(sa{sv})") {
                 sd_bus_message_enter_container(message, 'v', "a(sa{sv})");
-                state.keys = read_shortcuts(message);
+                state.keys = read_shortcuts(message, &known);
                 sd_bus_message_exit_container(message);
             } else {
                 return false;
             }
             return true;
         });
-        if (is_new && !session.empty() && state.keys.empty()) bind();
+        if (is_new && !session.empty() && state.keys.empty()) ask_list();
+        // What is known without keys has lost them by the user's wish.
+        if (is_list && !std::ranges::all_of(current.shortcuts,
+                                            [&](auto& shortcut) { return known.contains(shortcut.id); }))
+            bind();
         report();
     }
 
@@ -417,6 +447,7 @@ class DesktopKeyboard : public Keyboard {
     void forget_session() {
         session.clear();
         request.clear();
+        list_due = never;
         state = {};
     }
     void report() {
@@ -430,6 +461,7 @@ class DesktopKeyboard : public Keyboard {
     std::uint32_t version = 0;  // of the portal's interface; 0 = there is none
     bool is_asking = false;     // for the version
     std::string session, request;
+    std::uint64_t list_due = never;  // while the desktop is asked which shortcuts it knows
     int requests = 0;
     std::vector<Shortcut> offered;  // last, to this desktop or one before
     std::set<std::string> lost_services;

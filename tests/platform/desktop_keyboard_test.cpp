@@ -77,10 +77,13 @@ class FakePortal {
         std::lock_guard guard(lock);
         return std::exchange(called, {});
     }
+    using Keys = std::vector<std::pair<std::string, std::string>>;
+    void remember(Keys keys) {  // from an earlier start of the program
+        std::lock_guard guard(lock);
+        remembered = std::move(keys);
+    }
 
   private:
-    using Keys = std::vector<std::pair<std::string, std::string>>;
-
     static int version(sd_bus*, const char*, const char*, const char*, sd_bus_message* reply, void*,
                        sd_bus_error*) {
         return sd_bus_message_append(reply, "u", 1);
@@ -159,6 +162,14 @@ class FakePortal {
         portal.answer(message, text_at(message, "handle_token"), shortcuts);
         return 1;
     }
+    static int list(sd_bus_message* message, void* self, sd_bus_error*) {
+        auto& portal = *static_cast<FakePortal*>(self);
+        if (!portal.remembered) return sd_bus_reply_method_errorf(message, failed, "no list");
+        portal.called.push_back("list");
+        sd_bus_message_skip(message, "o");
+        portal.answer(message, text_at(message, "handle_token"), *portal.remembered);
+        return 1;
+    }
     static int give_back(sd_bus_message* message, void* self, sd_bus_error*) {
         const char *owner = "", *id = "";
         sd_bus_message_read(message, "ss", &owner, &id);
@@ -173,9 +184,13 @@ class FakePortal {
         SD_BUS_VTABLE_START(0),
         SD_BUS_METHOD("CreateSession", "a{sv}", "o", create, SD_BUS_VTABLE_UNPRIVILEGED),
         SD_BUS_METHOD("BindShortcuts", "oa(sa{sv})sa{sv}", "o", bind, SD_BUS_VTABLE_UNPRIVILEGED),
-        SD_BUS_PROPERTY("version", "u", version, 0, SD_BUS_VTABLE_PROPERTY_CONST), SD_BUS_VTABLE_END};
+        SD_BUS_METHOD("ListShortcuts", "oa{sv}", "o", list, SD_BUS_VTABLE_UNPRIVILEGED),
+        SD_BUS_PROPERTY("version", "u", version, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+        SD_BUS_VTABLE_END};
 
+    static constexpr const char* failed = "org.freedesktop.portal.Error.Failed";
     const bool binds_at_once;
+    std::optional<Keys> remembered;
     sd_bus* bus = nullptr;
     std::string session;
     int sessions = 0;
@@ -245,6 +260,26 @@ TEST_F(DesktopKeyboardTest, TheDesktopTellsWhenItsKeysArePressedAndReleased) {
         EXPECT_THAT(last->pressed, IsEmpty());
         watch(*keyboard, {});
         EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.empty(); }));
+    }
+}
+
+TEST_F(DesktopKeyboardTest, BindsOnlyWhatTheDesktopDoesNotKnowYet) {
+    struct Case {
+        FakePortal::Keys remembered;
+        std::vector<std::string> needed;
+    };
+    // A key that the user has taken away stays away.
+    for (const Case& each : {Case{{{"talk", "F7"}, {"mute", ""}}, {"create", "list"}},
+                             Case{{{"talk", "F7"}}, {"create", "list", "bind"}}}) {
+        FakePortal portal(false);
+        portal.remember(each.remembered);
+        auto keyboard = make_desktop_keyboard();
+        watch(*keyboard, {{"talk", "Speak", "F8"}, {"mute", "Mute", "F9"}});
+        const bool binds = each.needed.size() > 2;
+        EXPECT_TRUE(becomes([&](auto& now) {
+            return now && now->keys.size() == (binds ? 2 : 1) && now->keys["talk"] == (binds ? "F8" : "F7");
+        }));
+        EXPECT_EQ(portal.calls(), each.needed);
     }
 }
 
