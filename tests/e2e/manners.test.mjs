@@ -91,6 +91,22 @@ test('a right-click on text offers what can be done with it', async (t) => {
   assert.equal(menus(), before);
 });
 
+test('a user who holds Ctrl, as to talk, scrolls and makes nothing larger', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await main.evaluate(() => {
+    const long = `<div id="long" style="position: fixed; inset: 0; z-index: 99; overflow: auto"><p style="height: 9999px"></div>`;
+    document.body.insertAdjacentHTML('beforeend', long);
+  });
+  const scale = () => main.evaluate(() => devicePixelRatio);
+  const before = await scale();
+  xdotool('mousemove', '--window', (await program.window('Talvori KQ')).id, 300, 300, 'keydown', 'ctrl');
+  xdotool('click', '--repeat', 3, '--delay', 100, 5, 'keyup', 'ctrl');
+  await until('the scrolling', () => main.$eval('#long', ({ scrollTop }) => scrollTop > 0));
+  assert.equal(await scale(), before);
+});
+
 test('where each click brings the next button, a double click presses one, and who goes on clicking more', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');

@@ -643,6 +643,12 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
             QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);
         }
 
+    // With Ctrl, which many hold to talk, the browser would zoom until nobody can read the page.
+    if (event->type() == QEvent::Wheel && is_ours(wanted.world)) {
+        auto* wheel = static_cast<QWheelEvent*>(event);
+        wheel->setModifiers(wheel->modifiers() & ~Qt::ControlModifier);
+    }
+
     // The page waits for the answer, and would take what is typed and clicked there only then.
     if (open_question && event->isInputEvent() && receiver->isWidgetType() &&
         !static_cast<QWidget*>(receiver)->isWindow())
