@@ -63,7 +63,8 @@ void add_lifetime(Program& program) {
     program.on_start.push_back([&links](auto& arguments) { links.accept(arguments); });
     auto& quit = program.keep<Quit>(windows);
     auto& lost_page = program.keep<LostPage>(windows, quit);
-    lost_page.close_microphone = [&tabs = program.tabs] { set_input_muted(tabs, true); };
+    quit.close_microphone =
+        lost_page.close_microphone = [&tabs = program.tabs] { set_input_muted(tabs, true); };
     program.callbacks.end_wanted = [&quit] { quit.leave(); };
     windows.follow([&](const WindowEvent& event) {
         quit.follow_window_event(event);

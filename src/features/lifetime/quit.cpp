@@ -6,7 +6,9 @@
 
 #include "base/translations.h"
 #include "features/windows/main_window.h"
+#include "platform/desktop_session.h"
 #include "session/registry.h"
+#include "session/tab_losses.h"
 
 namespace kq {
 namespace {
@@ -22,12 +24,27 @@ void Quit::request(bool for_update) {
     windows.runtime.spawn(ask());
 }
 
-Task<> Quit::ask() {
+// At the end of the session the question would hold that up, and the user may have gone already: the question
+// is only about what would be lost, and nobody hears them meanwhile.
+Task<> Quit::take_close_request() {
+    if (!*co_await windows.runtime.on_pool(is_session_ending)) co_return request(), Result<>();
+    const bool is_loss =
+        std::ranges::any_of(windows.tabs.tabs, [](auto& tab) { return tab->template of<TabLosses>().any(); });
+    if (!is_loss && (co_await find_unsaved()).empty()) co_return leave(), Result<>();
+    close_microphone();
+    request();
+    co_return Result<>();
+}
+
+boost::asio::awaitable<std::vector<std::string>> Quit::find_unsaved() {
     if (!held.empty()) emit_event(windows.events, "app:on-quit-wanted", nullptr);
     for (Time end = windows.runtime.now() + patience_with_pages; !held.empty();)
         if (!co_await let_go.wait(end)) break;
+    co_return co_await held_titles();
+}
 
-    const auto unsaved = co_await held_titles();
+Task<> Quit::ask() {
+    const auto unsaved = co_await find_unsaved();
     bool is_live = std::ranges::any_of(windows.tabs.tabs, [](auto& tab) { return tab->session.is_live(); });
     if (unsaved.empty() && !(is_live && page_answers)) {
         leave();
@@ -97,7 +114,7 @@ void Quit::follow_window_event(const WindowEvent& event) {
     if (event.kind == page_begun || event.kind == page_died || event.kind == destroyed)
         hold(event.window, false);
     if (event.window != "main") return;
-    if (event.kind == close_requested) request();
+    if (event.kind == close_requested) windows.runtime.spawn(take_close_request());
     if (event.kind != page_loaded && event.kind != page_died) return;
     page_answers = event.kind == page_loaded;
     if (!std::exchange(page_asks, false)) return;

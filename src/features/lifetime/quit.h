@@ -13,6 +13,7 @@ class Quit {
     // that does not react is passed over: then the desktop asks, and only about what is not saved. Who did
     // not choose it reads that an update wants it.
     void request(bool for_update = false);
+    std::function<void()> close_microphone;
     void answer(bool quit);
     // The program goes on, and so nobody has to answer the question that was asked for it.
     void update_has_failed();
@@ -25,7 +26,10 @@ class Quit {
     void follow_window_event(const WindowEvent& event);
 
   private:
+    Task<> take_close_request();
     Task<> ask();
+    // The titles of the windows that could not store what is in them.
+    boost::asio::awaitable<std::vector<std::string>> find_unsaved();
     boost::asio::awaitable<std::vector<std::string>> held_titles();
 
     Windows& windows;

@@ -7,6 +7,8 @@
 #include "base/translations.h"
 #include "features/lifetime/connect_links.h"
 #include "features/lifetime/quit.h"
+#include "platform/ending_session.h"
+#include "session/tab_losses.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -68,6 +70,21 @@ TEST_F(LifetimeTest, ClosingAlwaysWorks) {
     EXPECT_EQ(questions(), 2);
     // Nobody is left who could answer.
     tell(Kind::page_died);
+    EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
+    EndingSession session;
+    start();
+    add_live_tab();
+    auto& losses = registry.tabs[0]->of<TabLosses>();
+    losses.has_draft = true;
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 1);
+    EXPECT_TRUE(registry.preferred.input_muted);  // they may have gone already
+    EXPECT_FALSE(desktop.has_quit);
+    losses.has_draft = false;
+    tell(Kind::close_requested);  // and the question is still open
     EXPECT_TRUE(desktop.has_quit);
 }
 
