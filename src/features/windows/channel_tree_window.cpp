@@ -2,6 +2,7 @@
 
 #include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
+#include "platform/desktop_session.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -10,18 +11,25 @@ namespace {
 constexpr char tree_window[] = "channel-tree";
 
 struct ChannelTreeWindow {
-    bool docks = false;  // the tree goes back into the main window; otherwise the program ends
+    bool docks = false;              // the tree goes back into the main window; otherwise the program ends
+    bool is_end_of_session = false;  // the desktop closes it, and the user's choice stays
 };
+
+void tell_main_page(Windows& windows, bool popped_out) {
+    send_to_window(windows, "main", "app:on-channel-tree-popout-changed", {{"open", popped_out}});
+}
 
 // Remembers it and tells the main window's page.
 void set_channel_tree_popped_out(Windows& windows, bool popped_out) {
-    send_to_window(windows, "main", "app:on-channel-tree-popout-changed", {{"open", popped_out}});
+    tell_main_page(windows, popped_out);
     auto view = change_view_preferences(windows.tabs.settings, {{"channelTreePoppedOut", popped_out}});
     if (view.after != view.before) emit_event(windows.events, "app:on-view-preferences-changed", view.after);
 }
 
 void dock_channel_tree(Windows& windows) {
-    if (!std::exchange(windows.of<ChannelTreeWindow>().docks, false)) return;
+    auto& tree = windows.of<ChannelTreeWindow>();
+    if (!std::exchange(tree.docks, false)) return;
+    if (tree.is_end_of_session) return tell_main_page(windows, false);
     set_channel_tree_popped_out(windows, false);
     show_main_if_hidden(windows);
 }
@@ -37,7 +45,7 @@ Task<> open_channel_tree_window(Windows& windows) {
     request.at_end = [&windows] { dock_channel_tree(windows); };
     CO_TRY(co_await open_window(windows, std::move(request)));
     windows.desktop.change_window(tree_window, {.keep_on_close = true});
-    windows.of<ChannelTreeWindow>().docks = false;
+    windows.of<ChannelTreeWindow>() = {};
     set_channel_tree_popped_out(windows, true);
     co_return Result<>();
 }
@@ -57,8 +65,13 @@ void add_channel_tree_window(Router& router, Windows& windows) {
                  .background = "#23272e",
                  .opened_by_feature = true});
     windows.follow([&windows](const WindowEvent& event) {
-        if (event.window == tree_window && event.kind == WindowEvent::Kind::close_requested)
+        if (event.window != tree_window || event.kind != WindowEvent::Kind::close_requested) return;
+        windows.runtime.spawn([&windows]() -> Task<> {
+            const bool is_end = *co_await windows.runtime.on_pool(is_session_ending);
+            windows.of<ChannelTreeWindow>().is_end_of_session = is_end;
             close_channel_tree_window(windows);
+            co_return Result<>();
+        });
     });
     router.add("app:open-channel-tree-window", [&windows, ok](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await open_channel_tree_window(windows));

@@ -8,6 +8,7 @@
 #include "features/media/media_state.h"
 #include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
+#include "platform/ending_session.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -378,6 +379,17 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
     EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], false);
     EXPECT_EQ(take_events("app:on-channel-tree-popout-changed").back()[1], Json::array({{{"open", false}}}));
     EXPECT_TRUE(desktop.states["main"].visible);  // it was hidden: nothing would be left to see
+}
+
+TEST_F(WindowsTest, ChannelTreeThatTheEndOfTheSessionClosesComesWithTheNextOne) {
+    EndingSession session;
+    run(restore_windows(windows, true));
+    ask("app:open-channel-tree-window");
+    tell(Kind::close_requested, "channel-tree");
+    tell(Kind::destroyed, "channel-tree");
+    EXPECT_EQ(take_events("app:on-channel-tree-popout-changed").back()[1], Json::array({{{"open", false}}}));
+    EXPECT_FALSE(desktop.states["main"].visible);
+    EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], true);
 }
 
 TEST_F(WindowsTest, ViewPreferencesAreChangedOneByOne) {

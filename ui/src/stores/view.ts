@@ -20,10 +20,12 @@ let started = false;
 export function startView(): void {
   if (started) return;
   started = true;
+  // The window decides whether the tree is out, not what is remembered: that outlives the end of a session.
   const treeIsOut = ({ open }: { open: boolean }) => view.change({ channelTreePoppedOut: open });
-  onEvent('app:on-view-preferences-changed', (now) => view.change(now));
+  onEvent('app:on-view-preferences-changed', (now) =>
+    view.change({ ...now, channelTreePoppedOut: view.get().channelTreePoppedOut }),
+  );
   onEvent('app:on-channel-tree-popout-changed', treeIsOut);
-  // The window decides whether the tree is out, not what was once remembered.
   quietly(
     request('app:get-view-preferences')
       .then((now) => now && view.change(now))
