@@ -26,9 +26,9 @@ Spatial::Spatial(Program& program)
     : positions(read_places(program.data)),
       scene(program.tabs, [this] { show(); }),
       tabs(program.tabs),
-      file(program.runtime, [folder = program.data](const Json& places) {
+      keep(program.settings.keeper.file<Json>([folder = program.data](const Json& places) {
           return write_json_file(folder, places_file, places);
-      }) {}
+      })) {}
 
 StereoGains Spatial::gains(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const {
     auto place = positions.gains(tab.session.id, client_id, prop_text(client, "client_nickname"));
@@ -49,9 +49,8 @@ Task<Json> Spatial::change(const IpcRequest& request) {
     }
     bool file_changed = positions.change(request.payload, tab ? tab->session.id : "");
     show();
-    auto changed = state();
-    if (file_changed) CO_TRY(co_await file.save(positions.file()));
-    co_return changed;
+    if (file_changed) keep(positions.file());
+    co_return state();
 }
 
 // Games move people all the time.

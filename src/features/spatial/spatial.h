@@ -5,7 +5,6 @@
 #include "features/spatial/scene.h"
 #include "ipc/router.h"
 #include "runtime/one_for_all.h"
-#include "runtime/saver.h"
 
 namespace kq {
 
@@ -27,7 +26,7 @@ class Spatial {
 
     TabRegistry& tabs;
     Scope login;  // whose people the positions speak of
-    Saver<Json> file;
+    const std::function<void(Json)> keep;
     OneForAll news;
 };
 

@@ -80,9 +80,14 @@ TEST_F(SpatialTest, WhoeverGetsANumberGetsNotThePlaceOfItsLastOwner) {
     }
 }
 
-TEST_F(SpatialTest, WhatWasNotStoredIsNotAnsweredWithOk) {
-    fs::create_directory(folder.path / "spatial-3d.json");
-    EXPECT_FALSE(ask("voice:set-spatial-state", {{"enabled", true}}));
+TEST_F(SpatialTest, WhatCannotBeStoredYetCountsAndIsStoredLater) {
+    const auto file = folder.path / "spatial-3d.json";
+    fs::create_directory(file);
+    ask("voice:set-spatial-state", {{"enabled", true}});
+    EXPECT_EQ(state()["enabled"], true);
+    fs::remove(file);
+    runtime.run_for(minutes(1));
+    EXPECT_EQ(read_json_file(folder.path, "spatial-3d.json")["enabled"], true);
 }
 
 TEST_F(SpatialTest, APluginLeadsUntilItLeavesOrEnds) {
