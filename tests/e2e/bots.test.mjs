@@ -159,6 +159,33 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   for (const page of pages) await shows(page, '.music-playlist', 'no playlist any more');
 });
 
+test('a user who steers it while writing goes on writing, and a double click pauses it', async (t) => {
+  const server = await startServer(t, '--music');
+  const page = await (await startProgram(t, english)).page('main');
+  await page.waitForSelector('.app-shell');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await page.locator(row('MusicBot')).click();
+  await shows(page, '.music-playlist-item.active', 'Rain');
+  const written = () => page.$eval('.chat-input-row textarea', ({ value }) => value);
+
+  await page.locator('.chat-input-row textarea').click();
+  await press(page, 'Next song');
+  await shows(page, '.music-playlist-item.active', 'Two Doors');
+  await page.keyboard.type('this one is good ');
+  await page.locator('.music-playlist li:last-child .song').click();
+  await shows(page, '.music-playlist-item.active', 'Harbour');
+  await page.keyboard.type('and this one, too');
+  assert.equal(await written(), 'this one is good and this one, too');
+  await shows(page, '.music-playlist-item.active', 'Harbour');
+
+  await press(page, 'Pause');
+  await page.waitForSelector('::-p-aria([name="Play"][role="button"])');
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  const botId = await page.$eval(row('MusicBot'), ({ id }) => id.match(/u-\d+/)[0]);
+  assert.equal((await ipc(page, 'connection:load-bot-info', { botId })).playerState, 3);
+});
+
 test('what is ordered on one server happens there and nowhere else, whatever tab is active by then', async (t) => {
   const servers = [await startServer(t, '--music'), await startServer(t, '--music')];
   const program = await startProgram(t, english);

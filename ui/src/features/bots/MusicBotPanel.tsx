@@ -17,6 +17,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
+import { leaveFocus } from '../../components/keepFocus';
 import { LocalVolume } from '../../components/voice/LocalVolume';
 import { webAddress } from '../../components/markup/markup';
 import { OutsidePicture } from '../../components/OutsidePicture';
@@ -157,7 +158,9 @@ function Deck({ player, bot, may }: DeckProps) {
               aria-label={label}
               title={label}
               disabled={isEmpty || isOff}
-              onClick={press}
+              onMouseDown={leaveFocus}
+              // A double click would undo for everybody what it has done. Several songs are skipped that fast.
+              onClick={({ detail }) => (!isMain || detail < 2) && press()}
             >
               <Icon size={isMain ? 20 : 16} />
             </button>
@@ -356,6 +359,8 @@ const Playlist = memo(function Playlist({
         ref={list}
         style={{ height: songs.length * songHeight, paddingTop: first * songHeight }}
         onKeyDown={onKeyDown}
+        // A user who is writing goes on writing; otherwise the song has the arrows and "Delete".
+        onMouseDown={(event) => document.activeElement?.matches('textarea') && leaveFocus(event)}
       >
         {drawn.map((song, index) => (
           <li
