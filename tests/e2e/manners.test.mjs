@@ -58,6 +58,24 @@ test('a poke does not come up on a screen that others see', async (t) => {
   await until('the window that she has asked for', isUp);
 });
 
+test('what the user shows stays on behind a hidden window, and they are told', async (t) => {
+  const server = await startServer(t, '--video');
+  const main = await (await startProgram(t, english)).page('main');
+  await ipc(main, 'app:patch-view-preferences', { closing: 'hide' });
+  await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await main.waitForSelector('.tree-row.self');
+  await press(main, 'Show your screen or camera');
+  await main.locator('.pick-source li button').click();
+  await shows(main, '.sharing', 'Viewers: 0');
+
+  await press(main, 'Close');
+  await shows(main, '.dialog', 'What you show is still on');
+  assert.equal(await main.$('.dialog .check'), null, 'there is no "Always do this"');
+  await press(main, 'Stay in the background');
+  await until('the hidden window', () => shell(main, 'window|is_minimized')); // no panel has its icon
+  assert.ok(await main.$('.sharing'), 'they may want to show a game');
+});
+
 test('a right-click on text offers what can be done with it', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');

@@ -12,6 +12,7 @@ import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
 import { tellAfterHiding } from './openMicrophone';
+import { along, named } from './ownPlace';
 
 let isByCross = false;
 
@@ -56,7 +57,13 @@ export function watchQuitQuestion(): void {
     const lost = await losses().catch(() => []);
     if (closing === 'quit' && unsaved.length + lost.length === 0 && !wouldBeLost())
       return void answer({ quit: true });
-    if (closing === 'hide' && mayHide) return void answer({ tray: true });
+    // Behind a hidden window users forget what they show. Some hide it to show a game: it may go on.
+    const shown = connections.get().list.flatMap(({ id }) => {
+      const server = serverById(id)!;
+      const lines = along(server);
+      return lines.length > 0 ? [named(server, lines.join(' '))] : [];
+    });
+    if (closing === 'hide' && mayHide && shown.length === 0) return void answer({ tray: true });
     const always = new Store(false);
     const choose = (wanted: 'hide' | 'quit') => {
       if (always.get()) changeSettings({ closing: wanted });
@@ -65,6 +72,7 @@ export function watchQuitQuestion(): void {
     openDialog({
       title: t('quit.title'),
       text: [
+        ...shown,
         ...(forUpdate ? [t('quit.update')] : []),
         ...(connected ? [t('quit.text')] : []),
         ...lost,
@@ -73,7 +81,7 @@ export function watchQuitQuestion(): void {
       ].join(' '),
       isUnasked: forUpdate,
       dismissed: () => void answer({}),
-      content: mayHide && <Always isOn={always} />,
+      content: mayHide && shown.length === 0 && <Always isOn={always} />,
       buttons: [
         { label: t('common.cancel'), run: () => answer({}) },
         { label: t('quit.hide'), run: () => choose('hide') },

@@ -99,10 +99,12 @@ export const tellPlace = (server: Server): void => tell(server, [nowIn(server)])
 const nowIn = ({ tree }: Server): string =>
   t('channel.nowIn', { name: tree.get(tree.self.get()?.parentId ?? '')?.name ?? '' });
 
-const along = (server: Server): string[] => features.flatMap(({ goesAlong }) => goesAlong?.(server) ?? []);
+// What the people there see of the user as long as the user does not end it.
+export const along = (server: Server): string[] =>
+  features.flatMap(({ goesAlong }) => goesAlong?.(server) ?? []);
 
 // Where there are several servers, with the name of the one that is meant.
-function named({ id }: Server, text: string): string {
+export function named({ id }: Server, text: string): string {
   const { list } = connections.get();
   const tab = list.length > 1 && list.find((each) => each.id === id);
   return tab ? `${tabName(tab)}: ${text}` : text;
