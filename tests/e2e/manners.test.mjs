@@ -4,7 +4,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { hear, ipc, shell, startProgram, until } from './program.mjs';
-import { english, press, shows, write } from './reading.mjs';
+import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startSite } from './site.mjs';
 
@@ -58,7 +58,7 @@ test('a poke does not come up on a screen that others see', async (t) => {
   await until('the window that she has asked for', isUp);
 });
 
-test('what the user shows stays on behind a hidden window, and they are told', async (t) => {
+test('what the user shows stays on in other channels and behind a hidden window, and each time they are told', async (t) => {
   const server = await startServer(t, '--video');
   const main = await (await startProgram(t, english)).page('main');
   await ipc(main, 'app:patch-view-preferences', { closing: 'hide' });
@@ -67,6 +67,9 @@ test('what the user shows stays on behind a hidden window, and they are told', a
   await press(main, 'Show your screen or camera');
   await main.locator('.pick-source li button').click();
   await shows(main, '.sharing', 'Viewers: 0');
+
+  await main.locator(row('Games')).click({ count: 2 });
+  await shows(main, '.notices', 'You are now in Games.\nWhat you show is still on');
 
   await press(main, 'Close');
   await shows(main, '.dialog', 'What you show is still on');

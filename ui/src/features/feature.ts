@@ -62,7 +62,7 @@ export interface Feature {
   };
   // Loaded with the first window that shows them. Whoever draws nothing takes no room.
   parts?: () => Promise<{ default: Parts }>;
-  // What the user must know who finds himself in another channel that he has not chosen.
+  // What the user must know in another channel, also in one that they have chosen: what its people see of them.
   goesAlong?: (server: Server) => string[];
   // Called once, in the main window: for what only one page may do, since every window hears every event.
   start?: () => void;

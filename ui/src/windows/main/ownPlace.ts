@@ -16,8 +16,8 @@ const arrivals = new Map<string, (server: Server) => void>(); // by connection
 // The newest notice about his place there: it goes once he is elsewhere.
 const told = new Map<Server, number>();
 
-// Whoever finds himself in another channel is told when he has not chosen it, and what goes along with him. On every
-// server: his microphone may be open on one that he does not look at.
+// A user who comes into another channel is told when they have not chosen it, and always what goes along with them. On
+// every server: the microphone may be open on one that they do not look at.
 export function watchOwnPlaces(): void {
   const followed = new WeakMap<Server, ReturnType<typeof atPress>>(); // he has pressed something to come there, each time
   const follow = () => {
@@ -73,9 +73,10 @@ function followPlace(server: Server): void {
     const isChosen = joining === channel || !before;
     if (before && isChosen) server.joining = ''; // he may have turned round on his way, and be on it still
     if (before) forget(server);
-    // Who sees finds himself in the tree.
-    if (isChosen) announce(named(server, nowIn(server)));
-    else tell(server, [plainText(parseMarkup(moved)) || nowIn(server), ...along(server)]);
+    const shown = along(server);
+    // Users who see find themselves in the tree, but not who watches them from now on.
+    if (isChosen && !(before && shown.length > 0)) announce(named(server, nowIn(server)));
+    else tell(server, [(!isChosen && plainText(parseMarkup(moved))) || nowIn(server), ...shown]);
   };
   server.tree.self.subscribe(() => {
     look();
