@@ -23,6 +23,7 @@ constexpr std::u32string_view accents = U"`´^~¯˘˙¨˚˝ˇ¸˛";
 struct PressedKeys {
     std::set<KeyCode> keys;            // of the watched ones
     bool own_window_in_front = false;  // the user types into a window of this program
+    bool screen_hangs = false;         // so that nobody tells when they are let go
 };
 
 // Something that the user wants to do by keys in any window, where only the desktop may watch them.

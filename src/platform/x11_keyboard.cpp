@@ -5,12 +5,14 @@
 #include <pthread.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
+#include <xcb/xcbext.h>
 #include <xcb/xinput.h>
 #include <xkbcommon/xkbcommon.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <map>
 #include <mutex>
@@ -151,12 +153,28 @@ class X11Keyboard : public Keyboard {
                 return;
             }
             pollfd ready[] = {{xcb_get_file_descriptor(connection), POLLIN, 0}, {wake_up, POLLIN, 0}};
-            ::poll(ready, 2, -1);
+            const bool hung = std::exchange(screen_hangs, is_screen_silent());
+            if (hung != screen_hangs) report();
+            ::poll(ready, 2, reported.empty() ? -1 : 1000);
             if (ready[1].revents) {
                 eventfd_t count;
                 ::eventfd_read(wake_up, &count);
             }
         }
+    }
+
+    // Asked once a second while a watched key is down.
+    bool is_screen_silent() {
+        auto now = std::chrono::steady_clock::now();
+        void* answer = nullptr;
+        if (question && xcb_poll_for_reply(connection, *question, &answer, nullptr)) question.reset();
+        std::free(answer);
+        if (!question && !reported.empty() && now - asked >= std::chrono::seconds(1)) {
+            question = xcb_get_input_focus(connection).sequence;
+            xcb_flush(connection);
+            asked = now;
+        }
+        return question && now - asked >= std::chrono::seconds(3);
     }
 
     void take_watch() {
@@ -276,7 +294,8 @@ class X11Keyboard : public Keyboard {
 
     void report() {
         reported = watched_pressed();
-        if (current.changed) current.changed({reported, !reported.empty() && own_window_in_front()});
+        if (!screen_hangs) is_in_front = !reported.empty() && own_window_in_front();
+        if (current.changed) current.changed({reported, is_in_front, screen_hangs});
     }
 
     std::uint32_t property(xcb_window_t window, xcb_atom_t name) const {
@@ -301,6 +320,9 @@ class X11Keyboard : public Keyboard {
     std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;  // the watched keys, on each layout
     std::map<Button, std::set<KeyCode>> pressed;                  // and what each meant when it went down
     std::set<KeyCode> reported;
+    bool is_in_front = false, screen_hangs = false;
+    std::optional<unsigned> question;  // that waits for its answer
+    std::chrono::steady_clock::time_point asked;
 
     std::mutex lock;
     std::optional<Watch> wanted;

@@ -33,15 +33,20 @@ class FakeKeyboard : public Keyboard {
     std::vector<Shortcut> shortcuts;
     std::function<void(std::optional<DesktopShortcuts>)> tell_shortcuts;
     bool own_window_in_front = false;
+    void hang(bool hangs) {
+        screen_hangs = hangs;
+        report();
+    }
 
   private:
     void report() {
-        PressedKeys pressed{.own_window_in_front = own_window_in_front};
+        PressedKeys pressed{.own_window_in_front = own_window_in_front, .screen_hangs = screen_hangs};
         for (auto key : down)
             if (watched.contains(key)) pressed.keys.insert(key);
         if (changed) changed(std::move(pressed));
     }
     std::set<KeyCode> down;
+    bool screen_hangs = false;
     std::function<void(PressedKeys)> changed;
 };
 

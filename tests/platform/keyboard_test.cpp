@@ -187,6 +187,22 @@ x.XSync(screen, 0)" )py" +
     EXPECT_EQ(next(4), (std::vector<Keys>{{'Z'}, {}, {'Y'}, {}}));
 }
 
+TEST_F(KeyboardTest, SaysThatAHangingScreenTellsNothing) {
+    watch({'A'});
+    next(1);
+    type("keydown a");
+    EXPECT_EQ(next(1), (std::vector<Keys>{{'A'}}));
+    for (bool hangs : {true, false}) {
+        screen.hang(hangs);
+        std::unique_lock guard(lock);
+        EXPECT_TRUE(arrived.wait_for(guard, 10s, [&] { return !reports.empty(); }));
+        for (auto& report : std::exchange(reports, {})) {
+            EXPECT_EQ(report.keys, Keys{'A'});
+            EXPECT_EQ(report.screen_hangs, hangs);
+        }
+    }
+}
+
 TEST_F(KeyboardTest, KnowsWhoseWindowIsInFront) {
     ScreenClient other;
     auto window = other.open_window();

@@ -36,6 +36,7 @@ class OwnScreen {
         ::unsetenv("DISPLAY");
     }
     OwnScreen(const OwnScreen&) = delete;
+    void hang(bool hangs) { ::kill(server, hangs ? SIGSTOP : SIGCONT); }
 
   private:
     pid_t server = 0;

@@ -206,7 +206,8 @@ bool TalkKeys::means_someone(const Binding& binding) {
 }
 
 void TalkKeys::follow_keys() {
-    bool talks = push_to_talk && means_someone(*push_to_talk);
+    // A whisper goes on while the screen hangs: without it all would hear the user.
+    bool talks = push_to_talk && means_someone(*push_to_talk) && !pressed.screen_hangs;
     std::vector<std::string> held;
     for (auto& binding : whisper_keys)
         if (means_someone(binding)) held.push_back(binding.id);

@@ -81,6 +81,20 @@ TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
     EXPECT_THAT(keyboard.watched, IsEmpty());
 }
 
+// Nobody tells that a key is let go. What is whispered would reach all if it ended there.
+TEST_F(TalkKeysTest, AHangingScreenEndsTheTalkKeyButNoWhisper) {
+    ask("configure-ptt", {{"enabled", true}, {"binding", "x"}});
+    ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f8"}, {"targetUids", {"bob"}}}}}});
+    press('X');
+    press(f8);
+    for (bool hangs : {true, false}) {
+        keyboard.hang(hangs);
+        runtime.run_for(milliseconds(0));
+        EXPECT_EQ(state("pttHeld"), !hangs);
+        EXPECT_TRUE(state("whisperHeld"));
+    }
+}
+
 TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
     add_client(*tab, 2, "bob");
     add_client(*tab, 5, "eve");
