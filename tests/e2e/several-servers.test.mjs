@@ -38,6 +38,19 @@ test('several servers at once', async (t) => {
     assert.equal((await ipc(page, 'voice:get-state')).microphoneConnectionId, connections.at(-1).id);
   });
 
+  await t.test('muted for a moment while another server is in front, the user is heard again where they spoke', async () => {
+    const heardOn = (id) =>
+      until('who hears the user', async () => (await ipc(page, 'voice:get-state')).microphoneConnectionId === id);
+    const [harbour, attic] = connections.map(({ id }) => id);
+    await ipc(page, 'connection:set-active', { connectionId: harbour });
+    await ipc(page, 'voice:set-muted', false);
+    await ipc(page, 'connection:set-active', { connectionId: attic });
+    await press(page, 'Mute microphone everywhere');
+    await heardOn(undefined);
+    await press(page, 'Unmute microphone');
+    await heardOn(harbour);
+  });
+
   await t.test('no tab slides under the pointer when the microphone closes', async () => {
     const places = () => page.$$eval('.server-tab .close', (all) => all.map((each) => each.getBoundingClientRect().x));
     const signs = (count) =>

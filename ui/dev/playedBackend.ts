@@ -263,6 +263,14 @@ export function playBackend({
     }),
     'voice:get-state': () => voice,
     'voice:set-muted': (muted) => setVoice({ muted, deafened: muted && voice.deafened }),
+    'voice:press-sound-key': ({ action }) => {
+      const { muted, deafened } = voice;
+      if (action === 'sound-toggle') setVoice({ deafened: !deafened, muted: !deafened });
+      else if (action === 'microphone-mute' || (action === 'microphone-toggle' && !muted))
+        setVoice({ muted: true });
+      else setVoice({ muted: false, deafened: false });
+      return null;
+    },
     'voice:set-deafened': (deafened) => setVoice({ deafened, muted: deafened }),
     'voice:get-devices': () => ({
       inputs: ['Headset Mikrofon (USB)', 'Webcam'].map((each, i) => ({

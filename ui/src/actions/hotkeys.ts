@@ -2,7 +2,7 @@ import { onEvent, request, send } from '../backend/backend';
 import type { WhisperHold } from '../backend/voice';
 import { run } from '../stores/dialogs';
 import { changeSettings, settings } from '../stores/settings';
-import { voice } from '../stores/voice';
+import { setMuted, voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
 import { isHeld } from './onePress';
 
@@ -24,6 +24,10 @@ export const hotkeyActions = {
   'main-window': () => request('app:focus-main-window'),
 };
 export type HotkeyAction = keyof typeof hotkeyActions;
+
+// By mouse. It opens where it was closed, as by key: a user who looks at another server does not mean to move it there.
+export const turnMicrophone = (off: boolean): Promise<unknown> =>
+  off ? setMuted(true) : hotkeyActions['microphone-open'](Date.now());
 
 const byCode: Record<string, string> = {
   Space: 'space',

@@ -1,4 +1,5 @@
 import { connectFavorite, disconnectAll, leave } from '../../actions/connect';
+import { turnMicrophone } from '../../actions/hotkeys';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request, tellWindow } from '../../backend/backend';
@@ -14,7 +15,7 @@ import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { colorScheme, theme } from '../../stores/theme';
 import { popTreeOut, toggleView, view } from '../../stores/view';
-import { setDeafened, setMuted, voice } from '../../stores/voice';
+import { setDeafened, voice } from '../../stores/voice';
 import { t } from '../../texts';
 import { askClearConversation } from '../chat/askClear';
 import { closeOpenConversation, isClosingConversations } from '../chat/conversationTabs';
@@ -124,7 +125,7 @@ function useSelfMenu(active: Active): MenuEntries {
     {
       label: t('menu.muteMicrophone'),
       checked: muted,
-      run: () => run(setMuted(!muted)),
+      run: () => run(turnMicrophone(!muted)),
     },
     {
       label: t('menu.muteSound'),

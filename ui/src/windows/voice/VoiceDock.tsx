@@ -1,7 +1,7 @@
 import './voiceDock.css';
 import { useEffect, useRef, useState } from 'react';
 import { AudioLines, Hand, Mic, MicOff, Radio, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
-import { bindingLabel } from '../../actions/hotkeys';
+import { bindingLabel, turnMicrophone } from '../../actions/hotkeys';
 import { reveal, speakOnlyTo } from '../../actions/people';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
@@ -101,7 +101,7 @@ export function VoiceDock() {
         names={['voice.mute', 'voice.unmute']}
         icons={[Mic, MicOff]}
         disabled={!state || (isAway && state.muted)}
-        turn={setMuted}
+        turn={turnMicrophone}
       />
       <Switch
         isOff={state?.deafened ?? false}
