@@ -126,6 +126,15 @@ test('menus and dragging', async (t) => {
     await page.waitForSelector('.dialog', { hidden: true });
   });
 
+  await t.test('a right click that slips chooses nothing in its menu', async () => {
+    await click(page, 'Games', 'mousedown', 3, 'sleep', 0.3, 'mousemove_relative', 9, 9, 'sleep', 0.05, 'mouseup', 3);
+    await sleep(300); // a chosen line has closed it by then
+    await until('the menu', () => openMenu(program));
+    xdotool('key', 'Escape');
+    await until('the menu to close', () => !openMenu(program));
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+  });
+
   await t.test('a person is dragged into a channel', async () => {
     await drag('Echo', 'Quiet corner');
     await arrives('Echo', 'Quiet corner');

@@ -1,6 +1,7 @@
 #include "desktop/qt/menus.h"
 
 #include <QClipboard>
+#include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QPainterPath>
@@ -38,6 +39,18 @@ class RoundMenu : public QMenu {
     using QMenu::QMenu;
 
   protected:
+    void showEvent(QShowEvent* event) override {
+        QMenu::showEvent(event);
+        if (!qobject_cast<QMenu*>(parentWidget())) shown_.start();
+    }
+
+    // The menu opens below the pointer while the right button is still held: a user who slips as they let go
+    // has not chosen yet.
+    void mouseReleaseEvent(QMouseEvent* event) override {
+        bool is_same_click = shown_.isValid() && !shown_.hasExpired(500);
+        if (event->button() != Qt::RightButton || !is_same_click) QMenu::mouseReleaseEvent(event);
+    }
+
     void resizeEvent(QResizeEvent* event) override {
         QMenu::resizeEvent(event);
         QPainterPath shape;
@@ -59,6 +72,9 @@ class RoundMenu : public QMenu {
             if (is_meant(activeAction())) return;
         }
     }
+
+  private:
+    QElapsedTimer shown_;  // not of a submenu: it has been aimed at
 };
 
 }  // namespace
