@@ -179,7 +179,9 @@ void Voice::close_microphone() {
 void Voice::close_after_sleep() {
     constexpr std::int64_t long_sleep = 10 * 60;
     const auto now = slept();
-    if (now - std::exchange(slept_before, now) <= long_sleep || engine.settings().push_to_talk) return;
+    if (now - std::exchange(slept_before, now) <= long_sleep) return;
+    emit_event(tabs.events, "voice:on-long-sleep", nullptr);
+    if (engine.settings().push_to_talk) return;
     // Or it opens by itself, with the sound or once he is back.
     auto is_open = [](const auto& tab) {
         const Session& session = tab->session;

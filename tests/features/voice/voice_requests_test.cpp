@@ -197,6 +197,7 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
         runtime.run_for(seconds(1));
         EXPECT_EQ(registry.transmit.has_value(), is_heard) << hours << push_to_talk;
         EXPECT_EQ(events_named("voice:on-closed-after-sleep").size(), std::size_t(is_told));
+        EXPECT_EQ(events_named("voice:on-long-sleep").size(), std::size_t(hours > 0));
     }
 
     // Nor does it open with the sound.

@@ -148,6 +148,7 @@ declare module './channels' {
     'voice:on-mic-level': { level: number };
     'voice:on-devices-changed': null;
     'voice:on-hotkey-action': { action: string; isDone: boolean; time: number }; // ms, by the wall clock
+    'voice:on-long-sleep': null;
     'voice:on-closed-after-sleep': null;
     'voice:on-recording-changed': RecordingState;
     'voice:on-whisper-error': { code: string; words: Words; targetCount: number };

@@ -282,6 +282,9 @@ export function startTogether(): void {
       if (server) hear(server, message, sender);
     }),
   );
+  onEvent('voice:on-long-sleep', () => {
+    for (const { server } of together.get()) leave(server);
+  });
   setInterval(() => {
     for (const { server, leader } of together.get()) if (!leader) tell(server, 'update-status');
   }, reportEvery);

@@ -84,6 +84,22 @@ test('a picture comes back with the line, as loud as it was, and not to who has 
   }
 });
 
+test('after a long sleep no picture runs, whenever the lost line is noticed', async () => {
+  const sleeps = () => listeners.get('voice:on-long-sleep')!({});
+  const losesLine = () => {
+    status.set({ state: 'reconnecting' });
+    stopWatching(server);
+  };
+  for (const order of [[sleeps], [sleeps, losesLine], [losesLine, sleeps]]) {
+    await list(screen(7));
+    await watch(server, screen(7));
+    for (const happens of order) happens();
+    status.set({ state: 'connected' });
+    await list(screen(8));
+    expect(watched.get()).toEqual([]);
+  }
+});
+
 test('after a restart of the server nobody takes the place of whom the user watched', async () => {
   await list(screen(7));
   await watch(server, screen(7));

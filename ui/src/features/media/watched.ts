@@ -175,6 +175,11 @@ async function followList(server: Server): Promise<void> {
 
 export function startWatching(): void {
   onTrack(take);
+  // Nobody may be there to see and hear it.
+  onEvent('voice:on-long-sleep', () => {
+    missed.clear();
+    for (const { server, broadcast } of watched.get()) quietly(leave(server, broadcast));
+  });
   onEvent('media:on-broadcasts', ({ connectionId, broadcasts: list }) => {
     const server = serverById(connectionId);
     if (!server) return;
