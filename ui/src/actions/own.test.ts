@@ -16,3 +16,33 @@ test('a menu that stays open gives nobody on the next server in its tab the righ
   await vi.waitFor(() => expect(notices.get()).toMatchObject([{ isFailure: true }]));
   expect(backend.calls.map(({ channel }) => channel)).not.toContain('connection:set-client-talker');
 });
+
+test('a user whom another server hears is away on all with Enter, and back on all', async () => {
+  vi.resetModules();
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { hasFocus: () => true, documentElement: {} });
+  const { askAway, ownEntries } = await import('./own');
+  const { dialogs } = await import('../stores/dialogs');
+  const { connections, startServers } = await import('../stores/servers');
+  const { voice } = await import('../stores/voice');
+  startServers();
+  await vi.waitFor(() => expect(connections.get().active?.tree.self.get()).toBeTruthy());
+  const server = connections.get().active!;
+  const tabsAway = () => connections.get().list.filter(({ away }) => away).length;
+  for (const [micElsewhereActive, count] of [
+    [true, 2],
+    [false, 1],
+  ] as const) {
+    voice.set({ ...world.voiceState, micElsewhereActive });
+    askAway(server);
+    await dialogs
+      .get()
+      .at(-1)!
+      .buttons.find(({ kind }) => kind === 'primary')!.run!('');
+    expect(tabsAway()).toBe(count);
+    const ticked = ownEntries(server).find((entry) => entry !== '-' && entry.checked);
+    (ticked as { run: () => void }).run();
+    await vi.waitFor(() => expect(tabsAway()).toBe(0));
+  }
+});

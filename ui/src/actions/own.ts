@@ -5,30 +5,39 @@ import { numberOf, whoIsThere } from './people';
 import { openDialog, run } from '../stores/dialogs';
 import { may } from '../stores/rights';
 import { connections, onServer, type Server } from '../stores/servers';
+import { voice } from '../stores/voice';
 import { t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
 
 // What the user tells the others of himself, and who lets whom talk.
 
 const tabsAway = () => connections.get().list.filter(({ away }) => away);
+let isAwayEverywhere = false; // as last chosen
 
 export function askAway(server: Server): void {
-  const goAway = (alltabs: boolean) => (message: string) =>
-    request('connection:set-away', { ...onServer(server), away: true, message, alltabs });
+  const goAway = (alltabs: boolean) => async (message: string) => {
+    await request('connection:set-away', { ...onServer(server), away: true, message, alltabs });
+    isAwayEverywhere = alltabs;
+  };
   const isOnlyOne = connections.get().list.length < 2;
+  // Enter is not to leave the room heard on another server.
+  const isHeardElsewhere = !isOnlyOne && voice.get()?.micElsewhereActive === true;
+  const kind = (isMain: boolean) => (isMain ? ('primary' as const) : undefined);
   openDialog({
     title: t('away.title'),
     text: t('away.text'),
     input: { label: t('away.message'), maxLength: 80 },
     buttons: [
       { label: t('common.cancel') },
-      ...(isOnlyOne ? [] : [{ label: t('away.everywhere'), run: goAway(true) }]),
-      { label: t(isOnlyOne ? 'away.go' : 'away.here'), kind: 'primary', run: goAway(false) },
+      ...(isOnlyOne
+        ? []
+        : [{ label: t('away.everywhere'), kind: kind(isHeardElsewhere), run: goAway(true) }]),
+      { label: t(isOnlyOne ? 'away.go' : 'away.here'), kind: kind(!isHeardElsewhere), run: goAway(false) },
     ],
   });
 }
 
-export const comeBack = (server: Server, alltabs = false): void =>
+export const comeBack = (server: Server, alltabs = isAwayEverywhere): void =>
   run(request('connection:set-away', { connectionId: server.id, away: false, alltabs }));
 
 function askTalkPower(server: Server): void {

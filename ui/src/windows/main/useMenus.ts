@@ -1,5 +1,5 @@
 import { connectFavorite, disconnectAll, leave } from '../../actions/connect';
-import { turnMicrophone } from '../../actions/hotkeys';
+import { hotkeyActions, turnMicrophone } from '../../actions/hotkeys';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request, tellWindow } from '../../backend/backend';
@@ -15,7 +15,7 @@ import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { colorScheme, theme } from '../../stores/theme';
 import { popTreeOut, toggleView, view } from '../../stores/view';
-import { setDeafened, voice } from '../../stores/voice';
+import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 import { askClearConversation } from '../chat/askClear';
 import { closeOpenConversation, isClosingConversations } from '../chat/conversationTabs';
@@ -130,7 +130,7 @@ function useSelfMenu(active: Active): MenuEntries {
     {
       label: t('menu.muteSound'),
       checked: deafened,
-      run: () => run(setDeafened(!deafened)),
+      run: () => run(hotkeyActions['sound-toggle'](Date.now())),
     },
     '-',
     { label: t('menu.changeNickname'), disabled: !active, run: () => active && askNickname(active) },
