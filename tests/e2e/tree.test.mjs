@@ -103,6 +103,22 @@ test('menus and dragging', async (t) => {
     await shows(page, '.message:not(.own)', 'Anybody there?');
   });
 
+  await t.test('a glance at the tree does not end what the user is writing', async () => {
+    await page.click('textarea');
+    xdotool('type', 'See you ');
+    await until('the words', () => page.$eval('textarea', ({ value }) => value === 'See you '));
+    await click(page, 'Games', 'click', 1);
+    await page.waitForSelector(`${row('Games')}.selected`);
+    await click(page, 'Echo', 'click', 3);
+    await until('the menu', () => openMenu(program));
+    xdotool('key', 'Escape');
+    await until('the menu to close', () => !openMenu(program));
+    xdotool('type', 'there');
+    xdotool('key', 'Return');
+    await shows(page, '.chat-lines', 'See you there');
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+  });
+
   await t.test('a person: the name is copied', async () => {
     await choose('Talker 2', 'Copy name');
     await page.click('textarea');

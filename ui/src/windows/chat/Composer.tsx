@@ -116,6 +116,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             rows={1}
             dir={text ? 'auto' : undefined}
             value={text}
+            data-unsent={hasPictures || text.trim() !== '' || undefined}
             // Whoever is typing when the connection is lost goes on, and sends it when it is back.
             disabled={!connected && state !== 'reconnecting'}
             aria-label={t('chat.writeTo', { name })}

@@ -1,5 +1,5 @@
 import './tree.css';
-import type { MouseEvent } from 'react';
+import { type MouseEvent, useRef } from 'react';
 import { choiceOf } from '../../components/useRows';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
@@ -17,10 +17,18 @@ export function ChannelTreeView({ server }: { server: Server }) {
   const { rows, indexOf, choose, rowProps } = shown;
   const { target, line, events } = useDragging(server, shown);
 
+  // A user who glances at the tree while writing goes on writing: the next Enter is meant for the message.
+  const writing = useRef<HTMLElement | null>(null);
+  function goOnWriting(): void {
+    writing.current?.focus({ preventScroll: true });
+    writing.current = null;
+  }
+
   const isOnArrow = ({ target }: MouseEvent) =>
     (target as Element).closest('[aria-expanded] .tree-toggle') !== null;
 
   function onClick(event: MouseEvent): void {
+    goOnWriting();
     const index = indexOf(event);
     const row = rows[index];
     if (row && isOnArrow(event)) shown.setCollapsed(row.id, !collapsed.has(row.id));
@@ -34,6 +42,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
 
   function onContextMenu(event: MouseEvent): void {
     event.preventDefault();
+    goOnWriting();
     const index = indexOf(event);
     const row = rows[index];
     if (!row) return;
@@ -49,6 +58,14 @@ export function ChannelTreeView({ server }: { server: Server }) {
       aria-multiselectable
       {...shown.list}
       {...events}
+      onPointerDownCapture={() => void (writing.current = document.querySelector('[data-unsent]:focus'))}
+      onMouseDown={(event) => {
+        if (writing.current && event.target === event.currentTarget) event.preventDefault(); // it may be the scroll bar
+      }}
+      onDragEnd={() => {
+        events.onDragEnd();
+        goOnWriting();
+      }}
       onClick={onClick}
       onDoubleClick={onDoubleClick}
       onContextMenu={onContextMenu}
