@@ -151,6 +151,29 @@ test('menus and dragging', async (t) => {
     await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 
+  await t.test('a click that slips moves nobody', async () => {
+    await page.evaluate(() => addEventListener('dragend', () => (window.hasDragged = true)));
+    await click(page, 'Talker 3', 'mousedown', 1, 'mousemove_relative', 0, 9, 'mousemove_relative', 0, 9, 'mouseup', 1);
+    await until('the end of the drag', () => page.evaluate(() => window.hasDragged));
+    await click(page, 'Quiet corner', 'click', 1);
+    await page.waitForSelector(`${row('Quiet corner')}.selected`);
+    // The same, when the window system is quick enough to begin a drag meanwhile.
+    await page.$eval(
+      row('Talker 3'),
+      (person, channel) => {
+        const dataTransfer = new DataTransfer();
+        const tell = (Kind, type, place, clientY) =>
+          place.dispatchEvent(new Kind(type, { bubbles: true, cancelable: true, dataTransfer, clientY }));
+        tell(PointerEvent, 'pointerdown', person, 100);
+        tell(DragEvent, 'dragstart', person, 104);
+        tell(DragEvent, 'drop', document.querySelector(channel), 118);
+      },
+      row('Games'),
+    );
+    await ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' }); // the server answers in turn
+    assert.equal(await channelOf('Talker 3'), 'Lobby');
+  });
+
   await t.test('a person is dragged into a channel', async () => {
     await drag('Echo', 'Quiet corner');
     await arrives('Echo', 'Quiet corner');

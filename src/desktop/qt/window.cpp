@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QColorDialog>
+#include <QDrag>
 #include <QDropEvent>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -97,6 +98,12 @@ QPalette colours_of(const MenuColors& menus) {
 bool may_bring_files(const QDragEnterEvent& event) {
     return !event.source() && !event.mimeData()->hasFormat("_NETSCAPE_URL") &&
            !event.mimeData()->hasFormat("application/x-moz-internal-item-list");
+}
+
+// A user who clicks and slips may have let go before the drag begins. It would hang on the pointer and land
+// where they click next. Wayland begins none then.
+bool has_begun_too_late(const QDragEnterEvent& event) {
+    return event.source() && event.buttons() == Qt::NoButton && QGuiApplication::platformName() == "xcb";
 }
 
 }  // namespace
@@ -510,6 +517,10 @@ void Window::closeEvent(QCloseEvent* event) {
 // The browser takes the first of the addresses that are announced. A source that has none to give, as after a
 // fast pull, would end the program.
 void Window::dragEnterEvent(QDragEnterEvent* event) {
+    if (has_begun_too_late(*event)) {
+        QTimer::singleShot(0, [] { QDrag::cancel(); });
+        return event->ignore();
+    }
     const QMimeData* data = event->mimeData();
     const QList<QUrl> addresses = data->urls();
     const bool has_files = std::ranges::any_of(addresses, &QUrl::isLocalFile);

@@ -1,4 +1,4 @@
-import { type DragEvent, useEffect, useRef, useState } from 'react';
+import { type DragEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { moveChannels } from '../../actions/channels';
 import { followDrops } from '../../actions/files/droppedPaths';
 import { dropInto } from '../../actions/files/fileBrowser';
@@ -6,10 +6,12 @@ import { moveClients } from '../../actions/people';
 import { channelsAmong, type Landing, landingAt, lineOf } from '../../stores/channelMoves';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
+import { rowHeight } from './TreeRowView';
 import type { useTreeRows } from './useTreeRows';
 
 const peopleType = 'application/x-kq-people';
 const channelsType = 'application/x-kq-channels';
+const longestSlip = 250; // milliseconds
 
 // People and files are dragged into channels, and channels to another place.
 export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows>) {
@@ -18,7 +20,18 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
   const [dropTarget, setDropTarget] = useState<string | null>(null);
   const [landing, setLanding] = useState<Landing | null>(null);
   const movingChannels = useRef<string[]>([]);
+  const press = useRef<PointerEvent | null>(null);
   useEffect(followDrops, []);
+
+  // So soon and so near nobody has aimed: it was a click.
+  function hasSlipped({ timeStamp, clientX, clientY }: DragEvent): boolean {
+    const start = press.current;
+    return (
+      start !== null &&
+      timeStamp - start.timeStamp < longestSlip &&
+      Math.hypot(clientX - start.clientX, clientY - start.clientY) < rowHeight
+    );
+  }
 
   function onDragStart(event: DragEvent): void {
     const index = indexOf(event);
@@ -85,6 +98,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
   function onDrop(event: DragEvent): void {
     endDrag();
     shown.onDrop();
+    if (hasSlipped(event)) return event.preventDefault();
     if (landing) {
       event.preventDefault();
       return moveChannels(server, movingChannels.current, landing);
@@ -106,6 +120,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
     target: landing?.mode === 'into' ? landing.target : dropTarget,
     line: landing && lineOf(rows, landing),
     events: {
+      onPointerDown: (event: PointerEvent) => void (press.current = event),
       onDragStart,
       onDragEnter: onDragOver, // a quick hand lets go before it has moved on in there
       onDragOver,
