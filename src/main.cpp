@@ -1,6 +1,7 @@
 // Builds the parts and connects them.
 
 #include <QtWebEngineCore/qtwebenginecoreglobal.h>
+#include <fmt/ranges.h>
 #include <unistd.h>
 
 #include <QApplication>
@@ -111,10 +112,13 @@ class WindowsPulse {
 int main(int argc, char** argv) {
     const fs::path data = data_dir();
     const std::vector<std::string> arguments(argv + 1, argv + argc);
-    if (::access(data.c_str(), W_OK | X_OK) != 0) {
+    auto unusable = find_unreadable_files(data);
+    if (::access(data.c_str(), W_OK | X_OK) != 0) unusable = {{data.string()}, errno};
+    if (!unusable.paths.empty()) {
         fail_to_start(argc, argv,
                       lookup_translation("start.noFolder",
-                                         {{"folder", data.string()}, {"reason", system_reason(errno)}}));
+                                         {{"folder", fmt::format("{}", fmt::join(unusable.paths, ", "))},
+                                          {"reason", system_reason(unusable.reason)}}));
         return 1;
     }
     SingleInstance instance(data, session_place(data), with_activation(arguments));

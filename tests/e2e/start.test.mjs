@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { family, isRunning } from './processes.mjs';
-import { hear, ipc, removeFolder, shell, startProgram, until } from './program.mjs';
+import { buildFolder, hear, ipc, removeFolder, shell, startProgram, until } from './program.mjs';
 import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
@@ -127,6 +127,19 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
     '.local/share/icons/hicolor/128x128/apps/com.talvori.kq.png',
     '.local/share/icons/hicolor/48x48/apps/com.talvori.kq.png',
   ]);
+});
+
+test('a start that would lead nowhere says why', (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  t.after(() => removeFolder(home));
+  symlinkSync('identities.json', join(home, 'identities.json')); // nobody can read that, not even root
+  const start = () => {
+    const env = { PATH: process.env.PATH, LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: home };
+    const { status, stderr } = spawnSync(join(buildFolder, 'talvori-kq'), { env, encoding: 'utf8' });
+    assert.equal(status, 1);
+    return stderr;
+  };
+  assert.match(start(), /cannot save anything in .*\/identities.json: /);
 });
 
 test('a damaged identity is said in the window', async (t) => {

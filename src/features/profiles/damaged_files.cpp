@@ -1,5 +1,9 @@
 #include "features/profiles/damaged_files.h"
 
+#include <unistd.h>
+
+#include <cerrno>
+
 #include "base/json_reader.h"
 #include "voice/voice_settings.h"
 
@@ -96,6 +100,17 @@ constexpr UserFile user_files[] = {
 };
 
 }  // namespace
+
+UnreadableFiles find_unreadable_files(const fs::path& data_dir) {
+    UnreadableFiles found;
+    for (const UserFile& file : user_files) {
+        const fs::path path = data_dir / file.name;
+        if (::access(path.c_str(), R_OK) == 0 || errno == ENOENT) continue;
+        found.reason = errno;
+        found.paths.push_back(path.string());
+    }
+    return found;
+}
 
 std::vector<DamagedFile> mend_damaged_files(const fs::path& data_dir) {
     std::vector<DamagedFile> damaged;
