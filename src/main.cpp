@@ -74,6 +74,13 @@ bool fail_to_start(int argc, char** argv, const std::string& reason, const std::
     return message.clickedButton() == button;
 }
 
+// The browser ends the program of an administrator without a word, unless somebody has switched this off.
+bool is_sandbox_off() {
+    const char* flags = std::getenv("QTWEBENGINE_CHROMIUM_FLAGS");
+    return std::getenv("QTWEBENGINE_DISABLE_SANDBOX") ||
+           (flags && std::string_view(flags).contains("--no-sandbox"));
+}
+
 // Whatever hangs: a disk, a server, the browser.
 void end_process_after(std::chrono::seconds patience, int code) {
     std::thread([=] {
@@ -110,6 +117,10 @@ class WindowsPulse {
 }  // namespace
 
 int main(int argc, char** argv) {
+    if (::getuid() == 0 && !is_sandbox_off()) {
+        fail_to_start(argc, argv, lookup_translation("start.asRoot"));
+        return 1;
+    }
     const fs::path data = data_dir();
     const std::vector<std::string> arguments(argv + 1, argv + argc);
     auto unusable = find_unreadable_files(data);

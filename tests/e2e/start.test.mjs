@@ -129,17 +129,18 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
   ]);
 });
 
-test('a start that would lead nowhere says why', (t) => {
+test('a start that would lead nowhere says why', { skip: process.getuid() !== 0 }, (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   t.after(() => removeFolder(home));
   symlinkSync('identities.json', join(home, 'identities.json')); // nobody can read that, not even root
-  const start = () => {
-    const env = { PATH: process.env.PATH, LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: home };
+  const start = (more) => {
+    const env = { PATH: process.env.PATH, LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: home, ...more };
     const { status, stderr } = spawnSync(join(buildFolder, 'talvori-kq'), { env, encoding: 'utf8' });
     assert.equal(status, 1);
     return stderr;
   };
-  assert.match(start(), /cannot save anything in .*\/identities.json: /);
+  assert.match(start({}), /as an ordinary user/);
+  assert.match(start({ QTWEBENGINE_DISABLE_SANDBOX: '1' }), /cannot save anything in .*\/identities.json: /);
 });
 
 test('a damaged identity is said in the window', async (t) => {
