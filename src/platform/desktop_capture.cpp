@@ -13,6 +13,7 @@
 #include <optional>
 #include <thread>
 
+#include "base/build_info.h"
 #include "base/log.h"
 #include "base/translations.h"
 #include "platform/capture.h"
@@ -54,6 +55,9 @@ class Question {
         sd_bus* opened = nullptr;
         if (sd_bus_open_user(&opened) < 0) return fail(unsupported);
         choice.bus.reset(opened);
+        // Newer desktops ask the user in our name if they hear it first; the others refuse without harm.
+        sd_bus_call_method(opened, portal, object, "org.freedesktop.host.portal.Registry", "Register",
+                           nullptr, nullptr, "sa{sv}", program_identifier, 0);
         std::uint32_t pointer_modes = 0;
         if (sd_bus_get_property_trivial(opened, portal, object, screens, "AvailableCursorModes", nullptr, 'u',
                                         &pointer_modes) < 0)

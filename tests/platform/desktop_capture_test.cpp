@@ -16,6 +16,7 @@
 #include <span>
 #include <thread>
 
+#include "base/build_info.h"
 #include "platform/capture.h"
 #include "support/temporary_folder.h"
 
@@ -131,6 +132,9 @@ class FakePortal {
     FakePortal(std::uint32_t node, std::string pipewire) : node(node), pipewire(std::move(pipewire)) {
         EXPECT_GE(sd_bus_open_user(&bus), 0);
         EXPECT_GE(sd_bus_add_object_vtable(bus, nullptr, object, screens, methods, this), 0);
+        EXPECT_GE(sd_bus_add_object_vtable(bus, nullptr, object, "org.freedesktop.host.portal.Registry",
+                                           registry, this),
+                  0);
         EXPECT_GE(sd_bus_request_name(bus, "org.freedesktop.portal.Desktop", 0), 0);
         thread = std::jthread([this](std::stop_token stop) {
             while (!stop.stop_requested()) {
@@ -186,7 +190,14 @@ class FakePortal {
         sd_bus_message_unref(signal);
         return 1;
     }
+    static int know(sd_bus_message* call, void* self, sd_bus_error*) {
+        const char* name = "";
+        sd_bus_message_read(call, "s", &name);
+        static_cast<FakePortal*>(self)->asker = name;
+        return sd_bus_reply_method_return(call, "");
+    }
     static int create(sd_bus_message* call, void* self, sd_bus_error*) {
+        EXPECT_EQ(static_cast<FakePortal*>(self)->asker, program_identifier) << "the user would not read it";
         return static_cast<FakePortal*>(self)->answer(call, false);
     }
     static int select(sd_bus_message* call, void* self, sd_bus_error*) {
@@ -215,8 +226,13 @@ class FakePortal {
         SD_BUS_PROPERTY("AvailableCursorModes", "u", modes, 0, SD_BUS_VTABLE_PROPERTY_CONST),
         SD_BUS_VTABLE_END};
 
+    static constexpr sd_bus_vtable registry[] = {
+        SD_BUS_VTABLE_START(0), SD_BUS_METHOD("Register", "sa{sv}", "", know, SD_BUS_VTABLE_UNPRIVILEGED),
+        SD_BUS_VTABLE_END};
+
     const std::uint32_t node;
     const std::string pipewire;
+    std::string asker;
     sd_bus* bus = nullptr;
     std::jthread thread;
 };
