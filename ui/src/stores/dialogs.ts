@@ -69,6 +69,8 @@ export interface Notice {
 // missed: the others give way first, and one beside three that stay is the fourth.
 export const notices = new Store<Notice[]>([]);
 
+const timeToRead = 8_000;
+
 export const showFailure = (text: string): void => void showNotice(text, true);
 
 export function showNotice(
@@ -85,7 +87,7 @@ export function showNotice(
     others.splice(Math.max(0, short), 1);
   }
   notices.set([...others, notice]);
-  if (!stays) setTimeout(() => dismissNotice(notice.key), 8_000);
+  if (!stays) setTimeout(() => dismissNotice(notice.key), timeToRead);
   return notice.key;
 }
 
@@ -99,6 +101,21 @@ export const announce = (text: string): void =>
 
 export function dismissNotice(key: number): void {
   notices.set(notices.get().filter((notice) => notice.key !== key));
+}
+
+// For what may happen while the user is away: it goes once the window has had the focus long enough to be read.
+export function dismissOnceSeen(key: number): void {
+  let timer = 0;
+  const look = () => {
+    clearTimeout(timer);
+    if (document.hasFocus()) timer = window.setTimeout(dismiss, timeToRead);
+  };
+  const dismiss = () => {
+    for (const event of ['focus', 'blur']) window.removeEventListener(event, look);
+    dismissNotice(key);
+  };
+  for (const event of ['focus', 'blur']) window.addEventListener(event, look);
+  look();
 }
 
 // For what the user has asked for with a click: a failure must not go unseen.

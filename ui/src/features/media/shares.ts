@@ -1,8 +1,9 @@
 import { errorText, onEvent, quietly, request } from '../../backend/backend';
-import { notices, run, showNotice } from '../../stores/dialogs';
+import { dismissOnceSeen, notices, run, showNotice } from '../../stores/dialogs';
 import { onServer, type Server, serverAt, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store } from '../../stores/store';
+import { voice } from '../../stores/voice';
 import { say, t, type TextKey } from '../../texts';
 import { type Size, startCapture } from './capture';
 import type { Source, Video } from './channels';
@@ -248,7 +249,12 @@ function withdraw(isOver: (offer: Offer) => boolean): void {
   notices.set(notices.get().filter(({ text }) => over.every((each) => each.text !== text)));
 }
 
-function tellEnd(place: Place, { name, origin }: Pick<Share, 'name' | 'origin'>, reason: string): void {
+function tellEnd(
+  place: Place,
+  { name, origin }: Pick<Share, 'name' | 'origin'>,
+  reason: string,
+  isFailure = true,
+): void {
   const again = async () => {
     const server = serverAt(place.id, place.address);
     if (!server) throw new Error(t('admin.serverGone'));
@@ -256,7 +262,8 @@ function tellEnd(place: Place, { name, origin }: Pick<Share, 'name' | 'origin'>,
     await shareAgain(server, origin).catch((error) => tellEnd(place, { name, origin }, errorText(error)));
   };
   const text = t('media.ended', { name, reason });
-  showNotice(text, true, { label: t('media.again'), run: () => run(again()) });
+  const notice = showNotice(text, isFailure, { label: t('media.again'), run: () => run(again()) });
+  if (!isFailure) dismissOnceSeen(notice);
   offers.push({ place, video: 'screen' in origin ? 'screen' : 'camera', text });
 }
 
@@ -278,6 +285,9 @@ function tellWhatEndedWithThePage(): void {
   shares.subscribe(remember);
   remember();
 }
+
+// There the user ends it in the desktop, which sees to keys and pictures. It also ends with a locked screen.
+const isOnWayland = (): boolean => voice.get()?.keysEverywhere === false;
 
 const captureEnds: Record<string, TextKey> = {
   'source-closed': 'media.ended.closed',
@@ -301,7 +311,7 @@ export function startShares(askWhatToShow: typeof ask): void {
     stop(share);
     if (origin.screen.kind === 'window')
       showNotice(t('media.ended', { name: share.name, reason: why }), true);
-    else tellEnd(share.server, { ...share, origin: { ...origin, isGone: true } }, why);
+    else tellEnd(share.server, { ...share, origin: { ...origin, isGone: true } }, why, !isOnWayland());
   });
   onEvent('media:on-native-capture-hidden', ({ id, hidden: isHidden }) => {
     const share = ofCapture(id);
