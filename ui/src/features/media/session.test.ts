@@ -138,6 +138,11 @@ test('what a large picture has taken is given back, and its place is not used ag
     } as unknown as RTCTrackEvent);
     expect(await answered(session.leave('his')), String(side)).toEqual(streams);
   }
+  // Also when the server sends on what has been left.
+  await vi.advanceTimersByTimeAsync(30_000);
+  Object.assign(size, { width: 9000, height: 9000 });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await answered(Promise.resolve())).toBeNull();
 });
 
 test('a connection that stands still is given up, one that recovers is not', async () => {

@@ -183,9 +183,17 @@ export class Session {
       }
       this.spendLarge();
       await this.offer();
-      // What was on its way is still decoded.
-      window.setTimeout(() => this.spendLarge() && quietly(this.inTurn(() => this.offer())), 5000);
+      this.spendLate(12);
     });
+  }
+
+  // What was on its way is still decoded, and a server may send on for a while.
+  private spendLate(looks: number): void {
+    if (looks === 0) return;
+    window.setTimeout(() => {
+      if (this.spendLarge()) quietly(this.inTurn(() => this.offer()));
+      this.spendLate(looks - 1);
+    }, 5000);
   }
 
   // The browser keeps room for the largest picture that has come, for as long as an answer names its stream. So where a

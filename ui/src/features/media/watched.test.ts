@@ -12,10 +12,11 @@ import {
   watched,
 } from './watched';
 
-const { listeners, network, sound } = vi.hoisted(() => ({
+const { listeners, network, sound, left } = vi.hoisted(() => ({
   listeners: new Map<string, (event: object) => void>(),
   network: { isCut: false, take: (() => {}) as (server: object, stream: string, track: object) => void },
   sound: { setVolume: vi.fn(), end: () => {} },
+  left: [] as string[],
 }));
 const status = new Store({ state: 'connected' });
 const server = { id: 'c1', status } as unknown as Server;
@@ -30,7 +31,7 @@ vi.mock('./sessions', () => {
   const session = {
     watch: (_: string[], join: () => Promise<unknown>) =>
       network.isCut ? Promise.reject(new Error()) : join(),
-    leave: async () => {},
+    leave: async (stream: string) => void left.push(stream),
   };
   return {
     hasSession: () => true,
@@ -150,4 +151,13 @@ test('a picture that would take gigabytes is left as soon as it grows, and its v
     expect(watched.get(), `${width} x ${height}`).toHaveLength(isLeft ? 0 : 1);
     expect(notices.get()).toHaveLength(isLeft ? 1 : 0);
   }
+});
+
+test('what the user does not watch is not decoded for nobody', async () => {
+  await list(screen(7));
+  await watch(server, screen(7));
+  left.splice(0);
+  network.take(server, '7', { kind: 'audio' });
+  network.take(server, '8', { kind: 'video' });
+  expect(left).toEqual(['8']);
 });

@@ -129,10 +129,10 @@ export function setVolume(one: Watched, volume: number): void {
   replace(one, { volume });
 }
 
-// A track has come for what the user watches.
+// A track has come, for what the user watches if the server is honest. All others would be decoded, too, unseen.
 function take(server: Server, stream: string, track: MediaStreamTrack): void {
   const one = find(server, stream);
-  if (!one) return;
+  if (!one) return quietly(sessionOf(server).leave(stream));
   if (track.kind === 'audio') {
     const key = keyOf(server, stream);
     sounds.get(key)?.end();
