@@ -1,5 +1,5 @@
 import { Camera, Monitor, Users } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
@@ -14,6 +14,7 @@ import { useService } from '../../stores/services';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
+import { holdScreens } from './capture';
 import type { Source } from './channels';
 import { Picture } from './Picture';
 import { cameraSize, shareCamera, shareScreen } from './shares';
@@ -80,6 +81,9 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   };
   useOnFocus(() => run(list()));
   const { rows, onPointerMove } = useCalmRows(sources, String(!sources));
+  // Small pictures of all the user's windows are not for those who watch the screen.
+  const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
+  useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
   useEffect(
     () => run(request('media:get-video-permissions', { connectionId: server.id }).then(setMay)),
     [server],

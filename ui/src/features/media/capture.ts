@@ -9,6 +9,11 @@ export interface CaptureOrder {
   preview: OffscreenCanvas;
 }
 
+export type CaptureHint =
+  | boolean // whether it rests, as below
+  | 'hold' // the picture stands still from now on
+  | 'go on';
+
 export interface CaptureWish {
   height: number; // at most
   fps: number;
@@ -28,6 +33,18 @@ export interface Capture {
   preview: HTMLCanvasElement; // small, and a second late: a second video would cost a fifth of the whole
   rest: (isResting: boolean) => void; // each "false" shows a picture at once, for there may be a new viewer
   end: () => void;
+}
+
+// Those that show a whole screen, and on it whatever this page shows.
+const screens = new Set<Worker>();
+let holds = 0;
+const tellScreens = (hint: CaptureHint) => screens.forEach((worker) => worker.postMessage(hint));
+
+// Whole screens stand still for the others until half a second after the function that it gives has been called: what
+// was in sight is gone from them by then.
+export function holdScreens(): () => void {
+  if (holds++ === 0) tellScreens('hold');
+  return () => void setTimeout(() => --holds === 0 && tellScreens('go on'), 500);
 }
 
 // The pictures of a screen or window, and what other programs play. `resized` hears of each new size.
@@ -58,14 +75,19 @@ export async function startCapture(
   } as CaptureOrder;
   worker.onmessage = ({ data }: MessageEvent<Size>) => resized(data);
   worker.postMessage(order, [order.video, order.preview, ...(order.audio ? [order.audio] : [])]);
+  if (source.kind === 'screen') {
+    screens.add(worker);
+    if (holds > 0) worker.postMessage('hold' satisfies CaptureHint);
+  }
   return {
     id,
     size,
     video: pictures,
     audio: sounds,
     preview,
-    rest: (isResting) => worker.postMessage(isResting),
+    rest: (isResting) => worker.postMessage(isResting satisfies CaptureHint),
     end() {
+      screens.delete(worker);
       worker.terminate(); // with its socket, and that with the capture
       pictures.stop();
       sounds?.stop();

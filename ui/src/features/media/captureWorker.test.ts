@@ -12,7 +12,16 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('onmessage', null);
   vi.stubGlobal('postMessage', () => {});
-  vi.stubGlobal('VideoFrame', class extends Part {});
+  vi.stubGlobal(
+    'VideoFrame',
+    class extends Part {
+      timestamp: number;
+      constructor(_: object, about: { timestamp: number }) {
+        super();
+        this.timestamp = about.timestamp;
+      }
+    },
+  );
   vi.stubGlobal('AudioData', class extends Part {});
   vi.stubGlobal(
     'WebSocket',
@@ -33,11 +42,13 @@ afterEach(() => {
 async function begin() {
   vi.resetModules();
   await import('./captureWorker');
-  const tell = (data: object | boolean) => (onmessage as unknown as (event: object) => void)({ data });
+  const tell = (data: object | boolean | string) =>
+    (onmessage as unknown as (event: object) => void)({ data });
   const preview = { getContext: () => ({ drawImage: () => {} }) };
   tell({ address: '', video: track(), audio: track(), preview });
-  const come = (kind: number) => {
+  const come = (kind: number, timestamp = 0) => {
     const message = new DataView(new ArrayBuffer(32));
+    message.setBigInt64(16, BigInt(timestamp), true);
     message.setUint32(0, kind, true);
     for (const side of [8, 12]) message.setUint32(side, 2, true);
     shown.mockClear();
@@ -74,4 +85,25 @@ test('while nobody watches the program is asked for a picture a second, and for 
   tell(false);
   expect(confirmed).toHaveBeenCalledTimes(3);
   expect(shown).toHaveBeenCalled();
+});
+
+test('a picture that is held stands still, and goes on with the newest, also when nobody has watched', async () => {
+  const { tell, come } = await begin();
+  const [before, meanwhile, newest] = [1e9, 2e9, 3e9];
+  const seen = () => Math.floor((shown.mock.lastCall![0] as { timestamp: number }).timestamp / 1e9) * 1e9;
+  for (const isResting of [false, true]) {
+    tell('go on');
+    come(0, before);
+    tell(isResting);
+    tell('hold');
+    come(0, meanwhile);
+    expect(confirmed).toHaveBeenCalled();
+    vi.advanceTimersByTime(3000);
+    tell('go on');
+    vi.advanceTimersByTime(1200);
+    expect(seen()).toBe(before); // what has vanished is still in the newest picture
+    come(0, newest);
+    vi.advanceTimersByTime(500);
+    expect(seen()).toBe(newest);
+  }
 });

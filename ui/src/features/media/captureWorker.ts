@@ -1,4 +1,4 @@
-import type { CaptureOrder, Size } from './capture';
+import type { CaptureHint, CaptureOrder, Size } from './capture';
 
 // Turns the messages of a capture into pictures and sound of a track. In a thread of its own, so that pictures never
 // wait for the page. The messages are described in src/features/media/README.md of the backend.
@@ -31,9 +31,11 @@ const previewSide = 128; // of the longer one
 
 const soundDelay = 45; // ms that sound takes longer on its way: once there is some, pictures wait for it
 let rest = (_isResting: boolean) => {};
+let hold = (_isHeld: boolean) => {};
 
-onmessage = ({ data }: MessageEvent<CaptureOrder | boolean>) => {
+onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
   if (typeof data === 'boolean') return rest(data);
+  if (typeof data === 'string') return hold(data === 'hold');
   const { address, video, audio, preview } = data;
   const pictures = video.getWriter();
   const sounds = audio?.getWriter();
@@ -90,22 +92,50 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | boolean>) => {
     frame.close();
   };
 
+  const take = (picture: Picture) => {
+    const { codedWidth, codedHeight } = picture;
+    if (last?.codedWidth !== codedWidth || last.codedHeight !== codedHeight)
+      postMessage({ width: codedWidth, height: codedHeight } satisfies Size);
+    nextPreview ??= setTimeout(drawPreview, last ? previewPause : 0);
+    last = picture;
+    owed = Math.min(owed + 1, mostSoon);
+    repeats = 0;
+    show(picture);
+  };
+
+  // Pictures come all the same, also while nobody watches, so that the newest is there when it goes on. What was in sight
+  // vanishes with one more picture, which a busy computer brings late.
+  let isHeld = false;
+  let newest: Picture | null = null;
+  let vanishing: ReturnType<typeof setTimeout> | undefined;
+  hold = (isToHold) => {
+    clearTimeout(vanishing);
+    isHeld = true;
+    confirm(Infinity);
+    if (!isToHold) goOn(6);
+  };
+  const goOn = (looks: number) => {
+    if (looks > 0 && newest && performance.now() - newest.at > 500) {
+      vanishing = setTimeout(goOn, 500, looks - 1);
+      return;
+    }
+    isHeld = false;
+    if (newest) take(newest);
+    newest = null;
+  };
+
   socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
     const header = new DataView(data, 0, headerSize);
     const size = [header.getUint32(8, true), header.getUint32(12, true)] as const;
     const timestamp = Number(header.getBigInt64(16, true));
     if (header.getUint32(0, true) === 0) {
       const [codedWidth, codedHeight] = size;
-      if (last?.codedWidth !== codedWidth || last.codedHeight !== codedHeight)
-        postMessage({ width: codedWidth, height: codedHeight } satisfies Size);
-      nextPreview ??= setTimeout(drawPreview, last ? previewPause : 0);
       const content = new Uint8Array(data, headerSize);
-      last = { content, codedWidth, codedHeight, timestamp, at: performance.now() };
-      owed = Math.min(owed + 1, mostSoon);
-      repeats = 0;
-      show(last);
+      const picture = { content, codedWidth, codedHeight, timestamp, at: performance.now() };
+      if (isHeld) newest = picture;
+      else take(picture);
       unconfirmed++;
-      if (!resting) confirm(1);
+      if (!resting || isHeld) confirm(1);
     } else {
       const [numberOfFrames, numberOfChannels] = size;
       const samples = new Float32Array(data, headerSize);
