@@ -56,7 +56,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await mira.waitForSelector('.pick-source li button:enabled');
     await ipc(mira, 'connection:move-client', { clientId, channelId: 'ch-1' });
     await shows(mira, '.voice-dock', 'Mira · Lobby');
-    await mira.locator('.pick-source li button').click();
+    await mira.locator('.pick-source li button').click({ count: 2 });
     await shows(mira, '.pick-source .failure', 'You are now in Lobby.');
     assert.equal(await mira.$('.sharing'), null);
     await press(mira, 'Cancel');

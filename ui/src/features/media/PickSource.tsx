@@ -5,7 +5,7 @@ import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { Switch } from '../../components/Setting';
 import { useCalmRows } from '../../components/useCalmRows';
-import { useCanBeRead } from '../../components/useCanBeRead';
+import { timeToRead, useCanBeRead } from '../../components/useCanBeRead';
 import { useOnFocus } from '../../components/useOnFocus';
 import { useWork } from '../../components/useWork';
 import { closeDialog, dialogs, openDialog, run } from '../../stores/dialogs';
@@ -57,8 +57,10 @@ function useSamePlace({ tree }: Server): () => void {
   return () => {
     const [before, now] = [known.current, place()];
     if (!now || now === before) return;
-    known.current = now; // with the next click he means the people there
-    if (before) throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
+    if (!before) return void (known.current = now);
+    // Once the user has read it, the next click is for the people there. The second half of a double click is not.
+    setTimeout(() => (known.current = now), timeToRead);
+    throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
   };
 }
 

@@ -129,13 +129,21 @@ let ask: (server: Server) => void = () => {}; // what he wants to show
 // Only what is still there is shown without asking him: the desktop gives the number of a closed window to the next one,
 // and the browser would take another camera for one that is gone.
 async function shareAgain(server: Server, origin: Origin): Promise<void> {
+  const { tree } = server;
+  const place = tree.self.get()?.parentId; // the click was meant for the people there
+  const expectPlace = () => {
+    const now = tree.self.get()?.parentId;
+    if (place && now && now !== place)
+      throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
+  };
   if ('screen' in origin) {
     const { id, label } = origin.screen;
     const sources = await request('media:list-sources', { thumbnails: false });
     // Of several screens another one has its place in the list by now.
     const mayBeOther = origin.isGone && sources.length > 1;
     const isThere = !mayBeOther && sources.some((each) => each.id === id && each.label === label);
-    return isThere ? shareScreen(server, origin.screen, undefined, origin.isSilent) : ask(server);
+    if (!isThere) return ask(server);
+    return shareScreen(server, origin.screen, undefined, origin.isSilent, expectPlace);
   }
   const video = { ...cameraSize, deviceId: { exact: origin.camera } };
   const picture = await navigator.mediaDevices.getUserMedia({ video }).catch(() => null);

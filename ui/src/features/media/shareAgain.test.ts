@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest';
+import * as world from '../../../dev/world';
+import { ChannelTree } from '../../stores/channelTree';
+import { notices } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { startCapture } from './capture';
+import { shares, startShares } from './shares';
+
+const screen = { id: 'screen:0:0', label: 'Screen', kind: 'screen' };
+const tree = new ChannelTree();
+const server = { tree } as unknown as Server;
+vi.mock('../../backend/backend', () => ({
+  errorText: ({ message }: Error) => message,
+  onEvent: () => {},
+  request: async () => [screen],
+}));
+vi.mock('../../stores/servers', () => ({ serverAt: () => server }));
+vi.mock('./capture', () => ({ startCapture: vi.fn() }));
+
+const moveTo = (channel: number) => {
+  const people = (number: number) => (number === channel ? [world.client(1, number, 'Me', ['self'])] : []);
+  const channels = [1, 2].map((number) => world.channel(number, `Room ${number}`, people(number)));
+  tree.replace([world.server('S', channels)]);
+};
+
+test('who is moved while the desktop asks what to show again shows it to nobody else', async () => {
+  const ended = { place: { id: 'c1', address: 'a' }, name: 'Screen', origin: { screen } };
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify([ended]), setItem: () => {} });
+  const end = vi.fn();
+  vi.mocked(startCapture).mockImplementation(async () => {
+    moveTo(2);
+    return { end } as unknown as Awaited<ReturnType<typeof startCapture>>;
+  });
+  moveTo(1);
+  startShares(() => {});
+  notices.get()[0]!.action!.run();
+  await vi.waitFor(() => expect(end).toHaveBeenCalled());
+  expect(shares.get()).toEqual([]);
+});
