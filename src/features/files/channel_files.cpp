@@ -64,6 +64,28 @@ struct FolderChanges {
     std::uint64_t count = 0;
 };
 
+// Where programs keep what is theirs, and the system shows its own.
+bool is_out_of_sight(const fs::path& place) {
+    auto path = place.lexically_normal();
+    auto top = *std::next(path.begin(), path.has_relative_path());
+    auto is_hidden = [](const fs::path& name) { return name.native().starts_with('.'); };
+    return top == "proc" || top == "sys" || top == "dev" || std::ranges::any_of(path, is_hidden);
+}
+
+// Those of the files that the user may never have seen, each with where it really lies. Links count as they
+// are, too: /proc/self/cwd is gone once it has been followed.
+Json list_out_of_sight(const std::vector<std::string>& paths) {
+    Json found = Json::array();
+    for (const auto& path : paths) {
+        std::error_code error;
+        auto place = fs::canonical(path, error);
+        if (error) place = path;
+        if (is_out_of_sight(path) || is_out_of_sight(place))
+            found.push_back({{"path", path}, {"place", place.native()}});
+    }
+    return found;
+}
+
 // What pages see of a transfer while it runs.
 class TransferProgress {
   public:
@@ -325,6 +347,10 @@ void add_files(Program& program) {
                [&tabs, lists = std::make_shared<SharedAnswers<Json>>()](IpcRequest& request) {
                    return list_channel_files(tabs, *lists, request);
                });
+    router.add("files:list-out-of-sight", [&tabs](IpcRequest& request) {
+        return tabs.runtime.on_thread(
+            [paths = texts_at(request.payload, "paths")] { return list_out_of_sight(paths); });
+    });
     router.add("connection:stop-file-transfer", [](IpcRequest& request) -> Task<Json> {
         TransferProgress::stop(integer_at(request.payload, "id").value_or(0));
         co_return nullptr;

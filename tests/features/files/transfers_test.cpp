@@ -416,6 +416,30 @@ TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetworkOrToServicesOfOthers) {
             << announced << " " << port;
 }
 
+// A page of others may have given them to the user to drag.
+TEST_F(Transfers, FilesThatTheUserMayNeverHaveSeenAreKnownByWhereTheyLie) {
+    auto folder = fs::canonical(home.path);
+    fs::create_directories(folder / ".keys");
+    write_file(folder / ".keys/id", "secret").value();
+    write_file(folder / "song.ogg", "la").value();
+    fs::create_symlink(".keys/id", folder / "card.png");
+    auto place_of = [&](const std::string& path) {
+        auto found = ask("files:list-out-of-sight", {{"paths", {path}}}).value();
+        return found.empty() ? "in sight" : text_at(found[0], "place");
+    };
+    const std::string secret = folder / ".keys/id", song = folder / "song.ogg";
+    for (const auto& [path, place] : {std::pair{song, std::string("in sight")},
+                                      {folder / ".keys/../song.ogg", "in sight"},
+                                      {folder / "nothing", "in sight"},
+                                      {secret, secret},
+                                      {folder / "card.png", secret},
+                                      {"/proc/self/root" + song, song},
+                                      {"//proc/self/root" + song, song},
+                                      {"/tmp/../proc/self/root" + song, song},
+                                      {"/dev/null", "/dev/null"}})
+        EXPECT_EQ(place_of(path), place) << path;
+}
+
 // A server made of one function, which says what it likes.
 struct Tickets : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab = open_tab("tab-1");

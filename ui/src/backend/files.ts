@@ -47,6 +47,8 @@ declare module './channels' {
       null,
     ];
     'connection:stop-file-transfer': [{ id: number }, null];
+    // Those in a hidden folder or in one of the system, and where they lie once all links are followed.
+    'files:list-out-of-sight': [{ paths: string[] }, { path: string; place: string }[]];
     'app:open-channel-files-window': [
       // With a music bot the window is there to choose songs for it.
       OnServer<{ channelId: string; channelName: string; pickAudioForBotId?: string }>,

@@ -15,8 +15,13 @@ export const followDrops = (): (() => void) =>
     waiting?.();
   });
 
-// Where the files lie that were just dropped, all or some of them; nothing when nobody says it.
-export async function droppedPaths(files: File[]): Promise<string[]> {
+interface Dropped {
+  paths: string[]; // where these files lie; none when nobody says it of all of them
+  origins: string[]; // whatever paths they may have come from
+}
+
+// Of the files that were just dropped, all or some of them.
+export async function droppedPaths(files: File[]): Promise<Dropped> {
   const names = new Set(files.map(({ name }) => name));
   // The browser has no name for a file whose letters the system's locale cannot tell.
   const meant = () => latest.filter((path) => names.has(baseName(path)) || names.has(''));
@@ -27,6 +32,7 @@ export async function droppedPaths(files: File[]): Promise<string[]> {
     });
   }
   const paths = meant();
+  const all = latest;
   latest = [];
-  return paths.length === files.length ? paths : [];
+  return paths.length === files.length ? { paths, origins: paths } : { paths: [], origins: all };
 }

@@ -4,6 +4,7 @@ import { playBackend } from '../../../dev/playedBackend';
 const backend = playBackend();
 vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
 const { FileBrowser } = await import('./fileBrowser');
+const { followDrops } = await import('./droppedPaths');
 const { dialogs } = await import('../../stores/dialogs');
 const { loadLanguage } = await import('../../texts');
 
@@ -89,4 +90,34 @@ test('folders are not left out of a download without a word', async () => {
   expect(fetched).toEqual([]);
   question.buttons.at(-1)!.run!('');
   await vi.waitFor(() => expect(fetched).toEqual(['a.txt', 'b.txt']));
+});
+
+test('what may have been slipped to the user is uploaded only after a question', async () => {
+  const hidden = '/home/ada/.ssh/id_ed25519';
+  backend.answers['connection:list-channel-files'] = () => [];
+  backend.answers['files:list-out-of-sight'] = ({ paths }) =>
+    (paths as string[]).filter((path) => path !== '/a/b.txt').map((path) => ({ path, place: hidden }));
+  const stop = followDrops();
+  const browser = new FileBrowser('c1', 'ch-2', 'Lobby');
+  const drop = async (path: string, ...names: string[]) => {
+    backend.calls.splice(0);
+    backend.emit('files:on-dropped', { paths: [path] });
+    await browser.uploadDropped(names.map((name) => new File(['x'], name)));
+  };
+  const uploads = () => backend.calls.filter(({ channel }) => channel === 'connection:upload-channel-file');
+  const before = dialogs.get().length;
+  await drop('/a/b.txt', 'b.txt');
+  await vi.waitFor(() => expect(uploads()).toHaveLength(1));
+  expect(dialogs.get()).toHaveLength(before);
+
+  // Also where a page has put a file of its own beside it, so that nobody knows whose path it is.
+  for (const names of [['key'], ['key', 'a.png']]) {
+    await drop('/proc/self/cwd/key', ...names);
+    const question = dialogs.get().at(-1)!;
+    expect(question.facts).toEqual([['key', hidden]]);
+    expect(uploads()).toEqual([]);
+    await question.buttons.at(-1)!.run!('');
+    await vi.waitFor(() => expect(uploads()).toHaveLength(names.length));
+  }
+  stop();
 });

@@ -148,10 +148,23 @@ export class FileBrowser {
       paths.map((sourcePath) => ({ name: baseName(sourcePath), source: async () => ({ sourcePath }) })),
     );
 
-  // However large they are, the page does not read them.
+  // However large they are, the page does not read them. A page of others can pass off any file as a picture that the user
+  // drags: what they may never have seen goes nowhere before they have read where it lies.
   async uploadDropped(files: File[]): Promise<void> {
-    const paths = await droppedPaths(files);
-    await (paths.length > 0 ? this.uploadPaths(paths) : this.uploadBytes(files));
+    const { paths, origins } = await droppedPaths(files);
+    const upload = () => (paths.length > 0 ? this.uploadPaths(paths) : this.uploadBytes(files));
+    const unseen = origins.length > 0 ? await request('files:list-out-of-sight', { paths: origins }) : [];
+    if (unseen.length === 0) return upload();
+    openDialog({
+      title: t('files.outOfSight'),
+      text: t('files.outOfSightWhy'),
+      facts: unseen.map(({ path, place }) => [plainName(baseName(path)), plainName(place)]),
+      isPlain: true,
+      buttons: [
+        { label: t('common.cancel') },
+        { label: t('files.uploadAnyway'), kind: 'danger', run: upload },
+      ],
+    });
   }
 
   // Pasted files, which have no path.
