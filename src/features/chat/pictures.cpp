@@ -53,6 +53,11 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
     auto type = picture_type(*bytes);
     if (type.empty()) co_return fail(lookup_translation("chat.noPicture"));
     auto channel = CO_TRY(channel_id_arg(request.payload));
+    // It may tell where the user lives.
+    if (type == "image/jpeg") {
+        bytes = CO_TRY(co_await registry.runtime.on_pool([&] { return jpeg_alone(std::move(*bytes)); }));
+        request.payload["data"] = Json::binary({bytes->begin(), bytes->end()});
+    }
 
     auto ending = type == "image/jpeg" ? "jpg" : type.substr(type.find('/') + 1);
     auto name =

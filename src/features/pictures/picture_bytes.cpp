@@ -7,6 +7,8 @@
 namespace kq {
 namespace {
 
+using namespace std::string_literals;
+
 std::int64_t byte_in(std::string_view bytes, std::size_t at) {  // 0 beyond the end
     return at < bytes.size() ? static_cast<unsigned char>(bytes[at]) : 0;
 }
@@ -105,6 +107,36 @@ std::int64_t pixels_of_webp(std::string_view webp) {
     return (1 + (both & 0x3fff)) * (1 + (both >> 14 & 0x3fff));
 }
 
+// What of a part from a camera or an editor belongs to the picture; `part` begins with its length.
+std::string part_of_picture(int kind, std::string_view part) {
+    constexpr int app0 = 0xE0, app1 = 0xE1, app15 = 0xEF, comment = 0xFE;
+    using namespace std::string_view_literals;
+    auto content = part.substr(std::min<std::size_t>(2, part.size()));
+    if (kind == app0 && content.starts_with("JFIF\0"sv)) return std::string(part);
+    if (kind == app0 + 2 && content.starts_with("ICC_PROFILE\0"sv)) return std::string(part);
+    if (kind == app0 + 14 && content.starts_with("Adobe")) return std::string(part);
+    if (kind != app1 || !content.starts_with("Exif\0\0"sv))
+        return (kind >= app0 && kind <= app15) || kind == comment ? "" : std::string(part);
+
+    auto exif = content.substr(6);
+    const bool is_big = exif.starts_with("MM");
+    auto number = [&](std::size_t at, std::size_t length) {
+        return std::size_t(is_big ? big_number_in(exif, at, length) : number_in(exif, at, length));
+    };
+    const auto list = number(4, 4);
+    for (std::size_t i = 0, count = number(list, 2); i < count; ++i) {
+        constexpr std::size_t orientation = 0x112;
+        const auto entry = list + 2 + 12 * i;
+        if (number(entry, 2) != orientation) continue;
+        return "\0\x22"
+               "Exif\0\0"
+               "MM\0*\0\0\0\x08"
+               "\0\1\1\x12\0\3\0\0\0\1\0"s +
+               char(number(entry + 8, 2)) + "\0\0\0\0\0\0"s;
+    }
+    return "";
+}
+
 }  // namespace
 
 std::string_view picture_type(std::string_view bytes) {
@@ -145,6 +177,42 @@ bool may_move(std::string_view bytes) {
 
 bool is_small_enough(std::string_view bytes) {
     return pixels_of(bytes) <= (may_move(bytes) ? most_moving_pixels : most_small_pixels);
+}
+
+std::string jpeg_alone(std::string jpeg) {
+    constexpr int end = 0xD9, scan = 0xDA;
+    std::string kept = jpeg.substr(0, 2);
+    bool has_picture = false;
+    for (std::size_t at = 2;;) {
+        at = std::min(jpeg.find_first_not_of('\xFF', jpeg.find('\xFF', at)), jpeg.size());
+        if (at == jpeg.size()) break;
+        const auto kind = int(byte_in(jpeg, at++));
+        if (kind == end) {
+            kept += "\xFF\xD9";
+            break;
+        }
+        if (kind <= 0x01 || (kind >= 0xD0 && kind <= 0xD8)) continue;  // it has no content
+        const auto begin = at;
+        at = std::min(begin + std::size_t(big_number_in(jpeg, begin, 2)), jpeg.size());
+        auto part = part_of_picture(kind, std::string_view(jpeg).substr(begin, at - begin));
+        if (part.empty()) continue;
+        (kept += {'\xFF', char(kind)}) += part;
+        if (kind != scan) continue;
+        has_picture = true;
+        const auto lines = at;
+        while ((at = std::min(jpeg.find('\xFF', at), jpeg.size())) < jpeg.size()) {
+            const auto next = byte_in(jpeg, at + 1);
+            if (next == 0xFF)
+                ++at;
+            else if (next == 0 || (next >= 0xD0 && next <= 0xD7))
+                at += 2;
+            else
+                break;
+        }
+        at = std::min(at, jpeg.size());
+        kept.append(jpeg, lines, at - lines);
+    }
+    return has_picture ? kept : jpeg;
 }
 
 std::string data_url(std::string_view type, std::string_view bytes) {

@@ -29,6 +29,10 @@ inline constexpr std::int64_t most_moving_pixels = 2'100'000, most_drawn_pixels 
 // Whether a page may draw this one as it is, small as it will be there.
 bool is_small_enough(std::string_view bytes);
 
+// A photo without where and when it was taken, by which device, and what else the file has beside the
+// picture: its colours and which side is up stay. One that is no whole photo stays as it is.
+std::string jpeg_alone(std::string jpeg);
+
 std::string data_url(std::string_view type, std::string_view bytes);
 
 }  // namespace kq

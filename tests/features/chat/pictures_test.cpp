@@ -4,6 +4,7 @@
 #include "base/translations.h"
 #include "features/pictures/person_on_server.h"
 #include "features/pictures/picture_bytes.h"
+#include "support/picture_file.h"
 
 namespace kq {
 namespace {
@@ -33,6 +34,17 @@ TEST_F(ChatPicturesTest, LieAmongTheFilesOfTheChannel) {
 
     second["cid"] = "1";  // as a message names it
     EXPECT_EQ(ask("chat:fetch-image", second), "data:image/jpeg;base64," + base64(jpeg));
+}
+
+TEST_F(ChatPicturesTest, TellNobodyWhereAPhotoWasTaken) {
+    const auto picture = picture_file("JPEG");
+    auto photo = picture;
+    photo.insert(20,
+                 "\xFF\xE1\0\x0F"
+                 "Exif\0\0at home"s);
+    auto sent = upload(photo + "film").value();
+    EXPECT_EQ(sent["size"], picture.size());
+    EXPECT_EQ(host->files.read(1, "/chat-images/" + text_at(sent, "name")), picture);
 }
 
 // A GIF of one colour: some kB, whatever its size.

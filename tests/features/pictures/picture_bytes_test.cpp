@@ -27,6 +27,39 @@ TEST(PictureBytes, TellHowLargeItIsDrawn) {
     EXPECT_GT(pixels_of(photo), 100 * 30'000);
 }
 
+// What decoders see stays as it was, byte for byte.
+TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
+    using namespace std::string_literals;
+    auto part = [](char kind, const std::string& content) {
+        return "\xFF"s + kind + '\0' + char(content.size() + 2) + content;
+    };
+    const auto picture = picture_file("JPEG");
+    const auto begin = picture.substr(0, 20), rest = picture.substr(20);  // after the part "JFIF"
+    const auto colours = part('\xE2', "ICC_PROFILE\0\1\1..."s) + part('\xEE', "Adobe\0d\0\0\0\0\1"s);
+    const auto noise = part('\xE2', "MPF\0..."s) + part('\xE1', "http://ns.adobe.com/xap/1.0/\0home"s) +
+                       part('\xED', "Photoshop 3.0\0Ann"s) + part('\xFE', "home") + part('\xE0', "JFXX\0.");
+    const auto turned = part('\xE1', "Exif\0\0MM\0*\0\0\0\10\0\1\1\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0"s);
+    const auto from_camera = part('\xE1',
+                                  "Exif\0\0II*\0\10\0\0\0\2\0"
+                                  "\x0F\1\2\0\4\0\0\0Ann\0"
+                                  "\x12\1\3\0\1\0\0\0\6\0\0\0\0\0\0\0home"s);
+    const auto film = "ftypmp42" + picture;
+
+    EXPECT_EQ(jpeg_alone(picture), picture);
+    EXPECT_EQ(jpeg_alone(begin + from_camera + noise + colours + rest + film),
+              begin + turned + colours + rest);
+    // Without an end, and with marks among its lines.
+    const auto lines = rest.substr(0, rest.size() - 2) +
+                       "\xFF\0a\xFF\xD0"
+                       "b\xFF\xFF\xD1"
+                       "c"s;
+    EXPECT_EQ(jpeg_alone(begin + noise + lines), begin + lines);
+    const auto torn = begin + from_camera;
+    EXPECT_EQ(jpeg_alone(torn), torn);
+    for (std::size_t length = 3; length < 400; ++length)
+        jpeg_alone((begin + from_camera + noise + rest).substr(0, length));
+}
+
 TEST(PictureBytes, MayMoveUpToFullHd) {
     auto moving = [](int width, int height) {
         std::string webp = "RIFF....WEBPVP8X....\2...";
