@@ -78,6 +78,12 @@ std::string without_steering(std::string_view text) {
     return without_piles(std::move(kept));
 }
 
+std::string harmless_name(std::string_view file) {
+    auto name = without_steering(file.substr(file.rfind('/') + 1));
+    return name.starts_with('.') ? "_" + name.substr(std::min(name.find_first_not_of('.'), name.size()))
+                                 : name;
+}
+
 std::string person_name(std::string_view text) {
     auto name = without_steering(text);
     if (std::ranges::all_of(name, [](char c) { return c > ' ' && c < 0x7f; })) return name;

@@ -1,6 +1,5 @@
 #include "desktop/qt/downloads.h"
 
-#include <QFileInfo>
 #include <QStorageInfo>
 #include <QWebEnginePage>
 
@@ -17,14 +16,6 @@ namespace kq {
 namespace {
 
 constexpr int most_downloads = 10;  // of a world in a minute
-
-// The user may only press Enter: none that seems to end otherwise than it does, and none hidden, since that
-// may be a file that the system runs.
-std::string harmless_name(const QString& wanted) {
-    auto name = without_steering(QFileInfo(wanted).fileName().toStdString());
-    return name.starts_with('.') ? "_" + name.substr(std::min(name.find_first_not_of('.'), name.size()))
-                                 : name;
-}
 
 }  // namespace
 
@@ -50,7 +41,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
         QObject::disconnect(&download, nullptr, gone, nullptr);
         download.cancel();
     });
-    const std::string name = harmless_name(download.downloadFileName());
+    const std::string name = harmless_name(download.downloadFileName().toStdString());
     download.setDownloadDirectory(place->path());
     download.setDownloadFileName("file");
     QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,

@@ -234,6 +234,7 @@ TEST(PluginFileDialog, BeginsWhereThePluginMayRead) {
         {"sounds", own / "sounds", own / "sounds"},
         {own / "a.txt", own, own / "a.txt"},
         {"sounds\\a.txt", own / "sounds", own / "sounds/a.txt"},
+        {"sounds/.profile", own / "sounds", own / "sounds/_profile"},
         {music / "old", music / "old", music / "old"},
         {music / "a.wav", music, music / "a.wav"},
         {root, "", root.filename()},
