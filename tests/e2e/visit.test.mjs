@@ -53,16 +53,22 @@ test('a visit', async (t) => {
     await written('');
   });
 
-  await t.test('who is moved while he drags a file brings it to nobody else', async () => {
-    const drag = (...kinds) =>
-      page.evaluate((kinds) => {
+  // Whether the place has accepted it, for each kind of event.
+  const dragTo = (place, ...kinds) =>
+    page.$eval(
+      place,
+      (element, kinds) => {
         const dataTransfer = new DataTransfer();
         dataTransfer.items.add(new File(['for us'], 'minutes.txt'));
-        for (const kind of kinds)
-          document
-            .querySelector('.chat-area')
-            .dispatchEvent(new DragEvent(kind, { bubbles: true, cancelable: true, dataTransfer }));
-      }, kinds);
+        return kinds.map(
+          (kind) => !element.dispatchEvent(new DragEvent(kind, { bubbles: true, cancelable: true, dataTransfer })),
+        );
+      },
+      kinds,
+    );
+
+  await t.test('who is moved while he drags a file brings it to nobody else', async () => {
+    const drag = (...kinds) => dragTo('.chat-area', ...kinds);
     const files = () => ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' });
     const self = Number((await page.$eval('.tree-row.self', ({ id }) => id)).match(/u-(\d+)/)[1]);
     await drag('dragenter', 'dragover');
@@ -73,6 +79,16 @@ test('a visit', async (t) => {
     assert.deepEqual(await files(), []);
     await drag('dragenter', 'dragover', 'drop'); // now he means it
     await until('the file', async () => (await files()).length === 1);
+  });
+
+  await t.test('a file for a single person goes to no channel', async () => {
+    assert.deepEqual(await dragTo('.tree-row.channel', 'dragover'), [true]);
+    assert.deepEqual(await dragTo('.tree-row.self', 'dragover', 'drop'), [false, false]);
+    await page.click('#chat-server-root'); // its conversation has no place for files either
+    await page.waitForSelector('.chat-input-row');
+    await dragTo('.chat-area', 'dragenter', 'dragover', 'drop');
+    await shows(page, '.notices', 'Pictures and files can only be sent in channels.');
+    await page.click('#chat-ch-1');
   });
 
   await t.test('a message that is too long says so before it is sent', async () => {

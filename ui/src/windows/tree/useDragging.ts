@@ -62,10 +62,11 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
     setTimeout(() => label.remove());
   }
 
-  // People land in the channel they are dropped on, or in the one of the person they are dropped on.
+  // People land in the channel they are dropped on, or in the one of the person they are dropped on. A file is not
+  // meant for all who are with that person.
   function channelAt(event: DragEvent): string | null {
     const id = rows[indexOf(event)]?.id ?? '';
-    const channel = tree.client(id)?.parentId ?? id;
+    const channel = (event.dataTransfer.types.includes(peopleType) && tree.client(id)?.parentId) || id;
     return tree.channel(channel) && !tree.channel(channel)!.flags.includes('spacer') ? channel : null;
   }
 

@@ -65,8 +65,9 @@ export function useDrops(
   now.current = attached;
   useEffect(() => {
     const area = place.current?.closest<HTMLElement>('.chat-area');
-    if (!area || !attached.canHave) return;
-    const mark = (isTarget: boolean) => area.classList.toggle('drop-target', isTarget);
+    if (!area) return;
+    const { canHave } = attached;
+    const mark = (isTarget: boolean) => area.classList.toggle('drop-target', isTarget && canHave);
     const here = `${server.id} ${conversation}`;
     const over = (event: DragEvent) => {
       if (!event.dataTransfer!.types.includes('Files')) return;
@@ -86,6 +87,7 @@ export function useDrops(
       const files = [...event.dataTransfer!.files];
       if (files.length === 0) return;
       event.preventDefault();
+      if (!canHave) return showFailure(t('picture.onlyInChannels'));
       if (!isMeant)
         return showFailure(t('channel.nowIn', { name: server.tree.get(conversation)?.name ?? '' }));
       const pictures = files.filter(isPicture);
