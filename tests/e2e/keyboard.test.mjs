@@ -52,7 +52,9 @@ test('an evening without a mouse', async (t) => {
     await jump(page, 'Echo');
     press('Return');
     await focused(page, 'textarea');
-    type('look: https://example.org');
+    type('look: ');
+    press('ctrl+w'); // deletes a word elsewhere, and must not close what the user is writing in
+    type('https://example.org');
     press('Return');
     await shows(page, '.chat-lines', 'https://example.org');
     await shows(page, '.announced[role=log]', 'Echo: look: https://example.org');

@@ -31,6 +31,8 @@ export function useShortcuts(
       if (entry && entry !== '-') {
         event.preventDefault();
         if (entry.disabled || (isHeld(event) && !entry.repeats)) return;
+        // In many programs it deletes the last word: a user who is writing does not mean to close the conversation.
+        if (keys === 'ctrl+w' && event.target instanceof HTMLTextAreaElement && event.target.value) return;
         leaveMenu?.();
         entry.run?.();
       } else if (keys === 'f10') {
