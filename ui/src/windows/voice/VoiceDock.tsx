@@ -137,7 +137,8 @@ function Switch({ isOff, names, icons, disabled, turn }: SwitchProps) {
       aria-label={name}
       disabled={disabled}
       onMouseDown={leaveFocus}
-      onClick={() => run(turn(!isOff))}
+      // The second half of a double click must not open what the first one has closed.
+      onClick={({ detail }) => (detail < 2 || !isOff) && run(turn(!isOff))}
     >
       <Icon size={18} />
     </button>
