@@ -91,6 +91,17 @@ test('a visit', async (t) => {
     await page.click('#chat-ch-1');
   });
 
+  await t.test('what looks like a whisper is not read by all at once', async () => {
+    await page.click('.chat-input-row textarea');
+    for (const text of ['/w Ann the code is 4711', '/msg Ann and the door is open']) {
+      await page.keyboard.type(text);
+      await page.keyboard.press('Enter');
+      await shows(page, '.chat-area', 'Not sent yet. Send it again, and people in Lobby will read it.');
+      await page.keyboard.press('Enter');
+      await shows(page, '.chat-lines', text);
+    }
+  });
+
   await t.test('a message that is too long says so before it is sent', async () => {
     await page.click('.chat-input-row textarea');
     await page.keyboard.sendCharacter('x'.repeat(16_400));

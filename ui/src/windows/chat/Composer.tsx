@@ -3,12 +3,14 @@ import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { keepDraft, sendMessage, tellTyping } from '../../actions/messages';
 import { AttachButton, AttachmentPreviews, useAttachments, useDrops } from './pictures/Attachments';
 import { attachmentsOf, sendAttachments } from './pictures/sendAttachments';
+import { isPrivate } from '../../stores/chat';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { conversationName } from './conversationName';
 
 const longest = 16_384; // bytes; readers keep no more of a message
+const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i; // elsewhere this tells something to a single person
 
 // Where the field has just gone in which the user was writing: the one in its place gets the keys.
 let interrupted: Server | null = null;
@@ -49,6 +51,11 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     };
   }, []);
 
+  function endDoubts(): void {
+    setBefore(null);
+    setHeldBack(false);
+  }
+
   function write(next: string): void {
     setText(next);
     keepDraft(server, conversation, next);
@@ -74,8 +81,10 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     if (!canSend) return;
     // What waited here was written for the people here, and with nothing begun elsewhere he means no other.
     const isAsFound = text === found.text && attached.files === found.files;
-    if (before && !isHeldBack && (!isAsFound || waits(before))) return setHeldBack(true);
-    setBefore(null);
+    const isForOthers = before !== null && (!isAsFound || waits(before));
+    const isForOne = !isPrivate(conversation) && forOne.test(text);
+    if (!isHeldBack && (isForOthers || isForOne)) return setHeldBack(true);
+    endDoubts();
     write('');
     box.current?.focus();
     if (hasPictures) void sendAttachments(server, conversation, text);
@@ -95,13 +104,13 @@ export function Composer({ server, conversation }: { server: Server; conversatio
           {t('common.tooLong', { count: surplus })}
         </p>
       )}
-      {before && (
+      {(before || isHeldBack) && (
         <p className="hint" role="status">
           {isHeldBack
             ? t('composer.sendHere', { name })
             : [
                 t('channel.nowIn', { name }),
-                waits(before) && t('composer.waits', { name: conversationName(server, before) }),
+                before && waits(before) && t('composer.waits', { name: conversationName(server, before) }),
               ]
                 .filter(Boolean)
                 .join(' ')}
@@ -123,7 +132,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={({ target }) => {
               write(target.value);
-              if (isHeldBack && !target.value) setBefore(null); // he has read it, and thought better of it
+              if (isHeldBack && !target.value) endDoubts(); // he has read it, and thought better of it
               if (target.value) tellTyping(server, conversation);
             }}
             onKeyDown={onKeyDown}
