@@ -32,9 +32,9 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     announce(t('keys.press'));
   }
   function take(next: string | null): void {
-    if (!next) return;
+    if (next === null) return;
     setWaiting(false);
-    announce(bindingLabel(next));
+    announce(next ? bindingLabel(next) : t('keys.none'));
     onChange(next);
   }
   function refuse(): void {
@@ -47,7 +47,10 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     event.stopPropagation(); // what it does from now on is not wanted yet
     pressed.current = event.code;
     if (event.key === 'Escape') setWaiting(false);
-    else if (!isModifier(event.key)) take(keyBinding(event.nativeEvent));
+    else if (!isModifier(event.key)) {
+      const next = keyBinding(event.nativeEvent);
+      take(next === 'backspace' || (next === 'delete' && binding) ? '' : next); // they remove the one that is there
+    }
   }
   function onKeyUp(event: KeyboardEvent): void {
     if (!isWaiting) return;
