@@ -2,20 +2,29 @@ import { request } from '../backend/backend';
 import type { FlatChannel } from '../backend/tree';
 import { type Landing, landingAfter, liesIn, type Step } from '../stores/channelMoves';
 import { visibleRows } from '../stores/channelTree';
-import { openDialog, run } from '../stores/dialogs';
+import { openDialog, run, showNotice } from '../stores/dialogs';
 import { onServer, type Server } from '../stores/servers';
 import { namesText, t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
 import { oneByOne } from './oneByOne';
 
+const askToMove = (server: Server, channelIds: string[], { target, mode }: Landing) =>
+  request('connection:move-channels', {
+    connectionId: server.id,
+    channelIds,
+    targetChannelId: target,
+    mode,
+  });
+
 // `channelIds` from the top down: so they stand at their new place.
-export const moveChannels = (server: Server, channelIds: string[], { target, mode }: Landing) =>
+export const moveChannels = (...how: Parameters<typeof askToMove>) => run(askToMove(...how));
+
+// A key is soon pressed by mistake, and the channel has moved for everybody.
+export const moveChannelsByKey = (server: Server, channelIds: string[], landing: Landing) =>
   run(
-    request('connection:move-channels', {
-      connectionId: server.id,
-      channelIds,
-      targetChannelId: target,
-      mode,
+    askToMove(server, channelIds, landing).then(() => {
+      const names = namesText(channelIds.map((id) => server.tree.get(id)?.name ?? ''));
+      showNotice(`${names}: ${t('speech.channel.moved')}`);
     }),
   );
 

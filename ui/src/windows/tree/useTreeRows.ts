@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
-import { moveChannels } from '../../actions/channels';
+import { moveChannelsByKey } from '../../actions/channels';
 import { joinChannel, openPrivateChat, showDetails } from '../../actions/people';
 import { useCalmRows } from '../../components/useCalmRows';
 import { useRows } from '../../components/useRows';
@@ -73,7 +73,7 @@ export function useTreeRows(server: Server) {
     const channels = channelsAmong(tree, selectedWith(id));
     const wanted = landingAfter(tree, channels, step);
     isMovedByKey.current = wanted !== null;
-    if (wanted) moveChannels(server, channels, wanted);
+    if (wanted) moveChannelsByKey(server, channels, wanted);
   }
 
   function setCollapsed(id: string, on: boolean): void {
