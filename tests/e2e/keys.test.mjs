@@ -116,6 +116,45 @@ test('the key that mutes works once wherever the focus is', async (t) => {
   await works('right after it was chosen', 'key', 'F7');
 });
 
+test('the space bar talks, and presses nothing meanwhile', async (t) => {
+  const server = await startServer(t);
+  const page = await (await startProgram(t)).page('main');
+  await page.waitForSelector('.voice-dock');
+  await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'space' });
+  await ipc(page, 'voice:configure-ptt', { enabled: true, binding: 'space' });
+  await ipc(page, 'voice:set-voice-activation', { enabled: false, pushToTalk: true });
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await page.waitForSelector('.tree-row.self');
+  await page.evaluate(() => {
+    window.heard = { repeats: 0, ups: 0 };
+    addEventListener('keydown', ({ repeat }) => (window.heard.repeats += repeat), true);
+    addEventListener('keyup', () => ++window.heard.ups, true);
+  });
+  const talkAt = async (button) => {
+    await page.waitForSelector(button);
+    await page.focus(button);
+    const { repeats, ups } = await page.evaluate(() => window.heard);
+    key('down', 'space');
+    await until('an open microphone', async () => (await ipc(page, 'voice:get-state')).pttHeld);
+    await until('a held key', () => page.evaluate((before) => window.heard.repeats > before + 5, repeats));
+    key('up', 'space');
+    await until('its release', () => page.evaluate((before) => window.heard.ups > before, ups));
+    assert.ok(await page.$(`${button}:focus`), button);
+  };
+
+  await talkAt('.voice-switch');
+  const { muted, deafened } = await ipc(page, 'voice:get-state');
+  assert.deepEqual({ muted, deafened }, { muted: false, deafened: false });
+  await page.locator('.chat-input-row textarea').fill('not sent yet');
+  await page.click('.server-tab.active .close');
+  await talkAt('.dialog .kq-btn-danger');
+  execFileSync('xdotool', ['key', 'Escape']);
+  await page.locator('.chat-input-row textarea').fill('');
+  await server.stop();
+  await talkAt('.tree-state button');
+  assert.equal((await ipc(page, 'connection:list')).connections[0].state, 'reconnecting');
+});
+
 test('every key can be chosen, also one for accents and one that types no English letter', async (t) => {
   const program = await startProgram(t);
   await ipc(await program.page('main'), 'app:open-settings-window', { page: 'hotkeys' });

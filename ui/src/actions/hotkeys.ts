@@ -107,8 +107,9 @@ export const isUsedToWrite = (binding: string): boolean =>
 
 // Sliders and boxes to tick take no text. The space bar ticks a box.
 const textFields = 'textarea, input:not([type=range], [type=checkbox], [type=radio])';
-const takes = (element: Element, binding: string): boolean =>
-  element.matches(textFields)
+export const isTextField = (element: Element): boolean => element.matches(textFields);
+export const takes = (element: Element, binding: string): boolean =>
+  isTextField(element)
     ? types(binding)
     : binding === 'space' && element.matches('[type=checkbox], [type=radio]');
 
@@ -117,16 +118,22 @@ const takes = (element: Element, binding: string): boolean =>
 const stillWrites = 1000; // ms
 let writtenAt = -Infinity;
 
-// The bindings of a key that was pressed to bring something about; none where it is only written or chosen. It stays the
-// key of its Latin letter while it types another, as for the backend.
-export function commandKeys(event: KeyboardEvent): (string | null)[] {
+// It stays the key of its Latin letter while it types another, as for the backend.
+export const keysOf = (event: KeyboardEvent): (string | null)[] => [
+  keyBinding(event),
+  keyBinding(event, letterOf(event)),
+];
+
+// The bindings of a key that was pressed to bring something about; none where it is only written or chosen, nor where it
+// ticks a box, if it `ticks` any.
+export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)[] {
   const target = event.target as Element;
   if (event.repeat || target.closest('[data-captures-keys]')) return [];
   const pressed = keyBinding(event);
   const isWritten =
-    types(pressed ?? '') && (target.matches(textFields) || event.timeStamp - writtenAt < stillWrites);
+    types(pressed ?? '') && (isTextField(target) || event.timeStamp - writtenAt < stillWrites);
   writtenAt = isWritten ? event.timeStamp : -Infinity;
-  return isWritten || takes(target, pressed ?? '') ? [] : [pressed, keyBinding(event, letterOf(event))];
+  return isWritten || (ticks && takes(target, pressed ?? '')) ? [] : keysOf(event);
 }
 
 const hasKeys = (): boolean => {
@@ -192,7 +199,7 @@ export function passOnKeys(child: Window): void {
     (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
   };
   for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
-    child.addEventListener(type, passOn);
+    child.addEventListener(type, passOn, type !== 'blur'); // which buttons have, too
   // No key is let go there any more. Those that are held in another window stay.
   child.addEventListener('pagehide', () => {
     if (child.document.hasFocus()) window.dispatchEvent(new Event('blur'));

@@ -1,20 +1,30 @@
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../dev/playedBackend';
+import { voiceState } from '../../dev/world';
 import { settings } from '../stores/settings';
+import { voice } from '../stores/voice';
+import { startTalkKeys } from './talkKeys';
 
-test('a key talks until it is let go, whatever is typed meanwhile', async () => {
-  const backend = playBackend();
-  const listeners = new Map<string, (event: object) => void>();
-  const addEventListener = (type: string, listener: () => void) => listeners.set(type, listener);
-  vi.stubGlobal('window', { kq: backend.door, addEventListener });
-  vi.stubGlobal('document', { addEventListener: () => {} });
-  const { startTalkKeys } = await import('./talkKeys');
+const backend = playBackend();
+const listeners: [string, (event: object) => void][] = [];
+const addEventListener = (type: string, listener: () => void) => void listeners.push([type, listener]);
+vi.stubGlobal('window', { kq: backend.door, addEventListener });
+vi.stubGlobal('document', { addEventListener: () => {} });
+startTalkKeys();
+const hear = (type: string, event: object) =>
+  listeners.forEach(([heard, listener]) => heard === type && listener(event));
+const element = (kind = '') => ({
+  closest: () => (kind === 'captures' ? {} : null),
+  matches: (selector: string) => kind !== '' && selector.startsWith(kind),
+  preventDefault() {},
+  stopPropagation() {},
+});
+
+test('a key talks until it is let go, whatever is typed meanwhile', () => {
+  voice.set({ ...voiceState, keysEverywhere: false });
   settings.change({ pushToTalkKey: 'ctrl+f8', whisperHolds: [{ id: 'ann', binding: 'f9' }] as never });
-  startTalkKeys();
-
-  const target = { closest: () => null, matches: () => false };
   const key = (type: string, code: string, ctrlKey = false) =>
-    listeners.get(type)!({ key: code.replace(/Left$/, ''), code, ctrlKey, target });
+    hear(type, { ...element(), key: code.replace(/Left$/, ''), code, ctrlKey, target: element() });
   const held = () =>
     backend.calls.flatMap(({ channel, payload }) =>
       channel === 'voice:set-held-keys' ? [(payload as { held: string[] }).held.join()] : [],
@@ -27,4 +37,31 @@ test('a key talks until it is let go, whatever is typed meanwhile', async () => 
   key('keyup', 'ControlLeft');
   key('keyup', 'F9');
   expect(held()).toEqual(['ann', 'ann,push-to-talk', 'ann', '']);
+});
+
+test('a key to talk does nothing else, but for what the user means by it', () => {
+  const isTaken = (key: string, on = '', more = {}) => {
+    const preventDefault = vi.fn();
+    const code = key === ' ' ? 'Space' : `Key${key.toUpperCase()}`;
+    hear('keydown', { ...element(), key, code, target: element(on), preventDefault, ...more });
+    return preventDefault.mock.calls.length > 0;
+  };
+  settings.change({ pushToTalkKey: 'space', whisperHolds: [{ id: 'ann', binding: 'c' }] as never });
+  voice.set({ ...voiceState, pushToTalk: true });
+  expect(isTaken(' ')).toBe(true);
+  expect(isTaken(' ', '', { repeat: true })).toBe(true);
+  expect(isTaken('C', '', { shiftKey: true })).toBe(true);
+  expect(isTaken('c', '', { ctrlKey: true })).toBe(false); // copies
+  expect(isTaken('x')).toBe(false);
+  expect(isTaken(' ', 'textarea')).toBe(false);
+  expect(isTaken(' ', 'captures')).toBe(false);
+
+  expect(isTaken(' ', '[type=checkbox]')).toBe(true);
+  hear('keydown', { ...element(), key: 'Tab', code: 'Tab', target: element() });
+  expect(isTaken(' ', '[type=checkbox]')).toBe(false);
+  hear('pointerdown', {});
+  expect(isTaken(' ', '[type=checkbox]')).toBe(true);
+
+  voice.set({ ...voiceState, pushToTalk: false }); // the key is kept for later
+  expect(isTaken(' ')).toBe(false);
 });

@@ -1,7 +1,7 @@
 import { send } from '../backend/backend';
 import { settings } from '../stores/settings';
-import { voice } from '../stores/voice';
-import { commandKeys, mouseBinding } from './hotkeys';
+import { startVoice, voice } from '../stores/voice';
+import { commandKeys, isTextField, keysOf, mouseBinding, takes } from './hotkeys';
 import { menuOpens } from './systemMenu';
 
 // Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
@@ -16,7 +16,41 @@ export const isPressed = (binding: string, pressed: string | null): boolean => {
   return binding !== '' && wanted.at(-1) === now.at(-1) && wanted.every((part) => now.includes(part));
 };
 
+const isToTalk = (pressed: (string | null)[]): boolean => {
+  const { pushToTalkKey, whisperHolds } = settings.get();
+  const bindings = whisperHolds.map(({ binding }) => binding);
+  if (voice.get()?.pushToTalk) bindings.push(pushToTalkKey); // it is kept for users who do without it at the moment
+  return bindings.some((binding) => pressed.some((each) => isPressed(binding, each)));
+};
+
+let usesTab = false; // since the last click
+
+// Outside of text fields a key to talk or to whisper does nothing else, however long it is held: with each word it would
+// press the button that was clicked last.
+export function keepToTalking(page: Window): void {
+  const keydown = (event: KeyboardEvent) => {
+    const { key, ctrlKey, altKey, metaKey } = event;
+    const target = event.target as Element;
+    const pressed = keysOf(event);
+    const isForPage =
+      /^(Control|Shift|Alt|Meta)/.test(key) ||
+      ((ctrlKey || altKey || metaKey) && /^[\p{L}\d]$/u.test(key)) || // Ctrl+C copies
+      settings.get().hotkeys.some(({ binding }) => pressed.includes(binding)) ||
+      isTextField(target) ||
+      (usesTab && takes(target, 'space')) ||
+      target.closest('[data-captures-keys]');
+    if (isForPage || !isToTalk(pressed)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  page.addEventListener('keydown', keydown, true);
+  // The middle button would paste.
+  const mouseup = (event: MouseEvent) => isToTalk([mouseBinding(event.button)]) && event.preventDefault();
+  page.addEventListener('mouseup', mouseup, true);
+}
+
 export function startTalkKeys(): void {
+  startVoice();
   // By what it does: the key that will be released, and what it was pressed together with.
   const held = new Map<string, { button: string; binding: string }>();
   // Again and again, as long as one is held: of a page that hangs the backend would never hear that it was let go.
@@ -51,8 +85,15 @@ export function startTalkKeys(): void {
     tell(true);
   };
 
-  window.addEventListener('keydown', (event) => press(commandKeys(event), event.code));
-  window.addEventListener('keyup', ({ code }) => release(code, modifiers[code.replace(/(Left|Right)$/, '')]));
+  const keydown = (event: KeyboardEvent) => {
+    if (event.key === 'Tab') usesTab = true;
+    press(commandKeys(event, usesTab), event.code);
+  };
+  const keyup = ({ code }: KeyboardEvent) => release(code, modifiers[code.replace(/(Left|Right)$/, '')]);
+  window.addEventListener('keydown', keydown, true); // buttons pass on none of it
+  window.addEventListener('keyup', keyup, true);
+  window.addEventListener('pointerdown', () => void (usesTab = false), true);
+  keepToTalking(window);
   window.addEventListener('mousedown', ({ button }) => press([mouseBinding(button)], `mouse ${button}`));
   window.addEventListener('mouseup', ({ button }) => release(`mouse ${button}`));
   window.addEventListener('blur', releaseAll);

@@ -3,6 +3,7 @@ import { Camera, ExternalLink, Maximize, MonitorUp, Volume2, X } from 'lucide-re
 import { type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { passOnKeys } from '../../actions/hotkeys';
+import { keepToTalking } from '../../actions/talkKeys';
 import { VolumeSlider } from '../../components/voice/VolumeSlider';
 import { isClient, useNode } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
@@ -247,6 +248,7 @@ function openInWindow(picture: MediaStream, title: string): void {
     child.addEventListener('pagehide', close);
     child.addEventListener('keydown', ({ key }) => key === 'Escape' && close());
     passOnKeys(child);
+    keepToTalking(child);
   });
   const close = () => {
     stop();
