@@ -98,6 +98,7 @@ void prepare(Transfer& transfer) {
     set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);  // else all others wait for a name server that never answers
     set(CURLOPT_PRIVATE, &transfer);
     set(CURLOPT_ERRORBUFFER, transfer.message);
     set(CURLOPT_FOLLOWLOCATION, long(request.redirects > 0));
