@@ -86,6 +86,21 @@ test('a share ends', async (t) => {
     await comeBack();
   });
 
+  await t.test('in its sound alone when the user turns that off for the next one', async () => {
+    const sound = '.sharing [aria-label="Go on without the sound"]';
+    await ipc(mira, 'app:patch-view-preferences', { shareSound: true });
+    await share();
+    await mira.waitForSelector(sound);
+    await press(mira, 'Show your screen or camera');
+    await mira.locator('.pick-source .switch').click();
+    await until('the end of the sound', async () => !(await mira.$(sound)));
+    await press(mira, 'Cancel');
+    assert.ok(capturing(program.child));
+    await mira.click('.sharing button');
+    other.kill();
+    await comeBack();
+  });
+
   await t.test('and begins again without the sound that was ended, and on no other server', async () => {
     await ipc(mira, 'app:patch-view-preferences', { shareSound: true });
     await share();

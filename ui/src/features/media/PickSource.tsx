@@ -17,7 +17,7 @@ import { t } from '../../texts';
 import { holdScreens } from './capture';
 import type { Source } from './channels';
 import { Picture } from './Picture';
-import { cameraSize, shareCamera, shareScreen } from './shares';
+import { cameraSize, shareCamera, shares, shareScreen, stopSound } from './shares';
 import { together } from './together';
 import { askForVideo } from './WatchTogether';
 
@@ -91,6 +91,13 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
     [server],
   );
 
+  // What is on its way out already goes on without it, too.
+  const setSound = (isOn: boolean) => {
+    changeSettings({ shareSound: isOn });
+    const share = shares.get().find((each) => each.server === server && each.sound);
+    if (share && !isOn) stopSound(share);
+  };
+
   const closed = useClosed();
   const expectSamePlace = useSamePlace(server);
   const begin = async (source: Source) => {
@@ -132,7 +139,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
           <Switch
             title={t('media.withSound')}
             isOn={shareSound}
-            onChange={(on) => changeSettings({ shareSound: on })}
+            disabled={busy} // a share that is just beginning would miss it
+            onChange={setSound}
           />
           <p>{t('media.pick')}</p>
         </div>
