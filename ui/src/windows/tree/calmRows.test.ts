@@ -8,10 +8,12 @@ test.each([
   ['two leave above', 'abcdef', 'cdef', 3, -2],
   ['the first in sight leaves, and one above', 'abcdef', 'bcef', 3, -2],
   ['the first in sight goes to another channel', 'abcdefgh', 'abcefgdh', 3, -1],
+  ['two friends go to another channel', 'abcdefghijk', 'abefghijkcd', 2, -2],
   ['what is below does not count', 'abcdef', 'abcdxyef', 2, 0],
+  ['nor does what is out of sight', 'abcdefghijklmno', 'abcdefghxijklmno', 2, 0],
   ['nobody is left', 'abc', 'xyz', 1, 0],
 ])('rows in sight know how far they have moved: %s', (_, before, now, first, shift) => {
-  expect(shiftAbove(rows(before), rows(now), first)).toBe(shift);
+  expect(shiftAbove(rows(before), rows(now), first, first + 6)).toBe(shift);
 });
 
 test.each([

@@ -1,18 +1,19 @@
 import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
-// How many rows have come (or, below 0, gone) above those in sight that are still there. A single one may have changed
-// its channel: the first two neighbours that have moved equally far tell.
-export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number): number {
+// How many rows have come (or, below 0, gone) above those in sight, from `first` until `end`. Several may have changed
+// their channel together: what most of the others share counts, and of two halves the upper one's.
+export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end: number): number {
   const places = new Map(now.map(({ id }, i) => [id, i]));
-  let shift: number | undefined;
-  for (let i = first; i < before.length; i++) {
-    const place = places.get(before[i]!.id);
-    if (place === undefined) continue;
-    if (place - i === shift) return shift;
-    shift = place - i;
-  }
-  return shift ?? 0;
+  const shares = new Map<number, number>();
+  before.slice(first, end).forEach(({ id }, i) => {
+    const place = places.get(id);
+    if (place === undefined) return;
+    const shift = place - first - i;
+    shares.set(shift, (shares.get(shift) ?? 0) + 1);
+  });
+  const most = Math.max(...shares.values());
+  return [...shares].find(([, share]) => share === most)?.[0] ?? 0;
 }
 
 // Which row stands first for the user who has just come: the top while his own fits there, `room` rows high, else

@@ -177,10 +177,11 @@ function useStandstill(server: Server, list: RefObject<HTMLElement | null>, rows
   useLayoutEffect(() => {
     const box = list.current!;
     const first = Math.ceil(box.scrollTop / rowHeight);
+    const end = Math.floor((box.scrollTop + box.clientHeight) / rowHeight);
     const { at, top } = arrival.current;
     if (performance.now() - at < settling && box.scrollTop === top) showOwn();
     else if (first > 0 && drawn.current !== rows)
-      box.scrollTop += shiftAbove(drawn.current, rows, first) * rowHeight;
+      box.scrollTop += shiftAbove(drawn.current, rows, first, end) * rowHeight;
     drawn.current = rows;
   }, [rows]);
   return function arrive(): void {
