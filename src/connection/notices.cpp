@@ -99,7 +99,8 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     restore_mute_after_away(tab, false);
     // Who was thrown out in the middle of a sentence, or has waited long, is not heard elsewhere unasked:
     // neither now nor when he closes the tab.
-    bool never_got_there = !tab.session.connected_once && state == TabState::error;
+    const bool has_lent_it = tab.session.input_muted;
+    bool never_got_there = !tab.session.connected_once && (state == TabState::error || has_lent_it);
     never_got_there ? give_microphone_back(tab) : keep_microphone(tab);
     publish_tabs(tab.registry);
 }

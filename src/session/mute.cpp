@@ -84,6 +84,12 @@ std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     return can_open ? tab : nullptr;
 }
 
+// Only one tab may wait for each to give the microphone back.
+void pass_on_waiting(TabRegistry& registry, const std::string& from, const std::string& to) {
+    for (const auto& tab : registry.tabs)
+        if (tab->session.microphone_taken_by == from) tab->session.microphone_taken_by = to;
+}
+
 }  // namespace
 
 void set_input_muted(TabRegistry& registry, bool muted) {
@@ -178,8 +184,13 @@ void give_microphone_back(const Tab& taker) {
 }
 
 void keep_microphone(const Tab& taker) {
-    for (const auto& tab : taker.registry.tabs)
-        if (tab->session.microphone_taken_by == taker.session.id) tab->session.microphone_taken_by.clear();
+    pass_on_waiting(taker.registry, taker.session.id, "");
+}
+
+void wait_for_microphone(Tab& tab, const std::string& taken_by) {
+    if (taken_by.empty()) return;
+    pass_on_waiting(tab.registry, taken_by, tab.session.id);
+    tab.session.microphone_taken_by = taken_by;
 }
 
 void lend_microphone_back(Tab& taker) {
@@ -195,7 +206,9 @@ void lend_microphone_back(Tab& taker) {
         if (!session.is_connected() && !session.connected_once)
             continue;  // nobody has heard him there either
         if (!session.is_connected() || session.away || session.output_muted) return;
-        session.microphone_taken_by.clear();
+        // The taker is the next to have it when this tab closes.
+        pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));
+        taker.session.microphone_taken_by = session.id;
         session.input_muted = false;
         taker.session.input_muted = true;
         return publish_tab_state(**before);

@@ -24,6 +24,8 @@ bool is_away(const TabRegistry& registry);  // on the active tab
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
 void keep_microphone(const Tab& taker);  // whatever becomes of the tab
+// For a tab that is opened anew while another one has its microphone.
+void wait_for_microphone(Tab& tab, const std::string& taken_by);
 // The tab goes on trying to get onto its server. Meanwhile the user is heard where he was.
 void lend_microphone_back(Tab& taker);
 

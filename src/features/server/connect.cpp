@@ -8,6 +8,7 @@
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
 #include "runtime/turns.h"
+#include "session/mute.h"
 #include "session/tabs.h"
 
 namespace kq {
@@ -152,6 +153,7 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
     tab->session.opened_with_key = !trim(options.privilege_key).empty();
     tab->session.label = std::move(label);
     tab->session.was_there_before = was_there;
+    if (only_listens) wait_for_microphone(*tab, old->session.microphone_taken_by);
     registry.active = id;
     publish_tabs(registry);
     return tab;

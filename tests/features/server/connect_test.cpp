@@ -3,10 +3,12 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "connection/connections.h"
+#include "connection/notices.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
 #include "protocol/password.h"
 #include "server/test_server.h"
+#include "session/mute.h"
 #include "session/refusals.h"
 #include "support/test_program.h"
 
@@ -82,6 +84,22 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(registry.active, first);
     EXPECT_EQ(server_of(first), "two");
     EXPECT_EQ(server_of(second), "one");
+}
+
+TEST_F(ConnectRequest, ATabThatConnectsAgainHasTheMicrophoneOnceTheOtherServerIsLeft) {
+    connect("one");
+    const auto first = *registry.active;
+    connect("two", {{"newTab", true}});
+    const auto second = *registry.active;
+    connect("one", {{"reconnect", first}});
+    EXPECT_EQ(registry.transmit, second);
+    // A third server that is never reached stands in nobody's way.
+    auto third = add_tab(registry, "third", "nowhere", "Ann", true);
+    lend_microphone_back(*third);
+    finish_disconnect(*third, TabState::disconnected);
+    EXPECT_EQ(registry.transmit, second);
+    ask("connection:disconnect", {{"connectionId", second}});
+    EXPECT_EQ(registry.transmit, first);
 }
 
 TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
