@@ -90,6 +90,20 @@ void pass_on_waiting(TabRegistry& registry, const std::string& from, const std::
         if (tab->session.microphone_taken_by == from) tab->session.microphone_taken_by = to;
 }
 
+void turn_sound(TabRegistry& registry, bool deafened) {
+    auto tab = registry.active_tab();
+    if (!tab) {
+        MuteState& preferred = registry.preferred;
+        if (deafened && !preferred.output_muted) preferred.mic_muted_before_deafen = preferred.input_muted;
+        preferred.output_muted = deafened;
+        registry.keep_preferred(registry.preferred);
+        return sync_voice_routing(registry);
+    }
+    if (!deafened && tab->session.away) return sync_voice_routing(registry);
+    deafened ? deafen(*tab) : undeafen(*tab);
+    finish_change(*tab);
+}
+
 }  // namespace
 
 void set_input_muted(TabRegistry& registry, bool muted) {
@@ -123,17 +137,8 @@ void open_microphone_again(TabRegistry& registry) {
 }
 
 void set_output_muted(TabRegistry& registry, bool deafened) {
-    auto tab = registry.active_tab();
-    if (!tab) {
-        MuteState& preferred = registry.preferred;
-        if (deafened && !preferred.output_muted) preferred.mic_muted_before_deafen = preferred.input_muted;
-        preferred.output_muted = deafened;
-        registry.keep_preferred(registry.preferred);
-        return sync_voice_routing(registry);
-    }
-    if (!deafened && tab->session.away) return sync_voice_routing(registry);
-    deafened ? deafen(*tab) : undeafen(*tab);
-    finish_change(*tab);
+    if (registry.closed_microphone) registry.closed_microphone->with_sound = false;
+    turn_sound(registry, deafened);
 }
 
 void turn_sound_by_key(TabRegistry& registry, bool off) {
@@ -153,7 +158,7 @@ void turn_sound_by_key(TabRegistry& registry, bool off) {
     } else if (closed && closed->with_sound && active) {
         if (auto tab = take_closed_microphone(registry)) turn(*tab, false);
     }
-    if (!is_away(registry)) return set_output_muted(registry, off);
+    if (!is_away(registry)) return turn_sound(registry, off);
     registry.keep_preferred(registry.preferred);
     sync_voice_routing(registry);
 }

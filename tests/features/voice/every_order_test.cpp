@@ -31,6 +31,7 @@ std::tuple<Types...> values(std::tuple<Types&...> facts) {
 enum class Wish { none, no_sound, muted };
 struct State {
     Wish wish = Wish::none;
+    std::map<std::string, bool> open_before_silence;
     decltype(values(facts(std::declval<TabRegistry&>()))) registry;
     std::vector<std::pair<std::string, decltype(values(facts(std::declval<Session&>())))>> tabs;
     auto operator<=>(const State&) const = default;
@@ -49,6 +50,8 @@ struct EveryOrder : testing::Test, TestProgram {
     const Info info{registry, ""};
     SoundKeys keys{registry};
     Wish wish = Wish::none;
+    std::map<std::string, bool> open_before_silence;   // the microphone, by the tab where the sound went off
+    bool sound_may_open = true;                        // the same for sound that has just come on
     std::map<std::string, std::shared_ptr<Tab>> tabs;  // made anew only where one was closed
 
     EveryOrder() {
@@ -82,8 +85,15 @@ struct EveryOrder : testing::Test, TestProgram {
         publish_tabs(registry);
     }
 
+    void note_sound(bool goes_off) {
+        if (!registry.active) return;
+        auto before = open_before_silence.extract(*registry.active);
+        sound_may_open = !before || before.mapped();
+        if (goes_off) open_before_silence[*registry.active] = !shown_microphone(registry).muted;
+    }
+
     State now() {
-        State state{wish, values(facts(registry)), {}};
+        State state{wish, open_before_silence, values(facts(registry)), {}};
         for (auto& tab : registry.tabs) state.tabs.emplace_back(tab->session.id, values(facts(tab->session)));
         return state;
     }
@@ -98,6 +108,7 @@ struct EveryOrder : testing::Test, TestProgram {
         }
         facts(registry) = state.registry;
         wish = state.wish;
+        open_before_silence = state.open_before_silence;
         route_microphone(registry);
     }
 
@@ -131,7 +142,14 @@ struct EveryOrder : testing::Test, TestProgram {
             const bool closes =
                 !shown_microphone(registry).deafened || (is_away(registry) && registry.transmit);
             if (wish != Wish::muted) wish = closes ? Wish::no_sound : Wish::none;
+            note_sound(closes);
             press("sound-toggle");
+        });
+        add("the sound's button", [this] {
+            const bool closes = !shown_microphone(registry).deafened;
+            if (!closes && wish == Wish::no_sound) wish = Wish::none;
+            note_sound(closes);
+            set_output_muted(registry, closes);
         });
         for (bool everywhere : {false, true})
             for (bool away : {true, false})
@@ -170,6 +188,8 @@ struct EveryOrder : testing::Test, TestProgram {
                 sync_voice_routing(registry);
             });
             add_on("never got to", is_on_its_way, [](auto tab) { finish_disconnect(*tab, TabState::error); });
+            add_on("given up on the way to", is_new,
+                   [](auto tab) { finish_disconnect(*tab, TabState::disconnected); });
             add_on("no line to", is_connected, [this](auto tab) {
                 set_tab_state(*tab, TabState::reconnecting);
                 sync_voice_routing(registry);
@@ -192,6 +212,8 @@ struct EveryOrder : testing::Test, TestProgram {
             heard_before && heard_before != registry.active && registry.transmit != heard_before)
             return "a server where he only listened takes the microphone";
         if (!registry.transmit) return "";
+        if (event.starts_with("the sound") && !heard_before && !sound_may_open)
+            return "sound that comes on opens a microphone that was closed";
         if (wish != Wish::none) return "he is heard though he wants to be silent";
         if (registry.find(*registry.transmit)->session.away) return "he is heard where he is away";
         if (corner() != (registry.transmit == registry.active ? "open" : "open elsewhere"))
