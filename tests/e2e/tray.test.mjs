@@ -70,6 +70,8 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   await sleep(500);
   assert.equal((await place()).x, 40); // where it was
 
+  await ipc(main, 'voice:set-muted', true); // or a notice would lie over the icon
+  await menuFollows();
   // On a server it asks, and offers to stay here.
   await choose(program, 'quit');
   await shows(main, '.dialog', 'Quit');
