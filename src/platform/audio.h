@@ -21,6 +21,7 @@ struct AudioDevices {
     std::string default_input;  // empty = there is none
     std::string default_output;
     std::set<std::string> muted_inputs;                         // in the system's mixer, or at 0 % there
+    bool program_is_muted = false;                              // there, too: all that it records
     std::set<std::string> unplugged_inputs, unplugged_outputs;  // the device is there, its plug is out
     std::set<std::string> bluetooth_outputs_alone;              // no microphone belongs to them now
     // Of an input with several microphones: those that are there, the one that hears first.

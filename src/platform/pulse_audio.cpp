@@ -219,6 +219,7 @@ class PulseStream : public AudioStream {
     }
 
     bool records() const { return bool(record); }
+    std::uint32_t index() const { return pa_stream_get_index(stream); }
 
     void device_removed(std::uint32_t index) {
         if (device == index) device = PA_INVALID_INDEX;
@@ -458,7 +459,7 @@ class PulseAudio : public AudioSystem {
 
   private:
     AudioDevices described() const {
-        AudioDevices result;
+        AudioDevices result{.program_is_muted = program_is_muted};
         if (!known) return result;
         for (const Device& device : known->inputs) {
             result.inputs.push_back(device.name);
@@ -503,6 +504,7 @@ class PulseAudio : public AudioSystem {
         wait([&] { return stream->state() != PA_STREAM_CREATING; });
         if (!PA_STREAM_IS_GOOD(stream->state())) return fail(reason());
         stream->has_started();
+        if (stream->records()) look_at_recording(stream->index());
         return stream;
     }
 
@@ -555,12 +557,13 @@ class PulseAudio : public AudioSystem {
         pa_context_state_t state = pa_context_get_state(context);
         if (state == PA_CONTEXT_READY) {
             auto wanted = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE |
-                                                 PA_SUBSCRIPTION_MASK_CARD | PA_SUBSCRIPTION_MASK_SERVER);
+                                                 PA_SUBSCRIPTION_MASK_CARD | PA_SUBSCRIPTION_MASK_SERVER |
+                                                 PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT);
             done(pa_context_subscribe(context, wanted, nullptr, nullptr));
             look_at_devices();
         } else if (!PA_CONTEXT_IS_GOOD(state)) {
             known.emplace();
-            looking = look_again = false;
+            looking = look_again = program_is_muted = false;
             tell_changes();
             try_again_later();
         }
@@ -585,13 +588,34 @@ class PulseAudio : public AudioSystem {
     }
 
     void device_changed(pa_subscription_event_type_t event, std::uint32_t index) {
+        auto kind = event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK;
+        if (kind == PA_SUBSCRIPTION_EVENT_SOURCE_OUTPUT) {
+            bool is_ours = std::ranges::any_of(streams.all, [&](const PulseStream* stream) {
+                return stream->records() && stream->index() == index;
+            });
+            if (is_ours) look_at_recording(index);
+            return;
+        }
         if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE) {
-            auto kind = event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK;
             for (PulseStream* stream : streams.all)
                 if (kind == (stream->records() ? PA_SUBSCRIPTION_EVENT_SOURCE : PA_SUBSCRIPTION_EVENT_SINK))
                     stream->device_removed(index);
         }
         look_at_devices();
+    }
+
+    // The server remembers how loud each program records, also over a restart.
+    void look_at_recording(std::uint32_t index) {
+        done(pa_context_get_source_output_info(
+            context, index,
+            [](pa_context*, const pa_source_output_info* info, int, void* data) {
+                if (!info) return;
+                auto self = static_cast<PulseAudio*>(data);
+                self->program_is_muted =
+                    info->mute || (info->has_volume && pa_cvolume_is_muted(&info->volume));
+                self->tell_changes();
+            },
+            this));
     }
 
     // Asks for everything anew: three answers, in this order.
@@ -669,6 +693,7 @@ class PulseAudio : public AudioSystem {
     std::function<void()> devices_changed;
     bool looking = false;
     bool look_again = false;
+    bool program_is_muted = false;  // when it recorded last
 };
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <array>
 #include <tuple>
 
+#include "base/build_info.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -191,8 +192,9 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings, bool 
     }
     follow_microphone(devices, choice.input, is_told, now);
     if (!missing.empty() && notice.text.empty()) notice = replaced(missing, hearing);
-    if (devices.muted_inputs.contains(choice.input))
-        notice = make_error("failure.microphoneMuted", {{"device", choice.input}}, failure::microphone);
+    if (bool is_device = devices.muted_inputs.contains(choice.input); is_device || devices.program_is_muted)
+        notice = make_error("failure.microphoneMuted", {{"device", is_device ? choice.input : product_name}},
+                            failure::microphone);
     if (!muted_before.empty() && muted_before != hearing)
         notice = make_error("failure.microphoneStaysMuted", {{"device", muted_before}}, "replaced");
     return choice;

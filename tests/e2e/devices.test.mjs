@@ -178,11 +178,17 @@ test('sound comes back by itself', async (t) => {
   });
 
   await t.test('and the system tells when its mixer keeps the microphone silent', async () => {
-    const mute = (is) => execFileSync('pactl', ['set-source-mute', 'mic', String(is)]);
-    mute(1);
-    await state('the hint', ({ audioErrorWords }) => audioErrorWords.key === 'failure.microphoneMuted');
-    mute(0);
-    await state('no hint', ({ audioError }) => audioError === '');
+    // The microphone for all, or for this program alone.
+    for (const line of [
+      ['set-source-mute', 'mic'],
+      ['set-source-output-mute', String(recordings()[0].index)],
+    ]) {
+      const mute = (is) => execFileSync('pactl', [...line, String(is)]);
+      mute(1);
+      await state('the hint', ({ audioErrorWords }) => audioErrorWords.key === 'failure.microphoneMuted');
+      mute(0);
+      await state('no hint', ({ audioError }) => audioError === '');
+    }
   });
 
   await t.test('and the microphone is found where the system takes the sound of a loudspeaker for the usual one', async (part) => {

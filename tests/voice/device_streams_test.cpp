@@ -114,6 +114,9 @@ TEST(DeviceStreams, SaysSoWhenTheSystemKeepsTheMicrophoneSilent) {
     EXPECT_EQ(after({"mic"}, {}).key, "failure.microphoneMuted");
     EXPECT_EQ(room.audio.opened, opened);
     EXPECT_EQ(after({}, {}).text, "");
+    devices.program_is_muted = true;
+    EXPECT_EQ(after({}, {}).text, "„Talvori KQ“ ist im Mixer des Systems stummgeschaltet oder steht auf 0 %");
+    devices.program_is_muted = false;
 
     auto replaced = after({}, {"mic"});
     EXPECT_EQ(replaced.key, "failure.microphoneReplaced");
