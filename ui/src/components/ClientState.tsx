@@ -52,7 +52,10 @@ const trailing: Mark[] = [
 const leadingMark = ({ flags }: ClientNode) => leading.find(({ flag }) => flags.includes(flag));
 
 export const useMutedForMe = (client: ClientNode | null): boolean =>
-  useStore(settings, ({ people }) => people[client?.meta.uid ?? '']?.muted === true);
+  useStore(settings, ({ people }) => {
+    const audio = people[client?.meta.uid ?? ''];
+    return audio?.muted === true || audio?.volume === 0;
+  });
 
 interface ClientLightProps {
   connectionId: string;
