@@ -3,6 +3,7 @@ import type { ClientNode } from '../backend/tree';
 import { oneByOne } from './oneByOne';
 import { numberOf, whoIsThere } from './people';
 import { openDialog, run } from '../stores/dialogs';
+import { noteTalkWanted } from '../stores/letTalk';
 import { may } from '../stores/rights';
 import { connections, onServer, type Server } from '../stores/servers';
 import { voice } from '../stores/voice';
@@ -64,6 +65,7 @@ export const wantsVoice = ({ flags, meta }: ClientNode): boolean =>
   !meta.canTalk || flags.includes('talk-request');
 
 export function letTalk(server: Server, people: ClientNode[], enabled: boolean): void {
+  if (enabled && people.some(({ flags }) => flags.includes('self'))) noteTalkWanted(server);
   const before = whoIsThere(server);
   const letAll = oneByOne(
     people,

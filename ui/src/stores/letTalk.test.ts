@@ -48,8 +48,20 @@ test('whoever is let talk where he is hears of it, unless he has just asked for 
     expect(told, why).toBe(Number(isTold));
     await vi.advanceTimersByTimeAsync(600_000);
   }
+  voice.set(hears);
   await become(false);
   told = 0;
   await become(true, [], 'ch-7');
   expect(told, 'he has gone to another channel').toBe(0);
+  await become(false, [], 'ch-8');
+  await become(true, [], 'ch-8');
+  expect(told, 'the server tells a moment later who may talk in the new channel').toBe(0);
+
+  await vi.advanceTimersByTimeAsync(600_000);
+  await become(false, ['self']);
+  await vi.advanceTimersByTimeAsync(600_000);
+  vi.stubGlobal('BroadcastChannel', class {});
+  (await import('../actions/own')).letTalk(connections.get().active!, [self.get()!], true);
+  await become(true);
+  expect(told, 'the user has done it').toBe(0);
 });

@@ -4,6 +4,11 @@ import { voice } from './voice';
 
 const answered = 60_000; // ms after which nobody waits for an answer to his request to talk any more
 
+const settling = 2_000; // ms in which a server gives the user their rights in a new channel
+
+const asked = new WeakMap<Server, number>(); // when the user last wanted to talk there
+export const noteTalkWanted = (server: Server): void => void asked.set(server, Date.now());
+
 // Somebody lets the user talk in the channel where he already was, and he has not asked for it just before: everybody
 // there hears his room from now on.
 export function onLetTalk(tell: () => void): void {
@@ -23,16 +28,17 @@ export function onLetTalk(tell: () => void): void {
 function followTalkPower(server: Server, tell: () => void): void {
   const { self } = server.tree;
   const hasAsked = (me: ClientNode | null) => me?.flags.includes('talk-request') ?? false;
-  let asked = -Infinity;
+  let movedAt = -Infinity;
   let before = self.get();
   self.subscribe(() => {
     const [was, now] = [before, self.get()];
     before = now;
-    if (!hasAsked(was) && hasAsked(now)) asked = Date.now();
-    if (!was || !now?.meta.canTalk || was.meta.canTalk || was.parentId !== now.parentId) return;
+    if (!hasAsked(was) && hasAsked(now)) noteTalkWanted(server);
+    if (was?.parentId !== now?.parentId) movedAt = Date.now();
+    if (!was || !now?.meta.canTalk || was.meta.canTalk || Date.now() - movedAt < settling) return;
     const state = voice.get();
     if (state?.microphoneConnectionId !== server.id || state.pushToTalk) return;
     const isForSome = state.whisperLists.some(({ connectionId }) => connectionId === server.id);
-    if (!isForSome && Date.now() - asked > answered) tell();
+    if (!isForSome && Date.now() - (asked.get(server) ?? -Infinity) > answered) tell();
   });
 }
