@@ -46,7 +46,10 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
   // What is typed next takes the place of what was refused. Where nobody has asked, it was meant for another field.
   const takesKeys = !isUnasked || error !== '';
   useEffect(() => {
-    if (takesKeys) proposal.current?.select();
+    if (!takesKeys) return;
+    proposal.current?.select();
+    const ending = input?.isFileName ? value.lastIndexOf('.') : 0;
+    if (ending > 0) proposal.current?.setSelectionRange(0, ending);
   }, [error]);
 
   // What Enter does in a question: never what cannot be undone.

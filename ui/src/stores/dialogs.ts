@@ -23,6 +23,7 @@ export interface DialogRequest {
     type?: 'text' | 'password';
     required?: boolean;
     maxLength?: number;
+    isFileName?: boolean; // its ending is not marked: what is typed next leaves it
   };
   content?: ReactNode; // fields of its own, which keep what is entered in a store
   buttons: DialogButton[];

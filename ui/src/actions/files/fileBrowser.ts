@@ -91,10 +91,10 @@ export class FileBrowser {
     });
   }
 
-  askRename({ path, name }: FileEntry): void {
+  askRename({ path, name, type }: FileEntry): void {
     openDialog({
       title: t('files.renameTitle', { name }),
-      input: { label: t('files.newName'), initial: name, required: true },
+      input: { label: t('files.newName'), initial: name, required: true, isFileName: type === 'file' },
       buttons: [
         { label: t('common.cancel') },
         {
