@@ -97,6 +97,15 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     if (!event.repeat) send();
   }
 
+  // Tab completes names in other programs. Here it leads to this button, which the next space would press.
+  function onSendKey(event: KeyboardEvent): void {
+    if (event.key !== ' ' || !/(^|\s)@\S*$/.test(text)) return;
+    event.preventDefault();
+    box.current!.focus();
+    box.current!.setSelectionRange(text.length, text.length);
+    document.execCommand('insertText', false, ' ');
+  }
+
   return (
     <>
       {surplus > 0 && (
@@ -145,6 +154,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
           title={t('chat.send')}
           disabled={!canSend}
           onClick={send}
+          onKeyDown={onSendKey}
         >
           <SendHorizontal size={17} />
         </button>
