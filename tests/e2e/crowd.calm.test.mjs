@@ -176,6 +176,37 @@ test('the main window in a crowd', async (t) => {
     assert.ok((await page.$$eval('.tree-row', ({ length }) => length)) < 60);
   });
 
+  await t.test('people who come above push nobody away from the pointer, not even at the top of the list', async () => {
+    const atPointer = (x, y) => {
+      const { id, dataset } = document.elementFromPoint(x, y).closest('.tree-row');
+      return { id, index: dataset.index };
+    };
+    for (const top of [0, 3000]) {
+      await page.$eval('.channel-tree', (tree, to) => ((tree.scrollTop = to), rest()), top);
+      const { x, y } = await page.$$eval('.tree-row.user', (rows) => {
+        const { top, bottom } = document.querySelector('.channel-tree').getBoundingClientRect();
+        const boxes = rows.map((each) => each.getBoundingClientRect());
+        const { x, y } = boxes.find((box) => box.top > (top + bottom) / 2);
+        return { x: x + 60, y: y + 10 };
+      });
+      await page.mouse.move(x, y);
+      const aimed = await page.evaluate(atPointer, x, y);
+      await page.evaluate(async (id) => {
+        const [{ children }] = await kq.ipc('connection:get-tree', null);
+        const to = children.find((each) => each.children.some((person) => `row-${person.id}` === id));
+        const from = children.findLast((each) => each !== to && each.children.length > 0);
+        const person = { ...from.children.pop(), parentId: to.id };
+        to.children.unshift(person);
+        const changed = [from, to].map((each) => ({ ...each, children: each.children.map((one) => one.id) }));
+        happen('connection:on-tree-patched', { changed: [person, ...changed], removed: [] });
+      }, aimed.id);
+      await until('the newcomer', () =>
+        page.evaluate(({ id, index }) => document.getElementById(id)?.dataset.index !== index, aimed),
+      );
+      assert.equal((await page.evaluate(atPointer, x, y)).id, aimed.id);
+    }
+  });
+
   await t.test('whoever reads further up stays there while old lines go and new ones come', async () => {
     const place = () => page.evaluate(() => window.read.getBoundingClientRect().top);
     await page.evaluate(() => (window.read = document.querySelectorAll('.message')[250]).scrollIntoView());

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { firstOnArrival, shiftAbove } from './calmRows';
+import { firstOnArrival, shiftAbove, shiftAt } from './calmRows';
 
 const rows = (ids: string) => [...ids].map((id) => ({ id, depth: 0 }));
 
@@ -14,6 +14,14 @@ test.each([
   ['nobody is left', 'abc', 'xyz', 1, 0],
 ])('rows in sight know how far they have moved: %s', (_, before, now, first, shift) => {
   expect(shiftAbove(rows(before), rows(now), first, first + 6)).toBe(shift);
+});
+
+test.each([
+  ['somebody comes above it, more below', 'abcdef', 'axbcydzef', 1],
+  ['it leaves', 'abcdef', 'abdef', null],
+  ['it goes far away', 'abcdefghijk', 'abdefghijkc', null],
+])('the row under the pointer knows how far it has moved: %s', (_, before, now, shift) => {
+  expect(shiftAt(rows(before), rows(now), 2, 0)).toBe(shift);
 });
 
 test.each([

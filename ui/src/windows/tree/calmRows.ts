@@ -16,6 +16,15 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end
   return [...shares].find(([, share]) => share === most)?.[0] ?? 0;
 }
 
+const few = 5; // rows: further away from the others a person has gone there by themselves
+
+// The same for the row under the pointer, so that a click hits it, whatever has come or gone beside it. Nothing if it has
+// gone; `shift` is that of the others.
+export function shiftAt(before: TreeRow[], now: TreeRow[], at: number, shift: number): number | null {
+  const place = now.findIndex(({ id }) => id === before[at]?.id);
+  return place >= 0 && Math.abs(place - at - shift) <= few ? place - at : null;
+}
+
 // Which row stands first for the user who has just come: the top while his own fits there, `room` rows high, else
 // that of his channel.
 export function firstOnArrival(

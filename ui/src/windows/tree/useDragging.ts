@@ -81,7 +81,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
   }
 
   function onDragOver(event: DragEvent): void {
-    list.onPointerMove(); // the browser tells of no other movement meanwhile
+    list.onPointerMove(event); // the browser tells of no other movement meanwhile
     const { types } = event.dataTransfer;
     // Channels are moved within their own tree only.
     if (types.includes(channelsType) && movingChannels.current.length > 0) return onChannelsOver(event);

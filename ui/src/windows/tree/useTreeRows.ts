@@ -9,7 +9,7 @@ import { announce } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { firstOnArrival, shiftAbove } from './calmRows';
+import { firstOnArrival, shiftAbove, shiftAt } from './calmRows';
 import { goTogether, selectRange, stillSelected } from './treeChoice';
 import { rowHeight } from './TreeRowView';
 
@@ -38,7 +38,8 @@ export function useTreeRows(server: Server) {
   const { at, choose, list, scrollTo } = shown;
   const joinsByKey = useRef(false);
   const isMovedByKey = useRef(false);
-  const arrive = useStandstill(server, list.ref, rows);
+  const pointer = useRef({ at: -Infinity, y: 0 }); // when and where it has moved here
+  const arrive = useStandstill(server, list.ref, rows, pointer);
   useOwnPlace(server, rows, scrollTo, arrive, joinsByKey);
   useLeading(server, rows, shown);
   useSight(server, list.ref, rows);
@@ -129,7 +130,14 @@ export function useTreeRows(server: Server) {
     ...shown,
     height: shown.height + ((list.ref.current?.clientHeight ?? 0) % rowHeight), // or its end would begin with half a row
     rows,
-    list: { ...list, onPointerMove },
+    list: {
+      ...list,
+      onPointerMove({ clientY: y }: { clientY: number }) {
+        pointer.current = { at: performance.now(), y };
+        onPointerMove();
+      },
+      onPointerLeave: () => void (pointer.current.at = -Infinity),
+    },
     onDrop,
     selectedWith,
     setCollapsed,
@@ -147,10 +155,16 @@ function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
 }
 
 const settling = 3_000; // milliseconds: by then a full server has told who else is there
+const aiming = 10_000; // milliseconds: a pointer that has not moved for so long merely lies there
 
-// What is in sight stands still when somebody comes or goes above it. Right after the login that is the own channel:
-// whatever comes then counts, until the user scrolls himself.
-function useStandstill(server: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]) {
+// What is in sight stands still when somebody comes or goes above it, and first of all the row under the pointer. Right
+// after the login that is the own channel: whatever comes then counts, until the user scrolls.
+function useStandstill(
+  server: Server,
+  list: RefObject<HTMLElement | null>,
+  rows: TreeRow[],
+  pointer: RefObject<{ at: number; y: number }>,
+) {
   const { tree } = server;
   const drawn = useRef(rows);
   const arrival = useRef({ at: -Infinity, top: 0 });
@@ -174,14 +188,21 @@ function useStandstill(server: Server, list: RefObject<HTMLElement | null>, rows
       server.treePlace = state === 'connected' ? place : null;
     };
   }, [server]);
-  useLayoutEffect(() => {
+  function follow(): void {
     const box = list.current!;
-    const first = Math.ceil(box.scrollTop / rowHeight);
-    const end = Math.floor((box.scrollTop + box.clientHeight) / rowHeight);
+    const { scrollTop, clientHeight } = box;
+    const first = Math.ceil(scrollTop / rowHeight);
+    const end = Math.floor((scrollTop + clientHeight) / rowHeight);
+    const shift = shiftAbove(drawn.current, rows, first, end);
+    const isAimed = performance.now() - pointer.current.at < aiming;
+    const at = Math.floor((scrollTop + pointer.current.y - box.getBoundingClientRect().top) / rowHeight);
+    const aimed = isAimed ? shiftAt(drawn.current, rows, at, shift) : null;
+    box.scrollTop += (aimed ?? (first > 0 ? shift : 0)) * rowHeight;
+  }
+  useLayoutEffect(() => {
     const { at, top } = arrival.current;
-    if (performance.now() - at < settling && box.scrollTop === top) showOwn();
-    else if (first > 0 && drawn.current !== rows)
-      box.scrollTop += shiftAbove(drawn.current, rows, first, end) * rowHeight;
+    if (performance.now() - at < settling && list.current!.scrollTop === top) showOwn();
+    else if (drawn.current !== rows) follow();
     drawn.current = rows;
   }, [rows]);
   return function arrive(): void {
