@@ -64,6 +64,28 @@ test('several servers at once', async (t) => {
     assert.deepEqual(await places(), before);
   });
 
+  await t.test('a private message shows on the tab of a server where much is written, and moves no tab', async () => {
+    const [{ id: connectionId }, { id: next }] = connections;
+    await ipc(page, 'connection:set-active', { connectionId: next });
+    const places = () => page.$$eval('.server-tab .close', (all) => all.map((each) => each.getBoundingClientRect().x));
+    const say = (times, mode) => {
+      const text = `notifytextmessage targetmode=${mode} msg={n} target=1 invokerid=50 invokername=Ana invokeruid=ana=`;
+      const order = { connectionId, channelId: 'server-root', text: `!say ${times} ${Buffer.from(text).toString('base64')}` };
+      return ipc(page, 'chat:send-message', order);
+    };
+    const before = await places();
+    await say(120, 2);
+    await shows(page, '.server-tab .signs', '99+');
+    assert.deepEqual(await places(), before);
+    await say(1, 1);
+    await page.waitForSelector('.server-tab .signs [aria-label="Unread private messages: 1"]');
+    assert.equal(await page.$eval('.server-tab .signs', ({ innerText }) => innerText), '1');
+    assert.deepEqual(await places(), before);
+    await ipc(page, 'connection:set-active', { connectionId });
+    await page.click('.chat-tab.private button');
+    await until('nothing unread', () => page.evaluate(() => !document.querySelector('.server-tab .count, .chat-tab .count')));
+  });
+
   await t.test('nor does one when a server takes a longer name', async () => {
     const { x, y } = await (await page.$('.server-tab:nth-child(3)')).boundingBox();
     const place = () => page.$eval('.server-tab:nth-child(3)', (tab) => tab.getBoundingClientRect().x);

@@ -8,10 +8,10 @@ export function neighbour<T>(row: T[], at: number, { key }: KeyboardEvent): T | 
   return step === undefined ? undefined : row.at((at + step * direction) % row.length);
 }
 
-export function UnreadCount({ count }: { count: number }) {
+export function UnreadCount({ count, label }: { count: number; label?: string }) {
   if (count === 0) return null;
   return (
-    <span className="count" role="img" aria-label={t('chat.unread', { count })}>
+    <span className="count" role="img" aria-label={label ?? t('chat.unread', { count })}>
       {count > 99 ? '99+' : count}
     </span>
   );

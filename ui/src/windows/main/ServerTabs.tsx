@@ -1,10 +1,11 @@
-import { AudioLines, Circle, CircleAlert, CircleDashed, Clock, Mic, Plus, X } from 'lucide-react';
+import { AudioLines, Circle, CircleAlert, CircleDashed, Clock, Mail, Mic, Plus, X } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { disconnect, leave } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { ConnectionState, ConnectionSummary } from '../../backend/connection';
 import { neighbour, UnreadCount } from '../../components/tabs';
 import { useCalmWords } from '../../components/useCalmRows';
+import { isPrivate } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, serverById, tabName } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -22,7 +23,7 @@ const icons: Record<ConnectionState, typeof Clock> = {
 // A ring looks like something to choose: the circle is a small dot, filled and far away.
 const dot = { fill: 'currentColor', strokeWidth: 0, viewBox: '-14 -14 52 52' };
 
-const readable = 110; // pixels for each tab; with less the toolbar makes room
+const readable = 118; // pixels for each tab; with less the toolbar makes room
 
 export function ServerTabs() {
   const { list, active } = useStore(connections);
@@ -88,6 +89,7 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
   const { id, state, away, awayMessage } = summary;
   const server = serverById(id)!;
   const unread = useStore(server.chat.state, () => server.chat.unread());
+  const privates = useStore(server.chat.state, () => server.chat.unread(isPrivate));
   const hasMicrophone = useStore(voice, (now) => now?.microphoneConnectionId === id);
   // Whose voice comes from a server that is not in front.
   const talking = useStore(server.tree.talking, (ids) =>
@@ -122,7 +124,15 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
         {/* They have their room before they come, or the next tab's × would slide under the pointer. */}
         <span className="signs">
           {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
-          <UnreadCount count={isActive ? 0 : unread} />
+          {/* Somebody waits for an answer to these: they do not go under in what a whole channel writes. */}
+          {!isActive && privates > 0 ? (
+            <>
+              <Mail className="private" size={11} />
+              <UnreadCount count={privates} label={t('serverTabs.private', { count: privates })} />
+            </>
+          ) : (
+            <UnreadCount count={isActive ? 0 : unread} />
+          )}
         </span>
       </button>
       {/* For the mouse; the keyboard has the Delete key. */}
