@@ -8,6 +8,8 @@
 namespace kq {
 namespace {
 
+constexpr const char* spoken_to = "spokenTo";  // the setting
+
 bool has_open_microphone(const Session& session) {
     return !session.input_muted && !session.output_muted;
 }
@@ -142,11 +144,18 @@ void apply_talk_update(TabRegistry& registry, const TalkUpdate& update) {
             update_talking_state(*tab, update.client_id, update.talking, update.whispering);
         return;
     }
+    if (auto hears = registry.transmit ? registry.find(*registry.transmit) : nullptr; hears && update.talking)
+        if (const auto& address = hears->session.address; server_spoken_to(registry.settings) != address)
+            registry.settings.set(spoken_to, address);
     // The user talks on the server that hears him, whichever one he looks at.
     for (const auto& tab : std::vector(registry.tabs))
         if (auto own = tab->session.own_clid; own > 0)
             update_talking_state(*tab, own, update.talking && registry.transmit == tab->session.id,
                                  update.whispering);
+}
+
+std::string server_spoken_to(const Settings& settings) {
+    return text_at(settings.all(), spoken_to);
 }
 
 Task<> sweep_talking_clients(TabRegistry& registry) {

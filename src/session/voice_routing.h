@@ -38,6 +38,8 @@ WhisperTargets find_audience(const Tab& tab, const Audience& audience);
 
 // Somebody starts or stops talking, as the voice engine reports it.
 void apply_talk_update(TabRegistry& registry, const TalkUpdate& update);
+// The address of the server that has heard the user last, "" = none.
+std::string server_spoken_to(const Settings& settings);
 // Clears who is marked as talking but no longer heard: once a second, for ever.
 Task<> sweep_talking_clients(TabRegistry& registry);
 

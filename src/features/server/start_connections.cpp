@@ -9,6 +9,7 @@
 #include "features/windows/windows.h"
 #include "session/registry.h"
 #include "session/session.h"
+#include "session/voice_routing.h"
 
 namespace kq {
 namespace {
@@ -100,7 +101,13 @@ Task<> connect_favourites(Windows& windows) {
         send_to_window(windows, "main", "connection:on-favorites-held", nullptr);
         co_return Result<>();
     }
-    // All at once: the tabs open in the order of their requests, and the last one has the microphone.
+    // All at once: the tabs open in the order of their requests, and the last one has the microphone. That is
+    // for those to whom the user has spoken last.
+    auto& all = favourites.get_ref<Json::array_t&>();
+    auto spoken_to = std::ranges::find_if(all, [&](const Json& favourite) {
+        return is_same_server(text_at(favourite, "address"), server_spoken_to(windows.tabs.settings));
+    });
+    if (spoken_to != all.end()) std::rotate(spoken_to, spoken_to + 1, all.end());
     auto known = CO_TRY(co_await windows.runtime.on_pool(
         [dir = windows.data_dir, favourites] { return have_identity(dir, favourites); }));
     for (std::size_t i = 0; i < favourites.size(); ++i) {

@@ -10,6 +10,7 @@
 #include "server/test_server.h"
 #include "session/mute.h"
 #include "session/refusals.h"
+#include "session/voice_routing.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -369,13 +370,28 @@ TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
     favourites[0]["identityId"] =
         text_at(*active_identity(folder.path), "id");  // looking it up takes a while
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
-    for (int start = 0; start < 10; ++start) {
+    auto start = [&] {
         for (auto& tab : std::vector(registry.tabs)) close_tab(registry, tab->session.id);
         runtime.spawn(connect_favourites(windows));
         runtime.run_for(61s);
+    };
+    for (int i = 0; i < 10; ++i) {
+        start();
         ASSERT_EQ(registry.tabs.size(), 2u);
         ASSERT_EQ(server_of(*registry.transmit), "two") << "he would be heard elsewhere than before";
     }
+
+    // The server where the user was heard last hears them again.
+    registry.active = registry.tabs.front()->session.id;
+    set_input_muted(registry, false);
+    start();
+    EXPECT_EQ(server_of(*registry.transmit), "two") << "nothing was said there";
+    registry.active = registry.tabs.front()->session.id;
+    set_input_muted(registry, false);
+    apply_talk_update(registry, {.talking = true});
+    start();
+    EXPECT_EQ(server_of(*registry.transmit), "one");
+    EXPECT_EQ(registry.active, registry.transmit);
 }
 
 TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) {
