@@ -61,9 +61,9 @@ test('the key that mutes works once wherever the focus is', async (t) => {
   const main = await program.page('main');
   await main.waitForSelector('.voice-dock');
   const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
-  const works = async (where, ...keys) => {
+  const works = async (where, name = 'm', press = () => execFileSync('xdotool', ['key', name])) => {
     const before = await isMuted();
-    execFileSync('xdotool', keys.length > 0 ? keys : ['key', 'm']);
+    await press();
     await until(`the key, ${where}`, async () => (await isMuted()) !== before);
     await sleep(500);
     assert.notEqual(await isMuted(), before, where);
@@ -80,7 +80,12 @@ test('the key that mutes works once wherever the focus is', async (t) => {
   });
   await works('on a slider');
   // X11 tells of a held key like this at times.
-  await works('while it is held', 'keydown', 'm', 'keyup', 'm', 'keydown', 'm', 'keyup', 'm');
+  await works('while it is held', 'm', () =>
+    main.evaluate(() => {
+      for (const type of ['keydown', 'keyup', 'keydown', 'keyup'])
+        document.activeElement.dispatchEvent(new KeyboardEvent(type, { key: 'm', code: 'KeyM', bubbles: true }));
+    }),
+  );
   void ipc(main, 'context-menu:show', { items: [{ id: 'a', label: 'Alpha' }], x: 300, y: 300 });
   await until('the menu', () => openMenu(program));
   await works('in a menu');
@@ -113,7 +118,7 @@ test('the key that mutes works once wherever the focus is', async (t) => {
   execFileSync('xdotool', ['key', 'F7']);
   await until('the chosen key', () => choice.evaluate((each) => each.innerText === 'F7'));
   assert.equal(await isMuted(), before);
-  await works('right after it was chosen', 'key', 'F7');
+  await works('right after it was chosen', 'F7');
 });
 
 test('the space bar talks, and presses nothing meanwhile', async (t) => {
