@@ -48,6 +48,18 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 
+  await t.test('a greeting at once, wherever the focus is', async () => {
+    type('hello');
+    press('Return');
+    await shows(page, '.message.own', 'hello');
+    await page.click(row('Games'));
+    await focused(page, row('Games'));
+    type('again');
+    press('Return');
+    await shows(page, '.message.own:last-child', 'again');
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+  });
+
   await t.test('find somebody and write to him', async () => {
     await jump(page, 'Echo');
     press('Return');

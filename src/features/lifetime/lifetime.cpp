@@ -47,6 +47,10 @@ bool has(const std::vector<std::string>& arguments, std::string_view wanted) {
     return std::ranges::find(arguments, wanted) != arguments.end();
 }
 
+bool follows_update(const std::vector<std::string>& arguments) {
+    return std::ranges::any_of(arguments, [](auto& each) { return each.starts_with(update_end); });
+}
+
 // At login the desktop's panel may be later than the program.
 boost::asio::awaitable<bool> find_tray(Windows& windows) {
     const Time end = windows.runtime.now() + seconds(10);
@@ -122,8 +126,11 @@ Task<> open_windows(Program& program, std::vector<std::string> arguments) {
         hidden = *co_await windows.runtime.on_pool([by_entry, dir = windows.data_dir] {
             return starts_hidden(dir) && (by_entry || starts_at_login());
         });
-    CO_TRY(co_await restore_windows(windows, hidden));
-    if (!hidden)
+    const bool is_updated = follows_update(arguments);  // the user has gone on with something else
+    CO_TRY(co_await restore_windows(windows, hidden || is_updated));
+    if (is_updated)
+        show_main_unasked(windows, true);
+    else if (!hidden)
         bring_to_front(windows, "main");
     else if (!co_await find_tray(windows))
         show_main_unasked(windows, false);
@@ -146,9 +153,7 @@ bool start_again(Program& program, const std::vector<std::string>& arguments) {
         if (argument.starts_with(activation))
             program.desktop.use_activation(argument.substr(activation.size()));
     // Some desktops start at login what ran at the last logout, and then what the user has chosen.
-    const bool is_update =
-        std::ranges::any_of(arguments, [](auto& each) { return each.starts_with(update_end); });
-    if (!is_update && !has(arguments, "--autostart") && !has(arguments, "-session"))
+    if (!follows_update(arguments) && !has(arguments, "--autostart") && !has(arguments, "-session"))
         program.runtime.spawn(focus_main_window(program.windows));
     return true;
 }

@@ -36,12 +36,13 @@ void dock_channel_tree(Windows& windows) {
 
 }  // namespace
 
-Task<> open_channel_tree_window(Windows& windows) {
+Task<> open_channel_tree_window(Windows& windows, bool takes_focus) {
     if (windows.open.contains(tree_window)) {
-        bring_to_front(windows, tree_window);
+        if (takes_focus) bring_to_front(windows, tree_window);
         co_return Result<>();
     }
     auto request = window_request(windows, tree_window);
+    request.takes_focus = takes_focus;
     request.at_end = [&windows] { dock_channel_tree(windows); };
     CO_TRY(co_await open_window(windows, std::move(request)));
     windows.desktop.change_window(tree_window, {.keep_on_close = true});

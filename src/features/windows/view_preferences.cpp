@@ -35,15 +35,16 @@ Task<Json> patch_view_preferences(Windows& windows, Json patch) {
     co_return change.after;
 }
 
-Task<> restore_windows(Windows& windows, bool hidden) {
+Task<> restore_windows(Windows& windows, bool unasked) {
     if (auto opened = co_await open_main_window(windows); !opened)
         log_warning("[main] " + opened.error().text);
     Json view = read_view_preferences(windows.tabs.settings);
-    if (flag_at(view, "channelTreePoppedOut") && hidden) {
-        // It comes with the main window.
+    if (flag_at(view, "channelTreePoppedOut") && unasked) {
+        // It comes once the user goes to the main window, and leaves the keyboard there.
         windows.follow([&windows, has_come = false](const WindowEvent& event) mutable {
-            if (event.window != "main" || event.kind != WindowEvent::Kind::shown) return;
-            if (!std::exchange(has_come, true)) windows.runtime.spawn(open_channel_tree_window(windows));
+            if (event.window != "main" || event.kind != WindowEvent::Kind::focused) return;
+            if (!std::exchange(has_come, true))
+                windows.runtime.spawn(open_channel_tree_window(windows, false));
         });
     } else if (flag_at(view, "channelTreePoppedOut")) {
         if (auto opened = co_await open_channel_tree_window(windows); !opened)

@@ -19,6 +19,6 @@ ViewChange change_view_preferences(Settings& settings, const Json& patch);
 Task<Json> patch_view_preferences(Windows& windows, Json patch);
 
 // At start: the windows that were open when the program ended.
-Task<> restore_windows(Windows& windows, bool hidden);
+Task<> restore_windows(Windows& windows, bool unasked);
 
 }  // namespace kq

@@ -205,6 +205,12 @@ TEST_F(LifetimeTest, StaysHiddenOnlyWhenATrayIconCanBringItBack) {
     }
 }
 
+TEST_F(LifetimeTest, AfterAnUpdateItLeavesTheKeyboardToWhatTheUserDoes) {
+    start({"--update-end="});
+    EXPECT_TRUE(desktop.states["main"].visible);
+    for (auto& [label, change] : desktop.changes) EXPECT_FALSE(change.focus) << label;
+}
+
 TEST_F(LifetimeTest, ALaterStartHandsOverItsRightToComeToTheFront) {
     start();
     setenv("XDG_ACTIVATION_TOKEN", "right-1", 1);

@@ -381,6 +381,16 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
     EXPECT_TRUE(desktop.states["main"].visible);  // it was hidden: nothing would be left to see
 }
 
+TEST_F(WindowsTest, ChannelTreeWaitsForTheUserAndLeavesThemTheKeyboard) {
+    settings.set("view", {{"channelTreePoppedOut", true}});
+    run(restore_windows(windows, true));
+    tell(Kind::shown, "main");  // behind other windows
+    EXPECT_FALSE(desktop.windows.contains("channel-tree"));
+    tell(Kind::focused, "main");
+    ASSERT_TRUE(desktop.windows.contains("channel-tree"));
+    EXPECT_FALSE(desktop.windows["channel-tree"].takes_focus);
+}
+
 TEST_F(WindowsTest, ChannelTreeThatTheEndOfTheSessionClosesComesWithTheNextOne) {
     EndingSession session;
     run(restore_windows(windows, true));

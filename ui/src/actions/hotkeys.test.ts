@@ -77,6 +77,8 @@ test('whoever is moved while he writes means no command with the rest of his wor
   expect(at(1000, true)).toEqual([]);
   expect(at(1200, false)).toEqual([]);
   expect(at(2100, false)).toEqual([]);
+  at(2150, false, 'Shift'); // belongs to the next letter
+  expect(at(2200, false)).toEqual([]);
   expect(at(3200, false)).toEqual(['m', 'm']);
   expect(at(3300, true)).toEqual([]);
   expect(at(3400, false, 'Enter')).toEqual(['enter', 'enter']);

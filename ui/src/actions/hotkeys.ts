@@ -117,6 +117,7 @@ export const takes = (element: Element, binding: string): boolean =>
 // moment, and means no command.
 const stillWrites = 1000; // ms
 let writtenAt = -Infinity;
+export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writtenAt < stillWrites;
 
 // It stays the key of its Latin letter while it types another, as for the backend.
 export const keysOf = (event: KeyboardEvent): (string | null)[] => [
@@ -128,13 +129,17 @@ export const keysOf = (event: KeyboardEvent): (string | null)[] => [
 // ticks a box, if it `ticks` any.
 export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)[] {
   const target = event.target as Element;
-  if (event.repeat || target.closest('[data-captures-keys]')) return [];
   const pressed = keyBinding(event);
-  const isWritten =
-    types(pressed ?? '') && (isTextField(target) || event.timeStamp - writtenAt < stillWrites);
-  writtenAt = isWritten ? event.timeStamp : -Infinity;
+  const isWriting = isTextField(target) || goesOnWriting(event);
+  const isWritten = types(pressed ?? '') && isWriting;
+  if (isWriting && /^.$/u.test(event.key)) writtenAt = event.timeStamp;
+  else if (/^(Enter|Escape)$/.test(event.key)) writtenAt = -Infinity;
+  if (event.repeat || target.closest('[data-captures-keys]')) return [];
   return isWritten || (ticks && takes(target, pressed ?? '')) ? [] : keysOf(event);
 }
+
+export const hotkeyOf = (pressed: (string | null)[]) =>
+  settings.get().hotkeys.find(({ binding }) => pressed.includes(binding));
 
 const hasKeys = (): boolean => {
   const { hotkeys, pushToTalkKey, whisperHolds } = settings.get();
@@ -148,7 +153,7 @@ export function startHotkeys(isMainWindow: boolean): void {
     if (action in hotkeyActions) run(hotkeyActions[action as HotkeyAction](time));
   };
   const press = (event: Event, ...pressed: (string | null)[]) => {
-    const match = settings.get().hotkeys.find(({ binding }) => pressed.includes(binding));
+    const match = hotkeyOf(pressed);
     if (!match) return;
     event.preventDefault();
     act(match.action, Date.now() - Math.round(performance.now() - event.timeStamp));

@@ -1,7 +1,7 @@
 import { send } from '../backend/backend';
 import { settings } from '../stores/settings';
 import { startVoice, voice } from '../stores/voice';
-import { commandKeys, isTextField, keysOf, mouseBinding, takes } from './hotkeys';
+import { commandKeys, hotkeyOf, isTextField, keysOf, mouseBinding, takes } from './hotkeys';
 import { menuOpens } from './systemMenu';
 
 // Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
@@ -35,9 +35,9 @@ export function keepToTalking(page: Window): void {
     const isForPage =
       /^(Control|Shift|Alt|Meta)/.test(key) ||
       ((ctrlKey || altKey || metaKey) && /^[\p{L}\d]$/u.test(key)) || // Ctrl+C copies
-      settings.get().hotkeys.some(({ binding }) => pressed.includes(binding)) ||
+      hotkeyOf(pressed) ||
       isTextField(target) ||
-      (usesTab && takes(target, 'space')) ||
+      (usesTab && takes(target, pressed[0] ?? '')) ||
       target.closest('[data-captures-keys]');
     if (isForPage || !isToTalk(pressed)) return;
     event.preventDefault();

@@ -17,6 +17,7 @@ import { sendHotkeys } from '../../actions/hotkeys';
 import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
+import { startLetters } from '../../components/messageField';
 import { features } from '../../features';
 import { channelsAt } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
@@ -33,6 +34,7 @@ export function startMainPageTasks(): void {
   tellCompany();
   tellOpenMicrophone();
   watchOwnPlaces();
+  startLetters();
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
     const message = say(notice.words);

@@ -23,7 +23,6 @@ export function useTreeRows(server: Server) {
   const shown = useRows({
     rows,
     idOf,
-    nameOf: ({ id }) => tree.get(id)?.name ?? '',
     rowHeight,
     current,
     selected,
