@@ -36,3 +36,44 @@ test('that a take would be lost is said for as long as it is true', async () => 
   expect([said(true, true), said(true, false)]).toEqual([1, 0]); // there is room again
   expect([said(true, true), said(false, true), said(false, false)]).toEqual([1, 0, 0]); // a dialog asks where to
 });
+
+test('the user reads that a server does not show their recording, once it was told twice', async () => {
+  vi.resetModules();
+  vi.useFakeTimers();
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { hasFocus: () => true });
+  const { connections, startServers } = await import('./servers');
+  startServers();
+  await vi.advanceTimersByTimeAsync(1000);
+  backend.emit('connection:on-state-changed', { connectionId: 'c2', state: 'reconnecting' });
+  const { findRecording } = await import('./recording');
+  const { notices } = await import('./dialogs');
+  findRecording();
+  await vi.advanceTimersByTimeAsync(1000);
+  const self = connections.get().active!.tree.self.get()!;
+  const record = async (takenAt: number) => {
+    let asked = 0;
+    backend.answers['connection:set-recording'] = ({ connectionId, recording }) => {
+      if (connectionId === 'c1' && recording && ++asked === takenAt) show(['self', 'recording']);
+      return { recording };
+    };
+    const show = (flags: typeof self.flags) =>
+      backend.emit('connection:on-tree-patched', {
+        connectionId: 'c1',
+        changed: [{ ...self, flags }],
+        removed: [],
+      });
+    const state = { seconds: 0, mostSeconds: 1800, waiting: false, inMemoryOnly: false, whyInMemory: '' };
+    backend.emit('voice:on-recording-changed', { ...state, recording: true });
+    await vi.advanceTimersByTimeAsync(12_000);
+    const told = notices.get().length;
+    backend.emit('voice:on-recording-changed', { ...state, recording: false });
+    show(['self']);
+    await vi.advanceTimersByTimeAsync(60_000);
+    return [asked, told];
+  };
+  expect(await record(1)).toEqual([1, 0]);
+  expect(await record(2)).toEqual([2, 0]);
+  expect(await record(3)).toEqual([2, 1]);
+});

@@ -3,7 +3,7 @@ import { holdWindow } from '../backend/closing';
 import type { RecordingState } from '../backend/voice';
 import { say, t } from '../texts';
 import { dismissNotice, openDialog, run, showNotice } from './dialogs';
-import { connections } from './servers';
+import { connections, serverById, tabName } from './servers';
 import { changeSettings, settings } from './settings';
 import { Store } from './store';
 
@@ -17,10 +17,23 @@ function tellServers(): void {
   const isOn = recording.get() !== null;
   const live = connections.get().list.filter(({ state }) => state === 'connected');
   for (const { id } of live) {
-    if (told.has(id) !== isOn)
-      quietly(request('connection:set-recording', { connectionId: id, recording: isOn }));
+    if (told.has(id) !== isOn) quietly(tellServer(id, isOn));
   }
   told = new Set(isOn ? live.map(({ id }) => id) : []);
+}
+
+// A server may refuse it, once or always. What it has taken stands in the user's own row.
+const patience = 5_000; // ms
+async function tellServer(id: string, isOn: boolean, isLast = false): Promise<void> {
+  await request('connection:set-recording', { connectionId: id, recording: isOn });
+  if (!isOn) return;
+  await new Promise((resolve) => setTimeout(resolve, patience));
+  const { list } = connections.get();
+  const tab = list.find((each) => each.id === id && each.state === 'connected');
+  const self = serverById(id)?.tree.self.get();
+  if (!recording.get() || !tab || !self || self.flags.includes('recording')) return;
+  if (!isLast) return tellServer(id, true, true);
+  showNotice(t('recording.unseen', { server: tabName(tab, list) }), true);
 }
 
 // The program does not end without a word while that would lose the take.
