@@ -348,4 +348,14 @@ test('among a hundred people', async (t) => {
     press('Tab');
     await focused(editor, ':not(.side-item)');
   });
+
+  await t.test('a lost line leads the keys to no button that gives up', async () => {
+    await ipc(page, 'app:focus-main-window');
+    await until('the focus', () => page.evaluate(() => document.hasFocus()));
+    await page.focus('.channel-tree');
+    press('Down');
+    await server.stop();
+    await focused(page, ':not(.tree-row, body)');
+    await page.waitForSelector('.tree-state [data-gives-up]:not(:focus)');
+  });
 });

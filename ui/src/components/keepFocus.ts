@@ -9,7 +9,8 @@ const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 // Whoever presses a button that goes away with what it has done goes on from what stands there next, or from the one
 // that does the same elsewhere by now, see `data-same`. Only for those who use keys: the pointer needs no focus, and a
 // key to talk would press what it has never chosen. And not while he is in another window: screen readers would speak
-// of this one in the middle of what he does there.
+// of this one in the middle of what he does there. A button that gives something up, see `data-gives-up`, is passed
+// over: the next Enter may be meant for what stood there before.
 export function keepFocus(): void {
   const root = document.getElementById('root')!; // dialogs and menus lie beside it
   const place = document.createRange(); // stays where the focus was, whatever goes and comes there
@@ -44,7 +45,8 @@ export function keepFocus(): void {
     const row = list?.querySelector<HTMLElement>('[data-index][tabindex="0"]');
     if (row?.getClientRects().length) return row.focus();
     const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(
-      (each) => each.tabIndex >= 0 && !each.matches(':disabled') && each.getClientRects().length > 0,
+      (each) =>
+        each.tabIndex >= 0 && !each.matches(':disabled, [data-gives-up]') && each.getClientRects().length > 0,
     );
     const { same } = last.dataset;
     const next =

@@ -33,7 +33,7 @@ export function OwnNotes({ server }: { server: Server }) {
         <p>
           {t(hasAsked ? 'talkPower.asked' : 'talkPower.note')}{' '}
           {talkEntries(server, self).map(({ label, run }) => (
-            <button key={label} className="link-btn" onClick={run}>
+            <button key={label} className="link-btn" data-gives-up={hasAsked || undefined} onClick={run}>
               {label}
             </button>
           ))}

@@ -37,7 +37,11 @@ export function TreePane({ server }: { server: Server }) {
                 </button>
               </>
             )}
-            <button className="kq-btn" onClick={(event) => disconnect(server.id, event)}>
+            <button
+              className="kq-btn"
+              data-gives-up={!isOver || undefined}
+              onClick={(event) => disconnect(server.id, event)}
+            >
               {t(isOver ? 'common.close' : 'common.cancel')}
             </button>
           </div>
