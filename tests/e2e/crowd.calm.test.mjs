@@ -207,6 +207,24 @@ test('the main window in a crowd', async (t) => {
     }
   });
 
+  await t.test('text is selected as the pointer goes, though others write on', async () => {
+    await page.evaluate(() => rest());
+    const { text, x, y, width } = await page.$$eval('.message-text', (texts) => {
+      const text = texts.at(-3);
+      const { x, y, width } = text.getBoundingClientRect();
+      return { text: text.innerText, x, y: y + 8, width };
+    });
+    await page.mouse.move(x + 1, y);
+    await page.mouse.down();
+    await page.mouse.move(x + 40, y);
+    await page.evaluate(() => happen('chat:on-message', { channelId: 'ch-1', author: 'Guest', text: 'Me, too' }));
+    await page.evaluate(() => rest());
+    await page.mouse.move(x + width - 1, y);
+    await page.mouse.up();
+    assert.equal(await page.evaluate(() => getSelection().toString()), text);
+    await until('the new line', () => page.$$eval('.message-text', (texts) => texts.at(-1).innerText === 'Me, too'));
+  });
+
   await t.test('whoever reads further up stays there while old lines go and new ones come', async () => {
     const place = () => page.evaluate(() => window.read.getBoundingClientRect().top);
     await page.evaluate(() => (window.read = document.querySelectorAll('.message')[250]).scrollIntoView());

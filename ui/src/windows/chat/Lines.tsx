@@ -4,6 +4,7 @@ import {
   type KeyboardEvent,
   memo,
   type MouseEvent,
+  type PointerEvent,
   useLayoutEffect,
   useRef,
   useState,
@@ -42,7 +43,7 @@ interface LinesProps {
 
 // The reader stays where he is: only somebody who reads the end is taken along by new lines.
 export function Lines({ server, id, conversation: now, labelledBy }: LinesProps) {
-  // What others write waits while he aims at a link, or theirs would come under the pointer.
+  // What others write waits while the user aims at a link or selects text, or theirs would come under the pointer.
   const own = (now?.unsent ?? none).map(({ key }) => key).join();
   const { rows: conversation, onPointerMove } = useCalmRows(now, own);
   const lines = conversation?.lines ?? [];
@@ -75,6 +76,11 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     observer.observe(box.lastElementChild!);
     return () => observer.disconnect();
   }, []);
+
+  // With the left button held the user selects text.
+  function holdLines({ target, buttons }: PointerEvent): void {
+    if (buttons & 1 || (target as Element).closest('a, button')) onPointerMove();
+  }
 
   function onScroll(): void {
     const box = scroller.current!;
@@ -158,7 +164,8 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
         onKeyDown={onKeyDown}
         onBlur={onBlur}
         onContextMenu={onContextMenu}
-        onPointerMove={({ target }) => (target as Element).closest('a, button') && onPointerMove()}
+        onPointerDown={holdLines}
+        onPointerMove={holdLines}
       >
         {lines.length + unsent.length === 0 && (
           <EmptyState Icon={id === logId ? ScrollText : MessageSquare}>
