@@ -57,6 +57,24 @@ const causes: Record<string, string[]> = {
   'group.channel.changed.self': ['channel.created', 'channel.joined', 'channel.kicked', 'user.moved.self'],
 };
 
+const minute = 60_000;
+
+// In a channel where people come and go all the time a voice would talk over those who speak there: it tells of three
+// within a minute, and then of nobody until a minute has passed without any.
+function watchCrowd(): (now: number) => boolean {
+  let told: number[] = [];
+  let last = -Infinity;
+  let isCrowded = false;
+  return (now) => {
+    if (now - last >= minute) isCrowded = false;
+    last = now;
+    told = told.filter((time) => now - time < minute);
+    isCrowded ||= told.length === 3;
+    if (!isCrowded) told.push(now);
+    return isCrowded;
+  };
+}
+
 // Gives the function that lets the user hear an event with the pack that he has chosen.
 export function startEventSounds(): (key: string) => void {
   let pack: { id: string; installed?: SoundPack } = { id: spokenPacks[0] };
@@ -74,6 +92,7 @@ export function startEventSounds(): (key: string) => void {
   // When fifty people leave at once, one word says it.
   const together = 1_000; // milliseconds
   const latest = new Map<string, number>();
+  const crowds = [/^user\.joined/, /^user\.left/].map((kind) => ({ kind, isCrowded: watchCrowd() }));
   return (key) => {
     const now = performance.now();
     const isOwn = own.test(key);
@@ -81,6 +100,7 @@ export function startEventSounds(): (key: string) => void {
       (each) => now - (latest.get(each) ?? -together) < together,
     );
     if (!settings.get().eventSounds || isSaid) return;
+    if (crowds.some(({ kind, isCrowded }) => kind.test(key) && isCrowded(now))) return;
     latest.set(key, now);
     playSound(pack.id, pack.installed, key, isOwn ? 'now' : 'next').catch((error: unknown) => {
       console.warn(`sound of ${key}:`, errorText(error));

@@ -1,10 +1,11 @@
 import { onEvent } from '../../backend/backend';
 import type { ConnectionState } from '../../backend/connection';
 import type { VoiceState } from '../../backend/voice';
+import { isPrivate } from '../../stores/chat';
 import { onLetTalk } from '../../stores/letTalk';
 import { paced } from '../../stores/paced';
 import { recording } from '../../stores/recording';
-import { type Server, serverById } from '../../stores/servers';
+import { isRead, type Server, serverById } from '../../stores/servers';
 
 type Play = (key: string) => void;
 
@@ -22,7 +23,12 @@ const whisperPause = 5_000; // milliseconds after which somebody's whisper is a 
 export function followSoundEvents(play: Play): void {
   onEvent('connection:on-sound-event', ({ key }) => play(key));
   onEvent('connection:on-poke', () => play('user.poked.self'));
-  onEvent('chat:on-message', ({ own }) => play(own ? 'message.sent' : 'message.received'));
+  onEvent('chat:on-message', ({ own, connectionId, channelId }) => {
+    const server = serverById(connectionId);
+    const isSeen = server && !isPrivate(channelId) && isRead(server, channelId);
+    if (own) play('message.sent');
+    else if (!isSeen) play('message.received');
+  });
   onEvent('voice:on-whisper-error', ({ code }) =>
     play(code === 'too_many_targets' ? 'whisper.target.tooMany' : 'whisper.target.missing'),
   );

@@ -96,6 +96,24 @@ test('the last word about the microphone is true, however quickly it is switched
   expect(heard.at(-1)).toBe('de/microphone.muted.wav');
 });
 
+test('where people come and go all the time, the first three are told, until it is quiet for a minute', () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const play = startEventSounds();
+  heard.length = 0;
+  const after = (seconds: number, key: string) => {
+    vi.advanceTimersByTime(seconds * 1000);
+    play(key);
+  };
+  for (const key of ['user.joined', 'user.joined.connect', 'user.joined', 'user.joined']) after(5, key);
+  after(5, 'user.left');
+  after(50, 'user.joined');
+  expect(heard).toEqual(['joined', 'joined.connect', 'joined', 'left'].map((key) => `de/user.${key}.wav`));
+  after(60, 'user.joined');
+  for (let i = 0; i < 5; i++) after(30, 'user.joined');
+  expect(heard.slice(4), 'two in a minute are no crowd').toHaveLength(6);
+  vi.useRealTimers();
+});
+
 test('packs name their events in any letter case', () => {
   const pack = { id: 'x', name: 'x', files: { 'Channel.Joined': 'a.wav' } };
   expect(soundFile(pack, 'channel.joined')).toBe('a.wav');

@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest';
+import { message, playBackend } from '../../../dev/playedBackend';
+
+test('a message in a channel has a sound unless it is being read, a private one always', async () => {
+  const backend = playBackend();
+  let isInFront = true;
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { hasFocus: () => isInFront, hidden: false, addEventListener: () => {} });
+  const { connections, startServers } = await import('../../stores/servers');
+  const { followSoundEvents } = await import('./soundEvents');
+  startServers();
+  const played: string[] = [];
+  followSoundEvents((key) => played.push(key));
+  await vi.waitFor(() => expect(connections.get().active?.tree.self.get()?.name).toBe('Mira'));
+  const { chat, id: connectionId } = connections.get().active!;
+  const soundOf = (channel: string, isOwn = false) => {
+    played.length = 0;
+    backend.emit('chat:on-message', { ...message('hi', channel, 'Ana', isOwn, 1_000), connectionId });
+    return played.join();
+  };
+
+  const { active } = chat.state.get();
+  expect(active).toMatch(/^ch-/);
+  expect([soundOf(active), soundOf(active, true), soundOf('ch-99')]).toEqual([
+    '',
+    'message.sent',
+    'message.received',
+  ]);
+  chat.open('pm-uid-ana');
+  expect([soundOf('pm-uid-ana'), soundOf(active)]).toEqual(['message.received', 'message.received']);
+  chat.open(active);
+  isInFront = false;
+  expect(soundOf(active)).toBe('message.received');
+});
