@@ -108,6 +108,10 @@ class DesktopKeyboard : public Keyboard {
         wants_settings = true;
         wake();
     }
+    void program_is_registered() override {
+        is_registered = true;
+        wake();
+    }
 
   private:
     struct Watch {
@@ -130,6 +134,7 @@ class DesktopKeyboard : public Keyboard {
             while (bus && done > 0) done = sd_bus_process(bus, nullptr);
             if (done < 0) disconnect();
             if (now() >= list_due) bind();
+            if (is_unknown && is_registered.exchange(false)) begins_anew = true;
             if (std::exchange(begins_anew, false) && bus) {
                 disconnect();
                 connect();
@@ -163,13 +168,17 @@ class DesktopKeyboard : public Keyboard {
         ask_version();
     }
 
-    // Newer portals want to know first which program this is; the others refuse without harm.
+    // Newer portals want to know first which program this is; the others have no such method. They refuse one
+    // that is not installed until it has told the desktop about itself.
     void introduce() {
         sd_bus_call_method_async(bus, nullptr, portal, object, "org.freedesktop.host.portal.Registry",
                                  "Register", on<&DesktopKeyboard::introduced>, this, "sa{sv}",
                                  program_identifier, 0);
     }
-    void introduced(sd_bus_message*) {}
+    void introduced(sd_bus_message* reply) {
+        auto error = sd_bus_message_get_error(reply);
+        is_unknown = error && !std::string_view(error->name).starts_with("org.freedesktop.DBus.Error.");
+    }
 
     void disconnect() {
         sd_bus_flush_close_unref(std::exchange(bus, nullptr));
@@ -467,11 +476,12 @@ class DesktopKeyboard : public Keyboard {
     std::set<std::string> lost_services;
     std::map<std::string, std::chrono::steady_clock::time_point> started_again;  // by name, the last time
     bool begins_anew = false;                                                    // on the bus
+    bool is_unknown = false;  // the program, to the desktop
     DesktopShortcuts state;
 
     std::mutex lock;
     std::optional<Watch> next;
-    std::atomic<bool> stopping = false, wants_settings = false;
+    std::atomic<bool> stopping = false, wants_settings = false, is_registered = false;
     const int wake_up = ::eventfd(0, EFD_CLOEXEC);
     std::thread thread;
 };

@@ -57,6 +57,7 @@ class Keyboard {
         changed({});
     }
     virtual void open_shortcut_settings() {}  // the desktop's own
+    virtual void program_is_registered() {}   // the desktop can find its entry: see register_program
 };
 
 // On a screen that does not let us see the keys, as Wayland's, none is ever pressed; there may be shortcuts.

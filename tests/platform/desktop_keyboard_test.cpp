@@ -28,6 +28,9 @@ class FakePortal {
         EXPECT_GE(sd_bus_add_object_vtable(bus, nullptr, object, interface, methods, this), 0);
         EXPECT_GE(
             sd_bus_add_object_vtable(bus, nullptr, "/kglobalaccel", "org.kde.KGlobalAccel", keeper, this), 0);
+        EXPECT_GE(sd_bus_add_object_vtable(bus, nullptr, object, "org.freedesktop.host.portal.Registry",
+                                           registry, this),
+                  0);
         for (auto name :
              {"org.kde.kglobalaccel", "org.freedesktop.ScreenSaver", "org.freedesktop.portal.Desktop"})
             EXPECT_GE(sd_bus_request_name(bus, name, 0), 0);
@@ -82,6 +85,7 @@ class FakePortal {
         std::lock_guard guard(lock);
         remembered = std::move(keys);
     }
+    std::atomic<bool> has_entry = true;  // of the program
 
   private:
     static int version(sd_bus*, const char*, const char*, const char*, sd_bus_message* reply, void*,
@@ -144,6 +148,7 @@ class FakePortal {
     }
     static int create(sd_bus_message* message, void* self, sd_bus_error*) {
         auto& portal = *static_cast<FakePortal*>(self);
+        if (!portal.knows_program) return sd_bus_reply_method_errorf(message, failed, "App info not found");
         portal.called.push_back("create");
         portal.session = std::string(object) + "/session/" + std::to_string(++portal.sessions);
         Keys shortcuts;
@@ -170,6 +175,12 @@ class FakePortal {
         portal.answer(message, text_at(message, "handle_token"), *portal.remembered);
         return 1;
     }
+    static int introduce(sd_bus_message* message, void* self, sd_bus_error*) {
+        auto& portal = *static_cast<FakePortal*>(self);
+        portal.knows_program = bool(portal.has_entry);
+        if (!portal.knows_program) return sd_bus_reply_method_errorf(message, failed, "App info not found");
+        return sd_bus_reply_method_return(message, "");
+    }
     static int give_back(sd_bus_message* message, void* self, sd_bus_error*) {
         const char *owner = "", *id = "";
         sd_bus_message_read(message, "ss", &owner, &id);
@@ -180,6 +191,9 @@ class FakePortal {
     static constexpr sd_bus_vtable keeper[] = {
         SD_BUS_VTABLE_START(0), SD_BUS_METHOD("unregister", "ss", "b", give_back, SD_BUS_VTABLE_UNPRIVILEGED),
         SD_BUS_VTABLE_END};
+    static constexpr sd_bus_vtable registry[] = {
+        SD_BUS_VTABLE_START(0),
+        SD_BUS_METHOD("Register", "sa{sv}", "", introduce, SD_BUS_VTABLE_UNPRIVILEGED), SD_BUS_VTABLE_END};
     static constexpr sd_bus_vtable methods[] = {
         SD_BUS_VTABLE_START(0),
         SD_BUS_METHOD("CreateSession", "a{sv}", "o", create, SD_BUS_VTABLE_UNPRIVILEGED),
@@ -190,6 +204,7 @@ class FakePortal {
 
     static constexpr const char* failed = "org.freedesktop.portal.Error.Failed";
     const bool binds_at_once;
+    bool knows_program = true;
     std::optional<Keys> remembered;
     sd_bus* bus = nullptr;
     std::string session;
@@ -281,6 +296,17 @@ TEST_F(DesktopKeyboardTest, BindsOnlyWhatTheDesktopDoesNotKnowYet) {
         }));
         EXPECT_EQ(portal.calls(), each.needed);
     }
+}
+
+TEST_F(DesktopKeyboardTest, AsksAnewOnceTheDesktopCanKnowTheProgram) {
+    FakePortal portal(true);
+    portal.has_entry = false;
+    auto keyboard = make_desktop_keyboard();
+    watch(*keyboard, {{"talk", "Speak", "F8"}});
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.empty(); }));
+    portal.has_entry = true;
+    keyboard->program_is_registered();
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("talk"); }));
 }
 
 TEST_F(DesktopKeyboardTest, GivesAKeyBackBeforeItIsWantedForSomethingElse) {

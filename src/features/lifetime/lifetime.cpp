@@ -12,6 +12,7 @@
 #include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
 #include "platform/desktop_entry.h"
+#include "platform/keyboard.h"
 #include "session/mute.h"
 
 namespace kq {
@@ -165,6 +166,7 @@ Task<> register_with_desktop(Program& program) {
     auto registered =
         co_await program.runtime.on_pool([icons] { return register_program(program_file(), icons); });
     if (!registered) log_warning("protocol registration: " + registered.error().text);
+    program.keyboard.program_is_registered();
     co_return Result<>();
 }
 
