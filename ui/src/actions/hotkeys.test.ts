@@ -7,6 +7,7 @@ import {
   chooseHotkey,
   chooseTalkKey,
   commandKeys,
+  hotkeyOf,
   isUsedToWrite,
   keyBinding,
   letterOf,
@@ -108,6 +109,25 @@ test('a key that gets another use loses the one that it had', async () => {
   expect(uses()).toEqual(['', '', 'sound-toggle']);
   changeWhispers([{ ...whisper, binding: 'f9' }], 'f9');
   expect(uses()).toEqual(['', 'f9']);
+});
+
+test('users who talk with a modifier can mute themselves meanwhile', () => {
+  const whisper = (binding: string) => ({ id: binding, binding }) as never;
+  vi.spyOn(voice, 'get').mockReturnValue({ ...voiceState, pushToTalk: true });
+  vi.spyOn(settings, 'get').mockReturnValue({
+    ...settings.get(),
+    pushToTalkKey: 'controlleft',
+    whisperHolds: [whisper('altright'), whisper('ctrl+f7')],
+    hotkeys: ['f7', 'f8', 'alt+f8', 'm'].map((binding) => ({ action: 'microphone-toggle', binding })),
+  });
+  const found = (binding: string) => hotkeyOf([binding])?.binding;
+  expect(found('ctrl+f8')).toBe('f8');
+  expect(found('ctrl+alt+f8')).toBe('f8');
+  expect(found('alt+f8')).toBe('alt+f8');
+  expect(found('shift+f8')).toBe(undefined);
+  expect(found('ctrl+f7')).toBe(undefined); // begins a whisper
+  expect(found('ctrl+m')).toBe(undefined);
+  vi.restoreAllMocks();
 });
 
 test('a key of a picture in its own window has the time of ours', () => {

@@ -138,8 +138,40 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
   return isWritten || (ticks && takes(target, pressed ?? '')) ? [] : keysOf(event);
 }
 
-export const hotkeyOf = (pressed: (string | null)[]) =>
-  settings.get().hotkeys.find(({ binding }) => pressed.includes(binding));
+export function talkBindings(): string[] {
+  const { pushToTalkKey, whisperHolds } = settings.get();
+  const bindings = whisperHolds.map(({ binding }) => binding);
+  // The talk key is kept for users who do without it at the moment.
+  return voice.get()?.pushToTalk ? [...bindings, pushToTalkKey] : bindings;
+}
+
+const modifiers: Record<string, string> = {
+  controlleft: 'ctrl',
+  controlright: 'ctrl',
+  shiftleft: 'shift',
+  shiftright: 'shift',
+  altleft: 'alt',
+  altright: 'alt',
+  vk91: 'meta',
+  vk92: 'meta',
+};
+
+// What the user has chosen for a key. Where nothing fits, a modifier with which they talk does not count: they mute
+// themselves while they hold it, too. What types something is a shortcut then.
+export function hotkeyOf(pressed: (string | null)[]) {
+  const find = (keys: (string | null)[]) =>
+    settings.get().hotkeys.find(({ binding }) => keys.includes(binding));
+  const talking = talkBindings();
+  const found = find(pressed);
+  if (found || pressed.some((each) => each && talking.includes(each))) return found;
+  const held = talking.map((binding) => modifiers[binding]);
+  const keys = pressed.map((each) => {
+    const parts = each?.split('+') ?? [];
+    const key = parts.pop() ?? '';
+    return types(key) ? null : [...parts.filter((part) => !held.includes(part)), key].join('+');
+  });
+  return find(keys);
+}
 
 const hasKeys = (): boolean => {
   const { hotkeys, pushToTalkKey, whisperHolds } = settings.get();

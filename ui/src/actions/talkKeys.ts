@@ -1,7 +1,7 @@
 import { send } from '../backend/backend';
 import { settings } from '../stores/settings';
 import { startVoice, voice } from '../stores/voice';
-import { commandKeys, hotkeyOf, isTextField, keysOf, mouseBinding, takes } from './hotkeys';
+import { commandKeys, hotkeyOf, isTextField, keysOf, mouseBinding, takes, talkBindings } from './hotkeys';
 import { menuOpens } from './systemMenu';
 
 // Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
@@ -16,12 +16,8 @@ export const isPressed = (binding: string, pressed: string | null): boolean => {
   return binding !== '' && wanted.at(-1) === now.at(-1) && wanted.every((part) => now.includes(part));
 };
 
-const isToTalk = (pressed: (string | null)[]): boolean => {
-  const { pushToTalkKey, whisperHolds } = settings.get();
-  const bindings = whisperHolds.map(({ binding }) => binding);
-  if (voice.get()?.pushToTalk) bindings.push(pushToTalkKey); // it is kept for users who do without it at the moment
-  return bindings.some((binding) => pressed.some((each) => isPressed(binding, each)));
-};
+const isToTalk = (pressed: (string | null)[]): boolean =>
+  talkBindings().some((binding) => pressed.some((each) => isPressed(binding, each)));
 
 let usesTab = false; // since the last click
 
