@@ -17,32 +17,36 @@ test('a menu that stays open gives nobody on the next server in its tab the righ
   expect(backend.calls.map(({ channel }) => channel)).not.toContain('connection:set-client-talker');
 });
 
-test('a user whom another server hears is away on all with Enter, and back on all', async () => {
-  vi.resetModules();
+test('a user whom another server hears is away on all with Enter, and back on all from any window', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true, documentElement: {} });
-  const { askAway, ownEntries } = await import('./own');
+  async function openWindow() {
+    vi.resetModules();
+    const own = await import('./own');
+    const { connections, startServers } = await import('../stores/servers');
+    startServers();
+    await (await import('../stores/settings')).startSettings();
+    await vi.waitFor(() => expect(connections.get().active?.tree.self.get()).toBeTruthy());
+    return { own, connections, server: connections.get().active! };
+  }
+  const tree = await openWindow();
+  const { own, connections, server } = await openWindow();
   const { dialogs } = await import('../stores/dialogs');
-  const { connections, startServers } = await import('../stores/servers');
   const { voice } = await import('../stores/voice');
-  startServers();
-  await vi.waitFor(() => expect(connections.get().active?.tree.self.get()).toBeTruthy());
-  const server = connections.get().active!;
   const tabsAway = () => connections.get().list.filter(({ away }) => away).length;
   for (const [micElsewhereActive, count] of [
     [true, 2],
     [false, 1],
   ] as const) {
     voice.set({ ...world.voiceState, micElsewhereActive });
-    askAway(server);
+    own.askAway(server);
     await dialogs
       .get()
       .at(-1)!
       .buttons.find(({ kind }) => kind === 'primary')!.run!('');
-    expect(tabsAway()).toBe(count);
-    const ticked = ownEntries(server).find((entry) => entry !== '-' && entry.checked);
-    (ticked as { run: () => void }).run();
+    await vi.waitFor(() => expect(tabsAway()).toBe(count));
+    tree.own.comeBack(tree.server);
     await vi.waitFor(() => expect(tabsAway()).toBe(0));
   }
 });

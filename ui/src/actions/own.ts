@@ -6,6 +6,7 @@ import { openDialog, run } from '../stores/dialogs';
 import { noteTalkWanted } from '../stores/letTalk';
 import { may } from '../stores/rights';
 import { connections, onServer, type Server } from '../stores/servers';
+import { changeSettings, settings } from '../stores/settings';
 import { voice } from '../stores/voice';
 import { t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
@@ -13,12 +14,11 @@ import type { MenuEntries } from '../stores/menuLines';
 // What the user tells the others of himself, and who lets whom talk.
 
 const tabsAway = () => connections.get().list.filter(({ away }) => away);
-let isAwayEverywhere = false; // as last chosen
 
 export function askAway(server: Server): void {
   const goAway = (alltabs: boolean) => async (message: string) => {
     await request('connection:set-away', { ...onServer(server), away: true, message, alltabs });
-    isAwayEverywhere = alltabs;
+    changeSettings({ awayEverywhere: alltabs });
   };
   const isOnlyOne = connections.get().list.length < 2;
   // Enter is not to leave the room heard on another server.
@@ -38,7 +38,7 @@ export function askAway(server: Server): void {
   });
 }
 
-export const comeBack = (server: Server, alltabs = isAwayEverywhere): void =>
+export const comeBack = (server: Server, alltabs = settings.get().awayEverywhere): void =>
   run(request('connection:set-away', { connectionId: server.id, away: false, alltabs }));
 
 function askTalkPower(server: Server): void {

@@ -37,6 +37,7 @@ export interface Settings {
   eventSounds: boolean;
   eventVolume: number; // percent
   closing: 'ask' | 'hide' | 'quit'; // what the cross of the main window does while the user is on a server
+  awayEverywhere: boolean; // as last chosen: "I am back" stands in two windows
   treeWidth: number; // of the main window's parts, in pixels; 0 = as they come
   infoWidth: number;
   shareHeight: number; // of a screen that the user shows, at most
@@ -67,6 +68,7 @@ const defaults: Settings = {
   eventSounds: true,
   eventVolume: 70,
   closing: 'ask',
+  awayEverywhere: false,
   treeWidth: 0,
   infoWidth: 0,
   shareHeight: 1080,
