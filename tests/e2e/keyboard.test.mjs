@@ -170,6 +170,16 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.voice-dock', 'Microphone muted');
   });
 
+  await t.test('a sentence after Alt by mistake is written, and chooses nothing in the menu', async () => {
+    press('Alt_L');
+    await page.waitForSelector('.menu-popover [role=menu]:focus-within');
+    type('do you hear me'); // "d" leads to "Disconnect"
+    await until('the sentence', () =>
+      page.$eval('.chat-input-row textarea', ({ value }) => value === 'do you hear me'),
+    );
+    press('ctrl+a', 'BackSpace');
+  });
+
   await t.test('a key to talk with opens no menu', async () => {
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f10' });
     await page.focus('.chat-input-row textarea');

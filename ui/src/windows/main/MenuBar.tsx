@@ -1,11 +1,14 @@
 import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
-import { bindingLabel } from '../../actions/hotkeys';
+import { bindingLabel, hotkeyOf, keysOf } from '../../actions/hotkeys';
+import { focusMessageField } from '../../components/messageField';
 import { neighbour } from '../../components/tabs';
+import { rowNamed } from '../../components/useRows';
 import { titleBarHandlers, WindowButtons } from '../../components/WindowFrame';
 import { refreshBookmarks } from '../../stores/bookmarks';
-import type { MenuEntry } from '../../stores/menuLines';
+import type { MenuEntries, MenuEntry } from '../../stores/menuLines';
 import { t } from '../../texts';
 import { closeByCross } from './closing';
 import { useMenus } from './useMenus';
@@ -55,6 +58,24 @@ export function MenuBar() {
     setOpen(next);
   }
 
+  // Typed letters lead to a line. Where none goes on like that, the user has pressed Alt by mistake and is writing: the
+  // words go into the message, instead of a space pressing the line that they have come to.
+  const typed = useRef({ text: '', at: -Infinity });
+  function onTyping(event: KeyboardEvent, entries: MenuEntries): void {
+    const { key, timeStamp: at } = event;
+    if (key.length !== 1 || event.ctrlKey || event.altKey || event.metaKey) return;
+    if (hotkeyOf(keysOf(event.nativeEvent))) return; // a key that mutes does so in a menu, too
+    const before = at - typed.current.at < 1_000 ? typed.current.text : '';
+    typed.current = { text: before + key, at };
+    const names = entries.flatMap((each) => (each === '-' || each.disabled ? [] : each.label));
+    if (before + key === ' ' || rowNamed(names, 0, before + key) >= 0) return;
+    typed.current.text = '';
+    event.stopPropagation();
+    flushSync(() => setOpen(null));
+    focusMessageField(); // before the browser brings this key there
+    if (before) document.execCommand('insertText', false, before);
+  }
+
   return (
     <header className="menu-bar" {...titleBarHandlers}>
       <img src="./brand/logo-128.png" alt="" width={20} height={20} draggable={false} />
@@ -84,7 +105,7 @@ export function MenuBar() {
               // Not a dialog: screen readers would look for its name, and read out another part of the window.
               render={(props) => <div {...props} role={undefined} aria-labelledby={undefined} />}
             >
-              <div onKeyDown={onKeyDown}>
+              <div onKeyDownCapture={(event) => onTyping(event, entries)} onKeyDown={onKeyDown}>
                 <Menu aria-label={title} {...(byKeyboard && { autoFocus: 'first' })}>
                   {entries.map(menuEntry)}
                 </Menu>
