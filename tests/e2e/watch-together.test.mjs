@@ -176,6 +176,76 @@ test('people watch a video together', async (t) => {
   });
 });
 
+// A click on the film pauses it or lets it go on, and so does a space. One corner has its menu. The other fills the
+// screen, which takes a while, as after a double click.
+const withKeys = `${player}<style>button { position: fixed; top: 0; width: 60px; height: 60px }</style>
+<button id="menu">Menu</button><button id="fill" style="right: 0">Fill</button><script>
+  window.typed = '';
+  const toggle = () => (now.isPlaying ? touch.pauseVideo() : touch.playVideo());
+  onclick = ({ target }) => {
+    if (target.id === 'fill') setTimeout(() => document.documentElement.requestFullscreen(), 1000);
+    if (target.id !== 'menu') toggle();
+  };
+  onkeydown = ({ key }) => {
+    typed += key;
+    if (key === ' ') toggle();
+  };
+</script>`;
+
+test('after a click on the film the user writes a message, and stops it for nobody', async (t) => {
+  const server = await startServer(t);
+  const { address: videos } = await startServices(t, {
+    [`/embed/${first}`]: (_, response) => response.setHeader('Content-Type', 'text/html').end(withKeys),
+  });
+  const program = await startProgram(t, { ...english, services: { videos } });
+  const page = await program.page('main');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Ana' });
+  await shows(page, '.voice-dock', 'Ana · Lobby');
+  await press(page, 'Show your screen or camera');
+  await press(page, 'Watch a video together');
+  await page.locator('.pick-video input').fill(`${videos}/watch?v=${first}`);
+  await page.keyboard.press('Enter');
+  const film = await until('the player', async () => {
+    const there = page.frames().find((each) => each.url().startsWith(`${videos}/embed/`));
+    return there && (await there.evaluate('typeof typed')) === 'string' && there;
+  });
+  const isSaid = (isPlaying) =>
+    until(`playing: ${isPlaying}`, async () => (await film.evaluate('now.isPlaying')) === isPlaying);
+  const { id } = await program.window('Talvori KQ');
+  const xdotool = (...parts) => execFileSync('xdotool', parts.map(String));
+  const click = async (place) => {
+    const { left, top, width, height } = await page.$eval('.together-player', (frame) => frame.getBoundingClientRect().toJSON());
+    const x = { menu: left + 30, film: left + width / 2, fill: left + width - 30 }[place];
+    const y = place === 'film' ? top + height / 2 : top + 30;
+    xdotool('mousemove', '--window', id, Math.round(x), Math.round(y), 'click', 1);
+  };
+  const focused = (wanted) =>
+    until(`the keys in ${wanted}`, () => page.evaluate((name) => document.activeElement.localName === name, wanted));
+  await isSaid(true);
+
+  await click('film');
+  await isSaid(false);
+  await focused('textarea');
+  xdotool('type', '--delay', 60, 'it goes on and on');
+  await until('the sentence', () =>
+    page.$eval('.chat-input-row textarea', ({ value }) => value === 'it goes on and on'),
+  );
+  assert.equal(await film.evaluate('typed'), '');
+  assert.equal(await film.evaluate('now.isPlaying'), false);
+
+  await click('menu');
+  await focused('iframe');
+  xdotool('key', 'Down');
+  await until('the key in the menu', async () => (await film.evaluate('typed')) === 'ArrowDown');
+
+  await click('fill');
+  await isSaid(true);
+  await until('full screen', () => page.evaluate(() => !!document.fullscreenElement));
+  await focused('iframe');
+  xdotool('key', 'space');
+  await isSaid(false);
+});
+
 // Wants windows at once and without end, and with each click another one.
 const greedy = `<!doctype html><a target="_blank" href="/watch" style="position: fixed; inset: 0">Its own page</a><script>
   const link = document.querySelector('a');

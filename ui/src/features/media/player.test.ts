@@ -104,6 +104,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   request.mockClear();
   vi.stubGlobal('window', page);
+  vi.stubGlobal('document', {});
   tree.replace([
     world.server('S', [
       world.channel(1, 'Lobby', [

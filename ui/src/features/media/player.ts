@@ -1,3 +1,4 @@
+import { focusMessageField } from '../../components/messageField';
 import type { Server } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { mayControl, moveTo, type Position, timeNow, together, togetherOn } from './together';
@@ -75,6 +76,20 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (isOff || isOther) orderedAt = performance.now();
   };
 
+  // A click on the film gives it the keys, and there a letter may stop or move it for everybody. Once the film has done
+  // what it was clicked for, they go back to the message. A user who is in a menu of the player, or has come there with
+  // the Tab key, stays there.
+  let tabAt = -Infinity;
+  let cameByTab = false;
+  const keydown = ({ key }: KeyboardEvent) => {
+    if (key === 'Tab') tabAt = performance.now();
+  };
+  const blur = () => void (cameByTab = performance.now() - tabAt < 500);
+  const returnKeys = () => {
+    const { activeElement, fullscreenElement } = document;
+    if (activeElement === frame && !fullscreenElement && !cameByTab) focusMessageField();
+  };
+
   const look = (time: number) => {
     const now = togetherOn(server);
     // A follower who is a little ahead is at the end before the leader.
@@ -90,6 +105,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (!now.leader) {
       const isNews = isPlaying !== now.position.isPlaying || Math.abs(ahead) > 0.5;
       if (isNews || Math.abs(ahead) > 0.05) move(isPlaying, time, isNews);
+      if (isNews) returnKeys();
       return;
     }
     const hasJumped = !isJumping && before && (time < before.time - 1 || time > timeNow(before) + 1);
@@ -101,6 +117,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (isPlaying !== now.position.isPlaying || hasJumped) {
       if (mayControl(now)) move(isPlaying, time, true);
       else catchUp();
+      returnKeys();
     } else if (isFar && performance.now() - orderedAt >= patience * 2 ** inVain) {
       inVain++; // there is no way past the end of a live video
       catchUp();
@@ -118,6 +135,8 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (typeof info.currentTime === 'number') look((place = info.currentTime));
   };
   window.addEventListener('message', listen);
+  window.addEventListener('keydown', keydown, true);
+  window.addEventListener('blur', blur);
   const asking = setInterval(() => {
     if (!last) return say({ event: 'listening', id: 1, channel: 'widget' });
     const isStuck = state === loading && last.isPlaying && performance.now() - last.at > patience;
@@ -138,6 +157,8 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   return () => {
     clearInterval(asking);
     window.removeEventListener('message', listen);
+    window.removeEventListener('keydown', keydown, true);
+    window.removeEventListener('blur', blur);
     stops.forEach((stop) => stop());
   };
 }
