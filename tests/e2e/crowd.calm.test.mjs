@@ -160,6 +160,8 @@ test('the main window in a crowd', async (t) => {
       `typing: ${work.toFixed(1)} ms of work a key; drawn after ${spread(await page.evaluate(() => waits))}`,
     );
     assert.ok(work < 16);
+    await page.$eval('.chat-input-row textarea', (field) => field.select());
+    await page.keyboard.press('Backspace'); // while something is written there, the field keeps the keys
   });
 
   await t.test('scrolling draws only the rows in sight', async (step) => {
