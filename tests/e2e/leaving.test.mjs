@@ -52,6 +52,9 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
   await until('the field for the answer', isWriting);
   await page.keyboard.type('Yes');
   assert.equal(await field(), 'Message to Ana: Yes');
+  await keys('w'); // closes nothing that is being written
+  for (let i = 0; i < 'Yes'.length; i++) await page.keyboard.press('Backspace');
+  assert.equal(await field(), 'Message to Ana: ');
   await keys('w');
   await until('the closed conversation', () => page.evaluate(() => !document.querySelector('.chat-tab.private')));
   await until('the field for the sentence', isWriting);
@@ -59,11 +62,12 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
   assert.equal(await field(), 'Message to Lobby: half a sentence');
   assert.equal(await count(), 2);
   // Once more than there were conversations.
+  await page.focus('.channel-tree');
   await keys('w');
   await stays('');
 
   await page.locator('.chat-input-row textarea').fill('half a sen');
-  await keys('w');
+  await page.click('.server-tab.active .close');
   await stays('has not been sent');
   await page.locator('.chat-input-row textarea').fill('');
 
