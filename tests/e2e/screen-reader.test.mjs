@@ -133,7 +133,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('Microphone muted');
 
   await page.focus('.tree-row.self');
-  press('q'); // the channel that begins so
+  press('End'); // the last channel
   await hears('Quiet corner');
   press('Return');
   await isSaid('You are now in Quiet corner.');
