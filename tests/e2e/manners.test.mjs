@@ -68,6 +68,7 @@ test('what the user shows stays on in other channels and behind a hidden window,
   await main.locator('.pick-source li button').click();
   await shows(main, '.sharing', 'Viewers: 0');
 
+  await main.waitForSelector('.pick-source', { hidden: true });
   await main.locator(row('Games')).click({ count: 2 });
   await shows(main, '.notices', 'You are now in Games.\nWhat you show is still on');
 
