@@ -127,6 +127,7 @@ std::string part_of_picture(int kind, std::string_view part) {
     for (std::size_t i = 0, count = number(list, 2); i < count; ++i) {
         constexpr std::size_t orientation = 0x112;
         const auto entry = list + 2 + 12 * i;
+        if (entry >= exif.size()) break;  // one that claims more would take a minute
         if (number(entry, 2) != orientation) continue;
         return "\0\x22"
                "Exif\0\0"

@@ -1,5 +1,7 @@
 #include "features/pictures/picture_bytes.h"
 
+#include <chrono>
+
 #include "support/picture_file.h"
 
 namespace kq {
@@ -58,6 +60,19 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
     EXPECT_EQ(jpeg_alone(torn), torn);
     for (std::size_t length = 3; length < 400; ++length)
         jpeg_alone((begin + from_camera + noise + rest).substr(0, length));
+}
+
+// Each part claims to have 65535 entries, and ends before the first.
+TEST(PictureBytes, OfAPhotoMadeToHoldUpTheProgramAreReadAtOnce) {
+    using namespace std::string_literals;
+    std::string photo = "\xFF\xD8";
+    for (int i = 0; i < 50'000; ++i)
+        photo +=
+            "\xFF\xE1\0\x10"
+            "Exif\0\0\xFF\xFF*\0\0\0\0\0"s;
+    const auto begin = std::chrono::steady_clock::now();
+    jpeg_alone(photo);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
 }
 
 TEST(PictureBytes, MayMoveUpToFullHd) {
