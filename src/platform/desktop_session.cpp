@@ -7,24 +7,41 @@
 
 namespace kq {
 
+// sd_bus_call() would wait for a minute and a half where the bus itself hangs, and so would a flush at the
+// end.
 bool is_session_ending() {
-    using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_flush_close_unref(bus); })>;
+    using std::chrono::steady_clock, std::chrono::microseconds;
+    using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_close_unref(bus); })>;
     using Message =
         std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
+    const auto end = steady_clock::now() + std::chrono::seconds(1);
     sd_bus* opened = nullptr;
     if (sd_bus_open_user(&opened) < 0) return false;
     Bus bus(opened);
-    sd_bus_message *made = nullptr, *reply = nullptr;
+    sd_bus_message* made = nullptr;
     if (sd_bus_message_new_method_call(opened, &made, "org.kde.ksmserver", "/KSMServer",
                                        "org.kde.KSMServerInterface", "isShuttingDown") < 0)
         return false;
     Message question(made);
     sd_bus_message_set_auto_start(made, 0);  // other desktops have none
-    const std::chrono::microseconds patience = std::chrono::seconds(1);
-    if (sd_bus_call(opened, made, std::uint64_t(patience.count()), nullptr, &reply) < 0) return false;
-    Message answer(reply);
-    int is_ending = 0;
-    return sd_bus_message_read(reply, "b", &is_ending) > 0 && is_ending;
+    struct Answer {
+        bool is_there = false;
+        int is_ending = 0;
+    } answer;
+    auto take = [](sd_bus_message* reply, void* into, sd_bus_error*) {
+        auto& answer = *static_cast<Answer*>(into);
+        answer.is_there = true;
+        sd_bus_message_read(reply, "b", &answer.is_ending);
+        return 0;
+    };
+    if (sd_bus_call_async(opened, nullptr, made, take, &answer, 0) < 0) return false;
+    while (!answer.is_there) {
+        const int done = sd_bus_process(opened, nullptr);
+        const auto left = std::chrono::duration_cast<microseconds>(end - steady_clock::now()).count();
+        if (done < 0 || left <= 0) break;
+        if (!done) sd_bus_wait(opened, std::uint64_t(left));
+    }
+    return answer.is_ending;
 }
 
 }  // namespace kq

@@ -27,6 +27,8 @@ class EndingSession {
         sd_bus_flush_close_unref(session);
     }
 
+    OwnBus bus;
+
   private:
     static int say_yes(sd_bus_message* question, void*, sd_bus_error*) {
         return sd_bus_reply_method_return(question, "b", 1);
@@ -35,7 +37,6 @@ class EndingSession {
         SD_BUS_VTABLE_START(0), SD_BUS_METHOD("isShuttingDown", "", "b", say_yes, SD_BUS_VTABLE_UNPRIVILEGED),
         SD_BUS_VTABLE_END};
 
-    OwnBus bus;
     sd_bus* session = nullptr;
     std::jthread thread;
 };

@@ -48,6 +48,7 @@ class OwnBus {
         ::waitpid(daemon, nullptr, 0);
         std::remove(place.c_str());
     }
+    void send(int signal) { ::kill(daemon, signal); }
 
   private:
     const std::string place = testing::TempDir() + "kq-bus-" + std::to_string(::getpid());
