@@ -39,6 +39,17 @@ test('a key talks until it is let go, whatever is typed meanwhile', () => {
   expect(held()).toEqual(['ann', 'ann,push-to-talk', 'ann', '']);
 });
 
+test('a mouse button to talk leaves the focus where it is', () => {
+  const isTaken = (button: number) => {
+    const preventDefault = vi.fn();
+    hear('mousedown', { button, preventDefault });
+    return preventDefault.mock.calls.length > 0;
+  };
+  settings.change({ pushToTalkKey: 'mouse4' });
+  voice.set({ ...voiceState, pushToTalk: true });
+  expect([0, 2, 3].map(isTaken)).toEqual([false, false, true]);
+});
+
 test('a key to talk does nothing else, but for what the user means by it', () => {
   const isTaken = (key: string, on = '', more = {}) => {
     const preventDefault = vi.fn();

@@ -40,9 +40,10 @@ export function keepToTalking(page: Window): void {
     event.stopPropagation();
   };
   page.addEventListener('keydown', keydown, true);
-  // The middle button would paste.
-  const mouseup = (event: MouseEvent) => isToTalk([mouseBinding(event.button)]) && event.preventDefault();
-  page.addEventListener('mouseup', mouseup, true);
+  // A button of the mouse would take the focus out of a message that is being written, and the middle one would paste.
+  const button = (event: MouseEvent) => isToTalk([mouseBinding(event.button)]) && event.preventDefault();
+  page.addEventListener('mousedown', button, true);
+  page.addEventListener('mouseup', button, true);
 }
 
 export function startTalkKeys(): void {
