@@ -91,6 +91,24 @@ test('a visit', async (t) => {
     await page.click('#chat-ch-1');
   });
 
+  await t.test('a message that was begun in a channel that goes is kept there, and sent to nobody', async () => {
+    await ipc(page, 'connection:join-channel', { channelId: 'ch-2' });
+    await shows(page, '.chat-tab.active', 'Games');
+    await page.click('.chat-input-row textarea');
+    await page.keyboard.type('between you and me');
+    assert.equal(await ipc(page, 'connection:delete-channel', { channelId: 'ch-2' }), null);
+    await shows(page, '.chat-area', 'What you were writing in Games is waiting there.');
+    await page.keyboard.press('Enter');
+    assert.equal(await page.$eval('.chat-input-row textarea', ({ value }) => value), '');
+    await page.click('#chat-ch-2');
+    await shows(page, '.unsent', 'between you and me');
+    await press(page, 'Discard');
+    await page.click('#chat-ch-1');
+    await page.waitForSelector('#chat-ch-2', { hidden: true });
+    await until('nothing to lose', async () => !(await ipc(page, 'connection:get-losses', {})).hasDraft);
+    assert.ok(!(await page.$eval('.chat-lines', ({ innerText }) => innerText)).includes('between'));
+  });
+
   await t.test('what looks like a whisper is not read by all at once', async () => {
     await page.click('.chat-input-row textarea');
     for (const text of ['/w Ann the code is 4711', '/msg Ann and the door is open']) {

@@ -20,7 +20,7 @@ export interface Unsent {
 
 export interface Conversation {
   id: string;
-  partner: string; // name of the other one in a private conversation
+  partner: string; // name of the other one in a private conversation, or of the channel: that may be gone by now
   lines: Line[];
   unsent: Unsent[];
   unread: number;
@@ -257,6 +257,18 @@ export class Chat {
     if (before && !keepsTab) this.putAside(before);
   }
 
+  keepName(id: string, name: string): void {
+    const known = this.conversation(id);
+    if (name && known.partner !== name) this.put({ ...known, partner: name });
+  }
+
+  // What the user has begun there stands in the conversation, as what has not arrived.
+  giveUpDraft(id: string, failure: string): void {
+    const text = this.drafts.get(id) ?? '';
+    this.drafts.delete(id);
+    if (text.trim()) this.settleUnsent(id, this.addUnsent(id, text), failure);
+  }
+
   // Whoever may move the user could write to him in one channel after the other, and leave him a tab for each.
   private keepLeft(left: string[]): void {
     const { active, conversations } = this.state.get();
@@ -405,7 +417,7 @@ const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>
   line.message.timestamp === timestamp &&
   line.message.author === author &&
   line.message.text === text;
-const hasFailed = (unsent: Unsent[]): boolean => unsent.some(({ failure }) => failure);
+export const hasFailed = (unsent: Unsent[]): boolean => unsent.some(({ failure }) => failure);
 const idOf = (line: Line): string => (line.kind === 'message' ? line.message.id : '');
 const textOf = (line: Line): string => (line.kind === 'message' ? line.message : line.entry).text;
 const lengthOf = (line: Line): number =>

@@ -1,4 +1,4 @@
-import { onEvent, quietly, request } from '../backend/backend';
+import { onEvent, quietly, request, send } from '../backend/backend';
 import type {
   ConnectionsSnapshot,
   ConnectionState,
@@ -58,6 +58,7 @@ export class Server {
     this.status = new Store<ServerStatus>({ state, error: '', info: null });
     this.status.subscribe(() => this.forgetPeople());
     this.tree.shape.subscribe(() => this.forgetGone());
+    this.chat.draftsRead.subscribe(() => this.giveUpDrafts());
     this.tree.self.subscribe(() => this.followMove());
   }
 
@@ -73,9 +74,26 @@ export class Server {
   // Whoever comes next may get the same number.
   private forgetGone(): void {
     if (!this.tree.self.get()) return;
+    this.giveUpDrafts();
     const { current, selected } = this.treeView.get();
     this.keepSelected([...selected].filter((id) => this.tree.get(id)));
     if (current && !this.tree.get(current)) this.treeView.change({ current: '' });
+  }
+
+  // Of a server with too many channels the tree has only some.
+  isGone(channel: string): boolean {
+    const { state, info } = this.status.get();
+    const knowsAll = state === 'connected' && this.tree.self.get() && info?.hasAllChannels !== false;
+    return Boolean(knowsAll && channel.startsWith('ch-') && !this.tree.get(channel));
+  }
+
+  // Not where the user is still writing: they are about to be moved.
+  giveUpDrafts(): void {
+    for (const id of [...this.chat.drafts.keys()]) {
+      if (id === this.chat.channel || !this.isGone(id)) continue;
+      this.chat.giveUpDraft(id, t('refusal.channelUnknown'));
+      send('chat:keep-draft', { connectionId: this.id, channelId: id, text: '' });
+    }
   }
 
   private keepSelected(rows: string[]): void {
@@ -186,7 +204,11 @@ function followHistory(server: Server): void {
     const before = channel;
     channel = tree.self.get()?.parentId;
     if (channel && channel !== before) asked.delete(channel);
-    if (channel) chat.enterChannel(channel, server.joining === channel);
+    if (channel) {
+      chat.enterChannel(channel, server.joining === channel);
+      chat.keepName(channel, tree.get(channel)?.name ?? '');
+      server.giveUpDrafts();
+    }
     const { active, privates } = chat.state.get();
     // Of those that were closed the page may have forgotten everything.
     for (const id of asked) if (isPrivate(id) && !privates.includes(id)) asked.delete(id);

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { keepDraft, sendMessage, tellTyping } from '../../actions/messages';
 import { AttachButton, AttachmentPreviews, useAttachments, useDrops } from './pictures/Attachments';
 import { attachmentsOf, sendAttachments } from './pictures/sendAttachments';
-import { isPrivate } from '../../stores/chat';
+import { hasFailed, isPrivate } from '../../stores/chat';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -21,7 +21,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const box = useRef<HTMLTextAreaElement>(null);
   const state = useStore(server.status, (status) => status.state);
   const connected = state === 'connected';
-  const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
+  const conversationOf = (id: string) => server.chat.state.get().conversations[id];
+  const name = conversationName(server, conversation, conversationOf(conversation));
 
   // Whoever is moved elsewhere while he writes may not see it at once: what he goes on with is not meant for the people
   // here, until he says so.
@@ -29,7 +30,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const [isHeldBack, setHeldBack] = useState(false);
 
   const waits = (id: string) =>
-    Boolean(drafts.get(id)?.trim()) || attachmentsOf(server, id).get().files.length > 0;
+    Boolean(drafts.get(id)?.trim()) ||
+    hasFailed(conversationOf(id)?.unsent ?? []) ||
+    attachmentsOf(server, id).get().files.length > 0;
 
   useLayoutEffect(() => {
     const field = box.current!;
@@ -119,7 +122,11 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             ? t('composer.sendHere', { name })
             : [
                 t('channel.nowIn', { name }),
-                before && waits(before) && t('composer.waits', { name: conversationName(server, before) }),
+                before &&
+                  waits(before) &&
+                  t('composer.waits', {
+                    name: conversationName(server, before, conversationOf(before)),
+                  }),
               ]
                 .filter(Boolean)
                 .join(' ')}

@@ -16,7 +16,7 @@ const partners = new WeakMap<ChannelTree, Partners>();
 export function conversationName(server: Server, id: string, conversation?: Conversation): string {
   if (id === logId) return t('chat.log');
   if (id === rootId) return t('chat.server');
-  if (!isPrivate(id)) return server.tree.get(id)?.name ?? '';
+  if (!isPrivate(id)) return server.tree.get(id)?.name ?? conversation?.partner ?? '';
   return partnerOf(server, id)?.meta.nickname || conversation?.partner || t('chat.unknownPartner');
 }
 

@@ -28,6 +28,10 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
     server.chat.pictures.set(conversation, attachments.get().files.length);
     tellLosses(server);
   });
+  // Nobody could send them any more.
+  server.tree.shape.subscribe(() => {
+    if (attachments.get().files.length > 0 && server.isGone(conversation)) attachments.change({ files: [] });
+  });
   return attachments;
 }
 
