@@ -100,7 +100,7 @@ test('a visit', async (t) => {
     await shows(page, '.chat-area', 'What you were writing in Games is waiting there.');
     await page.keyboard.press('Enter');
     assert.equal(await page.$eval('.chat-input-row textarea', ({ value }) => value), '');
-    await page.click('#chat-ch-2');
+    await page.locator('#chat-ch-2').click();
     await shows(page, '.unsent', 'between you and me');
     await press(page, 'Discard');
     await page.click('#chat-ch-1');

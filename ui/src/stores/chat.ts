@@ -250,8 +250,8 @@ export class Chat {
     this.channel = id;
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
-    const keepsTab = before !== null && waits(this.conversation(before));
     if (this.state.get().active === (before ?? rootId)) this.open(id);
+    const keepsTab = before !== null && waits(this.conversation(before)); // a draft may have been given up just now
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);
     if (before && !keepsTab) this.putAside(before);

@@ -126,22 +126,25 @@ test('who was looked at is forgotten with the line: his number is that of somebo
   expect(lookedAt('ch-2')).toBe('ch-2');
 });
 
-test('what was begun in a channel that has gone stands there as not sent', async () => {
-  const { chat, tree } = (await start()).serverById('c1')!;
-  const self = tree.self.get()!;
-  const [from, to] = [self.parentId, tree.channels().find(({ id }) => id !== self.parentId)!.id];
-  const { name } = tree.get(from)!;
-  chat.drafts.set(from, 'half a sen');
-  chat.drafts.set(to, 'still there');
-  const patch = (changed: FlatNode[], removed: string[]) =>
-    backend.emit('connection:on-tree-patched', { connectionId: 'c1', changed, removed });
-  patch([{ ...self, parentId: to }], []);
-  patch([], [from]);
-  await vi.waitFor(() => expect([...chat.drafts]).toEqual([[to, 'still there']]));
-  const { left, conversations } = chat.state.get();
-  expect(left).toEqual([from]);
-  expect(conversations[from]).toMatchObject({
-    partner: name,
-    unsent: [{ text: 'half a sen', failure: expect.stringMatching(/./) }],
-  });
-});
+test.each([true, false])(
+  'what was begun in a channel that has gone stays there, gone at once: %s',
+  async (atOnce) => {
+    const { chat, tree } = (await start()).serverById('c1')!;
+    const self = tree.self.get()!;
+    const [from, to] = [self.parentId, tree.channels().find(({ id }) => id !== self.parentId)!.id];
+    const { name } = tree.get(from)!;
+    chat.drafts.set(from, 'half a sen');
+    chat.drafts.set(to, 'still there');
+    const patch = (changed: FlatNode[], removed: string[]) =>
+      backend.emit('connection:on-tree-patched', { connectionId: 'c1', changed, removed });
+    patch([{ ...self, parentId: to }], atOnce ? [from] : []);
+    if (!atOnce) patch([], [from]);
+    await vi.waitFor(() => expect([...chat.drafts]).toEqual([[to, 'still there']]));
+    const { left, conversations } = chat.state.get();
+    expect(left).toEqual([from]);
+    expect(conversations[from]).toMatchObject({
+      partner: name,
+      unsent: [{ text: 'half a sen', failure: expect.stringMatching(/./) }],
+    });
+  },
+);
