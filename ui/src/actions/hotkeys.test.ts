@@ -84,6 +84,9 @@ test('whoever is moved while he writes means no command with the rest of his wor
   expect(at(3300, true)).toEqual([]);
   expect(at(3400, false, 'Enter')).toEqual(['enter', 'enter']);
   expect(at(3500, false)).toEqual(['m', 'm']);
+  at(3600, true);
+  at(3700, true, 'Tab'); // leaves the field on purpose
+  expect(at(3800, false)).toEqual(['m', 'm']);
 });
 
 test('a key that gets another use loses the one that it had', async () => {

@@ -133,7 +133,7 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
   const isWriting = isTextField(target) || goesOnWriting(event);
   const isWritten = types(pressed ?? '') && isWriting;
   if (isWriting && /^.$/u.test(event.key)) writtenAt = event.timeStamp;
-  else if (/^(Enter|Escape)$/.test(event.key)) writtenAt = -Infinity;
+  else if (/^(Enter|Escape|Tab)$/.test(event.key)) writtenAt = -Infinity;
   if (event.repeat || target.closest('[data-captures-keys]')) return [];
   return isWritten || (ticks && takes(target, pressed ?? '')) ? [] : keysOf(event);
 }
