@@ -33,9 +33,9 @@ TEST(Translations, BothLanguagesHaveTheSameKeysAndPlaceholders) {
     // Sorted and one entry a line, so that changes from several hands merge.
     for (const auto& file : fs::directory_iterator("locales"))
         if (file.path().extension() == ".json")
-            EXPECT_EQ(*read_file(file.path()),
-                      json_text(read_json_file("locales", file.path().filename().string()), true) + "\n")
-                << file.path();
+            EXPECT_TRUE(*read_file(file.path()) ==
+                        json_text(read_json_file("locales", file.path().filename().string()), true) + "\n")
+                << file.path() << " is not sorted, or not written like the others";
 }
 
 TEST(Translations, FillsPlaceholdersAndFallsBack) {

@@ -115,9 +115,9 @@ test.each([
   'deep[list]' + '[*]'.repeat(50_000),
   'deep' + '[img]'.repeat(50_000),
 ])('a message full of brackets stays cheap and loses no text', (text) => {
-  const started = performance.now();
+  const before = process.cpuUsage(); // the clock goes on while other programs have the processor
   expect(plainText(parseMarkup(text, 'description'))).toContain('deep');
-  expect(performance.now() - started).toBeLessThan(2_000);
+  expect(process.cpuUsage(before).user).toBeLessThan(2_000_000);
 });
 
 test('in the log only links to people have a meaning', () => {
