@@ -6,16 +6,17 @@ target_compile_options(kq_options INTERFACE -Wall -Wextra -Wshadow -Wno-missing-
     -Wno-gnu-statement-expression -Wno-missing-designated-field-initializers)
 target_include_directories(kq_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 
+set(KQ_DEBUG_INFO 1 CACHE STRING "What debuggers see: 1 = functions and lines, 2 = variables, too")
 set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "")  # all flags stand here
 set(CMAKE_C_FLAGS_RELWITHDEBINFO "")
 if(KQ_BUILD STREQUAL "release")
-    add_compile_options(-O2 -g1 -DNDEBUG)
+    add_compile_options(-O2 -g${KQ_DEBUG_INFO} -DNDEBUG)
 elseif(KQ_BUILD STREQUAL "check")
-    add_compile_options(-O0 -g1 -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined -fno-sanitize-recover=undefined
-        -fno-omit-frame-pointer)
+    add_compile_options(-O0 -g${KQ_DEBUG_INFO} -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined
+        -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
 elseif(KQ_BUILD STREQUAL "thread")
-    add_compile_options(-O0 -g1 -fsanitize=thread)
+    add_compile_options(-O0 -g${KQ_DEBUG_INFO} -fsanitize=thread)
     add_link_options(-fsanitize=thread)
 else()
     message(FATAL_ERROR "KQ_BUILD is release, check or thread, not '${KQ_BUILD}'")
