@@ -71,7 +71,8 @@ void add_talk_key_requests(Router& router, Voice& voice) {
         co_return nullptr;
     });
     router.add("voice:press-sound-key", [&](IpcRequest& request) -> Task<Json> {
-        voice.sound_keys.press(request.text("action"), request.window, request.integer("time").value_or(0));
+        auto act = request.flag("isClick") ? &SoundKeys::click : &SoundKeys::press;
+        (voice.sound_keys.*act)(request.text("action"), request.window, request.integer("time").value_or(0));
         co_return nullptr;
     });
     router.add("voice:set-key-focus", [&](IpcRequest& request) -> Task<Json> {

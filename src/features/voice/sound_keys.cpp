@@ -24,6 +24,11 @@ void SoundKeys::turn(const std::string& action, bool closes) {
         open_microphone_again(tabs);
 }
 
+void SoundKeys::click(const std::string& action, const std::string& window, std::int64_t time) {
+    pressed.erase(action);
+    press(action, window, time);
+}
+
 void SoundKeys::press(const std::string& action, const std::string& window, std::int64_t time) {
     left.erase(action);
     if (auto known = pressed.extract(action)) time = std::min(time, known.mapped());

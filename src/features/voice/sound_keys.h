@@ -23,6 +23,8 @@ class SoundKeys {
 
     // A window's page carries out a key that was pressed at this time (ms, by the wall clock).
     void press(const std::string& action, const std::string& window, std::int64_t time);
+    // The same by mouse. The page may have passed over the key before: that says nothing about the click.
+    void click(const std::string& action, const std::string& window, std::int64_t time);
     // Pressed where no page of ours hears it. False = the rest is the main page's.
     bool close_at_once(const std::string& action);
     // Pressed where this window's page hears it, too, if it does not hang.

@@ -714,6 +714,19 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     EXPECT_TRUE(state("muted"));
 }
 
+// Shift+F8, say, which means nothing there.
+TEST_F(PageInFront, OpensTheMicrophoneForAClickAfterAKeyThatItHasPassedOver) {
+    ask("set-muted", true);
+    press(f8);
+    release(f8);
+    std::this_thread::sleep_for(milliseconds(2));
+    voice.sound_keys.close_at_once("microphone-mute");
+    std::this_thread::sleep_for(milliseconds(2));
+    ask("press-sound-key",
+        {{"action", "microphone-toggle"}, {"time", unix_milliseconds()}, {"isClick", true}});
+    EXPECT_FALSE(state("muted"));
+}
+
 TEST_F(PageInFront, OpensNothingForTheSecondOfTwoKeysThatWaitedLong) {
     ask("set-muted", true);
     for (auto ago : {3500, 1500})

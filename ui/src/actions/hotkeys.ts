@@ -8,6 +8,8 @@ import { isHeld } from './onePress';
 
 // The backend does what opens or closes the microphone: a page that was busy may come to it too late.
 const turnsSound = (action: string) => (time: number) => request('voice:press-sound-key', { action, time });
+export const clickSoundKey = (action: HotkeyAction): Promise<unknown> =>
+  request('voice:press-sound-key', { action, time: Date.now(), isClick: true });
 
 // What a key can do, in whichever window it is pressed. The names are kept in the user's settings.
 export const hotkeyActions = {
@@ -27,7 +29,7 @@ export type HotkeyAction = keyof typeof hotkeyActions;
 
 // By mouse. It opens where it was closed, as by key: a user who looks at another server does not mean to move it there.
 export const turnMicrophone = (off: boolean): Promise<unknown> =>
-  off ? setMuted(true) : hotkeyActions['microphone-open'](Date.now());
+  off ? setMuted(true) : clickSoundKey('microphone-open');
 
 const byCode: Record<string, string> = {
   Space: 'space',

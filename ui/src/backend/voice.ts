@@ -134,7 +134,8 @@ declare module './channels' {
     'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
     'voice:choose-key': [{ isChoosing: boolean }, null]; // meanwhile none does anything
     'voice:set-held-keys': [{ held: string[]; isLost?: boolean }, null];
-    'voice:press-sound-key': [{ action: string; time: number }, null]; // as in voice:on-hotkey-action
+    // As in voice:on-hotkey-action, or by mouse.
+    'voice:press-sound-key': [{ action: string; time: number; isClick?: boolean }, null];
     // Somebody else's page within this one hears the keys; those of these actions only write something.
     'voice:set-key-focus': [{ isInFrame: boolean; written: string[] }, null];
     'voice:start-recording': [null, RecordingState];

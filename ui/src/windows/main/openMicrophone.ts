@@ -1,3 +1,4 @@
+import { clickSoundKey } from '../../actions/hotkeys';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import { dismissNotice, run, showNotice } from '../../stores/dialogs';
 import { onLetTalk } from '../../stores/letTalk';
@@ -101,7 +102,7 @@ function tellAfterSleep(): void {
   onEvent('voice:on-closed-after-sleep', () => {
     const notice = showNotice(t('voice.closedAfterSleep'), false, {
       label: t('voice.unmute'),
-      run: () => run(request('voice:press-sound-key', { action: 'microphone-toggle', time: Date.now() })),
+      run: () => run(clickSoundKey('microphone-toggle')),
     });
     const forget = voice.subscribe(() => {
       if (voice.get()?.muted) return;

@@ -1,5 +1,5 @@
 import { connectFavorite, disconnectAll, leave } from '../../actions/connect';
-import { hotkeyActions, turnMicrophone } from '../../actions/hotkeys';
+import { clickSoundKey, turnMicrophone } from '../../actions/hotkeys';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request, tellWindow } from '../../backend/backend';
@@ -130,7 +130,7 @@ function useSelfMenu(active: Active): MenuEntries {
     {
       label: t('menu.muteSound'),
       checked: deafened,
-      run: () => run(hotkeyActions['sound-toggle'](Date.now())),
+      run: () => run(clickSoundKey('sound-toggle')),
     },
     '-',
     { label: t('menu.changeNickname'), disabled: !active, run: () => active && askNickname(active) },
