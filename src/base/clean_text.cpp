@@ -80,6 +80,7 @@ std::string without_steering(std::string_view text) {
 
 std::string harmless_name(std::string_view file) {
     auto name = without_steering(file.substr(file.rfind('/') + 1));
+    std::ranges::replace(name, '"', '\'');  // dialogs take what follows one for the whole name
     return name.starts_with('.') ? "_" + name.substr(std::min(name.find_first_not_of('.'), name.size()))
                                  : name;
 }

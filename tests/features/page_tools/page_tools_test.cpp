@@ -120,6 +120,7 @@ TEST_F(PageToolsTest, DialogsProposeANameAndTellWhatWasChosen) {
     EXPECT_EQ(proposed({{"defaultPath", ""}}), "recording.wav");
     EXPECT_EQ(proposed({{"defaultPath", "/me/.."}}), "recording.wav");
     EXPECT_EQ(proposed({{"defaultPath", "/me/.bash_profile"}}), "_bash_profile");
+    EXPECT_EQ(proposed({{"defaultPath", "a\".bash_profile"}}), "a'.bash_profile");
     EXPECT_EQ(proposed(nullptr), "");
     EXPECT_EQ(ask("app:show-save-dialog"), "");
     EXPECT_EQ(ask("app:show-open-dialog", {{"multiSelections", "true"}}), nullptr);
