@@ -60,6 +60,14 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 
+  await t.test('what is written right after finding somebody is not read by all at once', async () => {
+    await jump(page, 'Echo');
+    type('the code is 4711');
+    press('Return');
+    await shows(page, '.chat-area', 'Not sent yet. Send it again, and people in Lobby will read it.');
+    press('ctrl+a', 'BackSpace');
+  });
+
   await t.test('find somebody and write to him', async () => {
     await jump(page, 'Echo');
     press('Return');

@@ -73,6 +73,7 @@ export class Chat {
   channel: string | null = null;
   // The one that he was reading or writing in when others moved him, until he sees where he is now.
   movedFrom: string | null = null;
+  foundPersonAt = -Infinity; // by name, and what is written now may be meant for them alone
   private aside: string[] = [];
   // Private ones, by the user. What was on its way there opens them again only if it does not arrive.
   private readonly closed = new Set<string>();

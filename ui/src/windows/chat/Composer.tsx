@@ -11,6 +11,7 @@ import { conversationName } from './conversationName';
 
 const longest = 16_384; // bytes; readers keep no more of a message
 const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i; // elsewhere this tells something to a single person
+const atOnce = 3_000; // ms
 
 // Where the field has just gone in which the user was writing: the one in its place gets the keys.
 let interrupted: Server | null = null;
@@ -54,12 +55,17 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     };
   }, []);
 
+  // In other programs whoever finds a person by name writes to them from then on.
+  const followsSearch = useRef(false);
+
   function endDoubts(): void {
+    server.chat.foundPersonAt = -Infinity;
     setBefore(null);
     setHeldBack(false);
   }
 
   function write(next: string): void {
+    if (!text) followsSearch.current = performance.now() - server.chat.foundPersonAt < atOnce;
     setText(next);
     keepDraft(server, conversation, next);
   }
@@ -85,7 +91,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     // What waited here was written for the people here, and with nothing begun elsewhere he means no other.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
-    const isForOne = !isPrivate(conversation) && forOne.test(text);
+    const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));
     if (!isHeldBack && (isForOthers || isForOne)) return setHeldBack(true);
     endDoubts();
     write('');

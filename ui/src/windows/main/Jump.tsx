@@ -36,6 +36,7 @@ export function Jump({ server }: { server: Server }) {
     const node = found[index];
     if (!node) return;
     isJumping.set(false);
+    if (isClient(node) && !node.meta.isSelf) server.chat.foundPersonAt = performance.now();
     reveal(server, node.id);
   }
 
