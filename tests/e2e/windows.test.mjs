@@ -1,8 +1,9 @@
 // Every window opens with something in it, and everybody can use it: no serious finding of axe-core.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { seriousFindings } from '../../ui/dev/axe.mjs';
-import { ipc, startProgram } from './program.mjs';
+import { ipc, startProgram, until } from './program.mjs';
 import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
@@ -165,4 +166,13 @@ test('all windows', async (t) => {
       await check(page);
     });
   }
+});
+
+test('the smallest window can be closed where the menus have long names', async (t) => {
+  const program = await startProgram(t, { env: { LANG: 'ru_RU.UTF-8' } });
+  const page = await program.page('main');
+  await page.waitForSelector('.window-buttons');
+  execFileSync('wmctrl', ['-ir', (await program.window('Talvori KQ')).id, '-e', '0,0,0,720,540']);
+  await until('its size', () => page.evaluate(() => innerWidth === 720));
+  assert.ok((await page.$eval('.window-buttons', (each) => each.getBoundingClientRect().right)) <= 720);
 });
