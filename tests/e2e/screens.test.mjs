@@ -170,6 +170,29 @@ test('a screen is shown, watched and stopped', async (t) => {
     await until('the end', () => mira.evaluate(() => !document.querySelector('.stage')));
   });
 
+  await t.test('it goes on while the question what to show is behind another window', async () => {
+    const comesToFront = async (page) => {
+      await page.bringToFront();
+      await until('the focus', () => page.evaluate(() => document.hasFocus()));
+    };
+    const isPinkShown = () =>
+      ana.evaluate(() => {
+        const canvas = new OffscreenCanvas(144, 90).getContext('2d');
+        canvas.drawImage(document.querySelector('.stage-large video'), 0, 0, 144, 90);
+        const { data } = canvas.getImageData(0, 0, 144, 90);
+        return data.some((red, i) => i % 4 === 0 && red > 200 && data[i + 1] < 60 && data[i + 2] > 200);
+      });
+    await comesToFront(mira);
+    await press(mira, 'Show your screen or camera');
+    await mira.waitForSelector('.pick-source li');
+    await comesToFront(ana);
+    await ana.$eval('#clock', (clock) => (clock.style.cssText += '; background: #f0f; padding: 50px'));
+    await until('the new picture', isPinkShown, 20_000);
+    await comesToFront(mira);
+    await mira.waitForSelector('.pick-source li');
+    await press(mira, 'Cancel');
+  });
+
   await t.test('one click ends it, here and there', async () => {
     await mira.click('.sharing button');
     await until('the end', () => ana.evaluate(() => !document.querySelector('.stage')));

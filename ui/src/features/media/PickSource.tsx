@@ -14,7 +14,7 @@ import { useService } from '../../stores/services';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { holdScreens } from './capture';
+import { holdScreens, showsScreen } from './capture';
 import type { Source } from './channels';
 import { Picture } from './Picture';
 import { cameraSize, shareCamera, shares, shareScreen, stopSound } from './shares';
@@ -32,8 +32,8 @@ export function askWhatToShow(server: Server): void {
 }
 
 // What the user has before him stays where it is: a click shows it to the others at once.
-const inPlace = (known: Source[] | null, now: Source[]): Source[] => {
-  const kept = (known ?? []).flatMap(({ id }) => now.find((each) => each.id === id) ?? []);
+const inPlace = (known: Source[], now: Source[]): Source[] => {
+  const kept = known.flatMap(({ id }) => now.find((each) => each.id === id) ?? []);
   return [...kept, ...now.filter((each) => !kept.includes(each))];
 };
 
@@ -72,20 +72,32 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
-  const canBeRead = useCanBeRead(true, true); // a theme may lay the button that asks under any click
+  const canBeRead = useCanBeRead(true, !!sources); // a theme may lay the button that asks under any click
 
   // Their names at once, their pictures as soon as they are taken. He may have opened meanwhile what he wants to show.
   const list = async () => {
     const names = await request('media:list-sources', { thumbnails: false });
     setSources((known) => known ?? names);
     const found = await request('media:list-sources', { thumbnails: true });
-    setSources((known) => inPlace(known, found));
+    setSources((known) => known && inPlace(known, found));
   };
   useOnFocus(() => run(list()));
   const { rows, onPointerMove } = useCalmRows(sources, String(!sources));
   // Small pictures of all the user's windows are not for those who watch the screen.
   const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
   useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
+  // They would see a still one for as long as the user does something else: the list goes, and is read anew once the user
+  // is back. A window that is minimised at once shows it again when it returns, so that they go on waiting.
+  useEffect(() => {
+    const hide = () => {
+      if (!showsScreen()) return;
+      const goOn = holdScreens();
+      setSources(null);
+      requestAnimationFrame(() => requestAnimationFrame(goOn));
+    };
+    window.addEventListener('blur', hide);
+    return () => window.removeEventListener('blur', hide);
+  }, []);
   useEffect(
     () => run(request('media:get-video-permissions', { connectionId: server.id }).then(setMay)),
     [server],

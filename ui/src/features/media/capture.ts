@@ -37,6 +37,7 @@ export interface Capture {
 
 // Those that show a whole screen, and on it whatever this page shows.
 const screens = new Set<Worker>();
+export const showsScreen = (): boolean => screens.size > 0;
 let holds = 0;
 const tellScreens = (hint: CaptureHint) => screens.forEach((worker) => worker.postMessage(hint));
 
