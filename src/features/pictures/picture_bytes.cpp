@@ -112,7 +112,11 @@ std::string part_of_picture(int kind, std::string_view part) {
     constexpr int app0 = 0xE0, app1 = 0xE1, app15 = 0xEF, comment = 0xFE;
     using namespace std::string_view_literals;
     auto content = part.substr(std::min<std::size_t>(2, part.size()));
-    if (kind == app0 && content.starts_with("JFIF\0"sv)) return std::string(part);
+    if (kind == app0 && content.starts_with("JFIF\0"sv)) {
+        std::string head(content.substr(0, 12));  // behind it may be a small copy, of what was cut off, too
+        head.resize(14);
+        return "\0\x10"s + head;
+    }
     if (kind == app0 + 2 && content.starts_with("ICC_PROFILE\0"sv)) return std::string(part);
     if (kind == app0 + 14 && content.starts_with("Adobe")) return std::string(part);
     if (kind != app1 || !content.starts_with("Exif\0\0"sv))

@@ -50,6 +50,8 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
     EXPECT_EQ(jpeg_alone(picture), picture);
     EXPECT_EQ(jpeg_alone(begin + from_camera + noise + colours + rest + film),
               begin + turned + colours + rest);
+    const auto with_copy = "\xFF\xD8"s + part('\xE0', begin.substr(6, 12) + "\1\1rgb");
+    EXPECT_EQ(jpeg_alone(with_copy + rest), picture);
     // Without an end, and with marks among its lines.
     const auto lines = rest.substr(0, rest.size() - 2) +
                        "\xFF\0a\xFF\xD0"
