@@ -201,6 +201,32 @@ test('the permission editor', async (t) => {
     await press(page, 'Permissions');
   });
 
+  await t.test('a user who looks for somebody reaches them, and nobody else', async () => {
+    // The server remembers them when they are gone.
+    const here = (await ask('connection:list')).activeConnectionId;
+    for (const nickname of ['Quentina', 'Quentin']) {
+      const { id: identityId } = await ask('identity:create', { name: nickname });
+      await ask('connection:connect', { address: server.address, nickname, identityId, newTab: true });
+      await ask('connection:disconnect', { connectionId: (await ask('connection:list')).activeConnectionId });
+      await ask('identity:delete', { id: identityId });
+    }
+    await ask('connection:set-active', { connectionId: here });
+
+    const members = async () => (await ask('permissions:list-group-clients', { groupId: groups[20].id })).length;
+    await choose('Crew 21');
+    await press(page, 'Members');
+    await page.waitForSelector('.group-members input:focus');
+    await page.keyboard.type('quentin');
+    await until('both', async () => (await page.$$('.group-members li')).length === 2);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('.group-members li .kq-btn:focus');
+    await sleep(500);
+    assert.equal(await members(), 0);
+    await page.keyboard.press('Enter'); // this press is for the one that has the focus
+    await until('a member', async () => (await members()) === 1);
+    await press(page, 'Permissions');
+  });
+
   await t.test('when somebody else deletes the open group, no other one takes its place', async () => {
     await choose('Crew 3');
     await until('the group', async () => (await shown()).name === 'Crew 3');

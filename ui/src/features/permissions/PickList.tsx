@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { isHeld } from '../../actions/onePress';
 import { t } from '../../texts';
 
 export interface Pick {
@@ -92,7 +93,10 @@ export function SearchField({ label, value, onChange, isFirst, onEnter }: Search
       spellCheck={false}
       onChange={({ target }) => onChange(target.value)}
       onKeyDown={(event) => {
-        if (event.key === 'Enter') onEnter?.();
+        if (event.key === 'Enter' && onEnter) {
+          event.preventDefault(); // else the same press counts for a button that gets the focus now
+          if (!isHeld(event.nativeEvent)) onEnter();
+        }
         if (event.key !== 'Escape' || !value) return;
         event.preventDefault();
         onChange('');
