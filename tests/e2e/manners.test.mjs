@@ -203,3 +203,26 @@ test('where the desktop minimises nothing, the window does not go blank', async 
   await isShown(false);
   await isShown(true);
 });
+
+test('keys that should scroll the settings of the microphone leave it as it is', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await ipc(main, 'app:open-settings-window', { page: 'audio' });
+  const page = await program.page('settings');
+  const chosen = () => page.$eval('[name=way]:checked', (each) => each.closest('label').innerText);
+  const isScrolled = () => page.$eval('.settings-page', ({ scrollTop }) => scrollTop > 0);
+  const top = () => page.$eval('.settings-page', (each) => each.scrollTo(0, 0));
+  await page.locator('::-p-text(While you hold a key)').click();
+  await sleep(300); // nobody goes on to a key sooner
+  await page.keyboard.press('ArrowDown');
+  await until('the page further down', isScrolled);
+  assert.match(await chosen(), /While you hold a key/);
+
+  const noise = '::-p-aria([name="Suppress noise"][role="slider"])';
+  await page.locator(noise).click();
+  const value = await page.$eval(noise, (each) => each.value);
+  await top();
+  await page.keyboard.press('End');
+  await until('the end of the page', isScrolled);
+  assert.equal(await page.$eval(noise, (each) => each.value), value);
+});

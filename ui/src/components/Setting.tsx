@@ -1,5 +1,5 @@
 import './setting.css';
-import { type ReactNode, useId } from 'react';
+import { type KeyboardEvent, type ReactNode, useId, useRef } from 'react';
 import { percent } from '../texts';
 
 interface SettingProps {
@@ -65,7 +65,19 @@ interface SliderProps {
   onChange: (value: number) => void;
 }
 
+// The keys that scroll a page would set a slider that was clicked before to its end.
+function scrollPage(event: KeyboardEvent<HTMLElement>): void {
+  const page = event.currentTarget.closest('.settings-page');
+  if (!page) return;
+  const { scrollHeight: all, clientHeight: sight } = page;
+  const way = { Home: -all, End: all, PageUp: -sight, PageDown: sight }[event.key];
+  if (!way) return;
+  event.preventDefault();
+  page.scrollBy(0, way);
+}
+
 export function Slider({ title, hint, value, min = 0, max, format = percent, onChange }: SliderProps) {
+  const isClicked = useRef(false);
   return (
     <Setting title={title} hint={hint}>
       <span className="slider">
@@ -75,6 +87,9 @@ export function Slider({ title, hint, value, min = 0, max, format = percent, onC
           max={max}
           value={value}
           aria-label={title}
+          onPointerDown={() => void (isClicked.current = true)}
+          onKeyDown={(event) => isClicked.current && scrollPage(event)}
+          onBlur={() => void (isClicked.current &&= !document.hasFocus())} // another window changes nothing
           onChange={(event) => onChange(event.target.valueAsNumber)}
         />
         <output>{format(Math.round(value))}</output>

@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react';
 import { request } from '../../backend/backend';
 import type { VoiceActivationMode } from '../../backend/voice';
 import { Choice } from '../../components/Choice';
@@ -9,6 +10,12 @@ import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { PushToTalkKey } from './PushToTalkKey';
+
+// After a click the keys are the page's again: the arrow that is to scroll it would choose the next way, and the
+// microphone open. The browser gives the focus to the button only after the click.
+function leaveToPage({ detail }: MouseEvent): void {
+  if (detail > 0) setTimeout(() => document.getElementById('settings-page')?.focus({ preventScroll: true }));
+}
 
 type Way = 'activation' | 'push-to-talk' | 'always';
 const ways: Way[] = ['activation', 'push-to-talk', 'always'];
@@ -43,7 +50,7 @@ export function MicrophonePage() {
         <h3>{t('microphone.when')}</h3>
         <div role="radiogroup" aria-label={t('microphone.when')}>
           {ways.map((each) => (
-            <label key={each} className="choice">
+            <label key={each} className="choice" onClick={leaveToPage}>
               <input type="radio" name="way" checked={way === each} onChange={() => chooseWay(each)} />
               {t(`microphone.way.${each}`)}
               {(each !== 'push-to-talk' || keysEverywhere) && (
