@@ -130,8 +130,9 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
               key={each}
               role="checkbox"
               aria-checked={value !== undefined && (value !== 0) === (each !== 0)}
-              // A second click takes it back.
-              onClick={() =>
+              // Another click takes it back, but not the second half of a double one.
+              onClick={({ detail }) =>
+                detail < 2 &&
                 setValue(value !== undefined && (value !== 0) === (each !== 0) ? undefined : each)
               }
             >
