@@ -4,11 +4,12 @@ import './permissions.css';
 import { Undo2 } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { letterOf } from '../../actions/hotkeys';
+import { isHeld } from '../../actions/onePress';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { neighbour } from '../../components/tabs';
 import { WindowFrame } from '../../components/WindowFrame';
-import { run } from '../../stores/dialogs';
+import { run, showNotice } from '../../stores/dialogs';
 import { catalogOf } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
@@ -23,7 +24,7 @@ import { mayOverwrite } from './overwriting';
 import { mayChange } from './ownPower';
 import { PeoplePage } from './PeoplePage';
 import { SearchField } from './PickList';
-import { Values } from './values';
+import { type Change, sameSubject, Values } from './values';
 
 export default function EditorWindow({ params }: WindowProps) {
   const server = useServer(params);
@@ -161,33 +162,39 @@ function PageTabs({ page, open }: { page: PageName; open: (page: PageName) => vo
   );
 }
 
+const wordsOf = ([first, more]: Change[]) => ({
+  name: first!.holder.name,
+  what: more ? t('permissions.copied') : permissionTitle(first!.permission),
+});
+
 function Tools({ editing: { filter }, values }: { editing: Editing; values: Values }) {
   const { search, onlySet } = useStore(filter);
   const last = useStore(values.done, (done) => done.at(-1));
+  const undo = async () => {
+    const taken = await values.undo();
+    const subject = taken[0]?.holder.subject;
+    // Nobody sees it happen to a group that is not shown.
+    if (subject && !sameSubject(subject, values.held.get()?.subject))
+      showNotice(t('permissions.undone', wordsOf(taken)));
+  };
   useEffect(() => {
     // In a field the keys undo what was written there.
-    const undo = (event: globalThis.KeyboardEvent) => {
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
       const isWriting = (event.target as Element).matches('input:not([type="checkbox"])');
-      if (event.ctrlKey && letterOf(event) === 'z' && !isWriting) run(values.undo());
+      if (event.ctrlKey && letterOf(event) === 'z' && !isWriting && !isHeld(event)) run(undo());
     };
-    window.addEventListener('keydown', undo);
-    return () => window.removeEventListener('keydown', undo);
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
   }, [values]);
-  const [first, more] = last ?? [];
-  const undone =
-    first &&
-    t('permissions.undoOf', {
-      name: first.holder.name,
-      what: more ? t('permissions.copied') : permissionTitle(first.permission),
-    });
+  const undoOf = last && t('permissions.undoOf', wordsOf(last));
   return (
     <>
       <button
         className="icon-btn"
         disabled={!last}
-        title={undone ?? t('permissions.undo')}
-        aria-label={undone ?? t('permissions.undo')}
-        onClick={() => run(values.undo())}
+        title={undoOf ?? t('permissions.undo')}
+        aria-label={undoOf ?? t('permissions.undo')}
+        onClick={() => run(undo())}
       >
         <Undo2 size={16} />
       </button>

@@ -91,7 +91,11 @@ test('a change sends only what has changed, and is undone also when somebody els
   await values.change({ holder, permission: 'i_new_power', before: first, after: second });
   expect(sent()).toEqual(['permissions:set-value', 'permissions:set-value']);
   values.show(group(8), 'Others');
-  await Promise.all([values.undo(), values.undo()]); // two quick clicks
+  const taken = await Promise.all([values.undo(), values.undo()]); // two quick clicks
+  expect(taken.flat().map(({ holder, before }) => [holder.name, before])).toEqual([
+    ['Guest', first],
+    ['Guest', unset],
+  ]);
   expect(sent().slice(2)).toEqual(['permissions:remove-value', 'permissions:remove-value']);
   expect(values.done.get()).toEqual([]);
   const left = await backend.answers['permissions:list-values']!(group(7));

@@ -104,7 +104,7 @@ export function readAhead(connectionId: string, subject: Subject): void {
 
 const freshness = 1000; // milliseconds
 
-const sameSubject = (a: Subject, b: Subject) => JSON.stringify(a) === JSON.stringify(b);
+export const sameSubject = (a: Subject, b?: Subject): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 // The values of whoever is shown. An answer is only ever taken for the holder that was asked for, and one question is
 // on its way at a time: who clicks through fifty groups waits for the last one alone.
@@ -174,21 +174,22 @@ export class Values {
   }
 
   // What the server refuses can be tried again, once somebody has given the power for it. Pressed twice it takes back
-  // two changes: only in its turn it is known which one is the last.
-  undo(): Promise<void> {
+  // two changes: only in its turn it is known which one is the last. Gives what it has taken back.
+  undo(): Promise<Change[]> {
     return this.inTurn(async () => {
       const last = this.done.get().at(-1);
-      if (!last) return;
+      if (!last) return [];
       const back = last.map((change) => ({ ...change, before: change.after, after: change.before }));
-      if (!(await this.mayChange(back))) return;
+      if (!(await this.mayChange(back))) return [];
       const changes = await this.onTop(back);
-      if (!changes) return;
+      if (!changes) return [];
       this.done.set(this.done.get().filter((each) => each !== last));
       for (const [i, change] of changes.entries()) {
         const outcome = await this.write(change);
         if (outcome === 'refused') this.done.set([...this.done.get(), last.slice(i)]);
-        if (outcome !== 'done') return;
+        if (outcome !== 'done') return last.slice(0, i);
       }
+      return last;
     });
   }
 
@@ -207,7 +208,7 @@ export class Values {
   }
 
   // One after the other: each counts on what those before it have left.
-  private inTurn(work: () => Promise<void>): Promise<void> {
+  private inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     this.writing++;
     const done = this.turn.then(work).finally(() => {
       this.writing--;
