@@ -6,12 +6,27 @@ import { folded, searchFor } from '../../components/search';
 import { Setting } from '../../components/Setting';
 import { leaveForm, useUnsaved } from '../../components/unsaved';
 import { useEscape } from '../../components/useEscape';
+import { openDialog } from '../../stores/dialogs';
 import { connections, type Server, type ServerStatus } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { compareNames, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { TalkKey } from './TalkKey';
+
+// Without its key the next whisper would be heard by all.
+const askDelete = ({ id, label }: WhisperHold): void =>
+  void openDialog({
+    title: t('whisper.deleteTitle', { name: label }),
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('common.delete'),
+        kind: 'danger',
+        run: () => changeWhispers(settings.get().whisperHolds.filter((each) => each.id !== id)),
+      },
+    ],
+  });
 
 // A key that, while it is held, carries the voice to chosen people and channels only.
 export function WhisperPage() {
@@ -54,7 +69,7 @@ export function WhisperPage() {
                   className="icon-btn"
                   aria-label={t('whisper.delete', { name: hold.label })}
                   title={t('whisper.delete', { name: hold.label })}
-                  onClick={() => changeWhispers(whisperHolds.filter(({ id }) => id !== hold.id))}
+                  onClick={() => askDelete(hold)}
                 >
                   <Trash2 size={15} />
                 </button>
