@@ -225,6 +225,30 @@ test('the permission editor', async (t) => {
     await page.keyboard.press('Enter'); // this press is for the one that has the focus
     await until('a member', async () => (await members()) === 1);
     await press(page, 'Permissions');
+
+    await page.locator('::-p-aria([name="People"][role="tab"])').click();
+    const find = '::-p-aria([name="Name or unique ID"])';
+    await page.locator(find).click();
+    await page.keyboard.type('quentin');
+    await page.keyboard.press('Enter');
+    await until('whom the search names', async () => (await shown()).name === 'Quentin');
+    await page.locator('::-p-aria([name="Server groups"][role="tab"])').click();
+  });
+
+  await t.test('the arrows open the group to which they lead, once the key is let go', async () => {
+    await choose('Crew 30');
+    await until('the group', async () => (await shown()).value === '30');
+    // A held key, as X11 may tell of it.
+    const meanwhile = await page.evaluate(async () => {
+      const event = { key: 'ArrowDown', bubbles: true, cancelable: true };
+      for (const type of ['keydown', 'keyup', 'keydown', 'keyup'])
+        document.activeElement.dispatchEvent(new KeyboardEvent(type, event));
+      await new Promise((done) => setTimeout(done));
+      return document.querySelector('.permission-head h2').textContent;
+    });
+    assert.equal(meanwhile, 'Crew 30');
+    await until('the second one after it', async () => (await shown()).value === '32');
+    assert.equal((await shown()).name, 'Crew 32');
   });
 
   await t.test('when somebody else deletes the open group, no other one takes its place', async () => {

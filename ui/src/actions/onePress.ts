@@ -5,7 +5,7 @@ const keysThatDo = ['Enter', 'Delete', 'Escape'];
 
 // X11 tells of a held key as if it went up and down, and a busy machine does not always see through that. Nobody is so
 // fast, in milliseconds.
-const soonestAgain = 80;
+export const soonestAgain = 80;
 const repeats = new WeakSet<KeyboardEvent>();
 export const isHeld = (event: KeyboardEvent): boolean => repeats.has(event);
 

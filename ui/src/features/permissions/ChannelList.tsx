@@ -42,7 +42,12 @@ export function ChannelList({ server, chosen, isMany = false, except }: ChannelL
   return (
     <div className="channel-list">
       <SearchField label={t('permissions.findChannel')} value={search} isFirst onChange={find} />
-      <PickList label={t('permissions.page.channel')} picks={found} chosen={now} onPick={pick} />
+      <PickList
+        label={t('permissions.page.channel')}
+        picks={found}
+        chosen={isMany ? now : ([...now][0] ?? null)}
+        onPick={pick}
+      />
       {found.length === 0 && <p className="hint">{t('permissions.nothing')}</p>}
     </div>
   );

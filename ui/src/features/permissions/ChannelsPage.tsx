@@ -4,7 +4,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { channelNumber, channelPicks, foundPicks } from './channelPicks';
 import type { Editing } from './editing';
-import { Gone, PickList, SearchField } from './PickList';
+import { Gone, meantBy, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
 
 export function ChannelsPage({ editing }: { editing: Editing }) {
@@ -21,6 +21,7 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
       { kind: 'channel', channelId: channelNumber(nodeId) },
       server.tree.channel(nodeId)?.name ?? '',
     );
+  const found = foundPicks(channels, search);
   const chosen = channels.find((channel) => channelNumber(channel.id) === id);
 
   const wanted = params.get('tab') === 'channel' ? params.get('channelId') : null;
@@ -34,10 +35,18 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
   return (
     <>
       <div className="side-list">
-        <SearchField label={t('permissions.findChannel')} value={search} onChange={setSearch} />
+        <SearchField
+          label={t('permissions.findChannel')}
+          value={search}
+          onChange={setSearch}
+          onEnter={() => {
+            const meant = search.trim() && meantBy(search, found);
+            if (meant) show(meant.id);
+          }}
+        />
         <PickList
           label={t('permissions.page.channel')}
-          picks={foundPicks(channels, search)}
+          picks={found}
           chosen={chosen?.id ?? null}
           onPick={show}
         />

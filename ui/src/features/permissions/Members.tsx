@@ -31,6 +31,8 @@ export function Members({ server, group }: MembersProps) {
   const found = usePeople(server, search);
   const may = useMay(server.id);
   const box = useRef<HTMLDivElement>(null);
+  // With keys from group to group: they stay in that list.
+  const [isChoosing] = useState(() => document.querySelector('.pick-list :focus-visible') !== null);
 
   const read = async () => {
     try {
@@ -96,7 +98,7 @@ export function Members({ server, group }: MembersProps) {
         <SearchField
           label={t('permissions.addMember')}
           value={search}
-          isFirst
+          isFirst={!isChoosing}
           onChange={setSearch}
           onEnter={() => {
             // Of several the user says which one: another Enter adds the first.

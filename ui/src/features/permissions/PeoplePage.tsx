@@ -14,13 +14,14 @@ import type { Editing } from './editing';
 import { type Effective, effectiveValues, type Source } from './effective';
 import { useGroups } from './groups';
 import { databaseIdOf, type Person, personOf, usePeople } from './peopleSearch';
-import { Gone, PickList, SearchField } from './PickList';
+import { Gone, meantBy, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
 
 export function PeoplePage({ editing }: { editing: Editing }) {
   const { server, params } = editing;
   const [search, setSearch] = useState('');
-  const { people, isMore, failure } = usePeople(server, search);
+  const [isMeant, setMeant] = useState(false); // Enter was pressed: the search says whom to show
+  const { people, isMore, isComplete, failure } = usePeople(server, search);
   const person = useStore(editing.person);
 
   // Whoever was clicked last is shown, however long the answer for another one takes.
@@ -32,6 +33,12 @@ export function PeoplePage({ editing }: { editing: Editing }) {
     editing.pages.client.show({ kind: 'client', clientDatabaseId }, picked.name);
     editing.person.set({ ...picked, clientDatabaseId });
   };
+  useEffect(() => {
+    if (!isMeant || !isComplete) return;
+    setMeant(false);
+    const meant = meantBy(search, people);
+    if (meant) run(show(meant));
+  }, [isMeant, isComplete]);
   const wanted = params.get('tab') === 'client' ? Number(params.get('clientId')) : 0;
   const client = server.tree.client(`u-${wanted}`); // the list has not everybody
   const first = wanted ? client && personOf(client) : people[0];
@@ -42,7 +49,15 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   return (
     <>
       <div className="side-list">
-        <SearchField label={t('permissions.findPerson')} value={search} onChange={setSearch} />
+        <SearchField
+          label={t('permissions.findPerson')}
+          value={search}
+          onChange={(text) => {
+            setMeant(false);
+            setSearch(text);
+          }}
+          onEnter={() => setMeant(search.trim() !== '')}
+        />
         <Failure text={failure} />
         <PickList
           label={t('permissions.page.client')}
@@ -53,7 +68,10 @@ export function PeoplePage({ editing }: { editing: Editing }) {
             detail: clientId === null ? t('permissions.notThere') : undefined,
           }))}
           chosen={person?.key ?? null}
-          onPick={(key) => run(show(people.find((each) => each.key === key)!))}
+          onPick={(key) => {
+            setMeant(false);
+            run(show(people.find((each) => each.key === key)!));
+          }}
         />
         {isMore && <p className="hint">{t('permissions.morePeople')}</p>}
       </div>

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
-import { isHeld } from '../../actions/onePress';
+import { isHeld, soonestAgain } from '../../actions/onePress';
+import { folded } from '../../components/search';
 import { t } from '../../texts';
 
 export interface Pick {
@@ -17,7 +18,16 @@ interface PickListProps {
   onPick: (id: string) => void;
 }
 
-// One of many, on the side. The Tab key stops there once, and the arrows lead through them.
+// Whom a search means when Enter is pressed: the one whose whole name it is, else the first that it has found.
+export const meantBy = <Found extends { name: string }>(search: string, found: Found[]): Found | undefined =>
+  found.find(({ name }) => name === search.trim()) ??
+  found.find(({ name }) => folded(name) === folded(search.trim())) ??
+  found[0];
+
+const wayKeys = ['ArrowUp', 'ArrowDown', 'Home', 'End'];
+
+// One of many, on the side. The Tab key stops there once, and the arrows lead through them. They pick as well, but only
+// when the key is let go: a held one would ask the server for each that it passes.
 export function PickList({ label, picks, chosen, onPick }: PickListProps) {
   const list = useRef<HTMLUListElement>(null);
   const one = chosen instanceof Set ? null : chosen;
@@ -38,8 +48,22 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
     const ways = { ArrowUp: all[at - 1], ArrowDown: all[at + 1], Home: all[0], End: all.at(-1) };
     const next = ways[event.key as keyof typeof ways];
     if (!next) return;
+    clearTimeout(letGo.current);
     event.preventDefault();
     next.focus();
+  }
+
+  const letGo = useRef(0);
+  useEffect(() => () => clearTimeout(letGo.current), []);
+  function pick(id: string): void {
+    clearTimeout(letGo.current);
+    onPick(id);
+  }
+  // Of a held key X11 may tell that it goes up, and down again at once.
+  function onKeyUp({ key }: KeyboardEvent, id: string): void {
+    if (chosen instanceof Set || !wayKeys.includes(key)) return;
+    clearTimeout(letGo.current);
+    if (id !== chosen) letGo.current = window.setTimeout(() => pick(id), soonestAgain);
   }
 
   return (
@@ -59,7 +83,8 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
             tabIndex={id === stop?.id ? 0 : -1}
             style={{ paddingInlineStart: 12 + depth * 14 }}
             onFocus={() => setReached(id)}
-            onClick={() => onPick(id)}
+            onKeyUp={(event) => onKeyUp(event, id)}
+            onClick={() => pick(id)}
           >
             {icon}
             <span title={name} dir="auto">
