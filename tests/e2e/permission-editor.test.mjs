@@ -251,6 +251,24 @@ test('the permission editor', async (t) => {
     assert.equal((await shown()).name, 'Crew 32');
   });
 
+  await t.test('a number is not sent before the user says whether to discard it, nor when they do', async () => {
+    const written = () => page.$eval(field, ({ value }) => value);
+    await choose('Crew 32');
+    await until('its value', async () => (await shown()).value === '32');
+    await page.locator(field).click({ count: 3 });
+    await page.keyboard.type('5');
+    await program.closeWindow('Permissions');
+    await press(page, 'Keep writing');
+    await until('no question', async () => !(await page.$('.dialog')));
+    assert.equal(await written(), '5');
+    await ask('app:open-permission-editor-window', { tab: 'server-group', groupId: groups[0].id });
+    await press(page, 'Discard');
+    await until('the other group', async () => (await shown()).name === 'Crew 1');
+    await sleep(500);
+    assert.equal((await valueOf(groups[31].id)).value, 32);
+    await page.locator(search).fill('kick from the server');
+  });
+
   await t.test('when somebody else deletes the open group, no other one takes its place', async () => {
     await choose('Crew 3');
     await until('the group', async () => (await shown()).name === 'Crew 3');

@@ -24,7 +24,9 @@ export function NumberCell(props: NumberCellProps) {
     const { value, onChange } = written.current;
     if (number !== value) onChange(number);
   };
-  useEffect(() => () => commit.current(), [props.permission]);
+  // A window that shows something else by then has asked, and it was discarded.
+  const [shown] = useState(location.hash);
+  useEffect(() => () => void (location.hash === shown && commit.current()), [props.permission]);
   useUnsaved(text !== null);
   return (
     <input
@@ -36,7 +38,10 @@ export function NumberCell(props: NumberCellProps) {
       value={text ?? props.value ?? ''}
       onChange={({ target }) => /^-?\d{0,10}$/.test(target.value) && setText(target.value)}
       // Whoever looks something up in another window has not finished: "7" may become "75".
-      onBlur={() => document.hasFocus() && commit.current()}
+      onBlur={({ relatedTarget }) => {
+        const isAsked = relatedTarget?.closest('.modal-overlay'); // perhaps whether to discard it
+        if (document.hasFocus() && !isAsked) commit.current();
+      }}
       onKeyDown={(event) => {
         if (event.key === 'Enter') commit.current();
         if (event.key !== 'Escape' || text === null) return;
