@@ -242,9 +242,12 @@ test('the windows of those who run a server', async (t) => {
     const groups = await keys.$$eval('[role=option]', (all) => all.map(({ innerText }) => innerText.trim()));
     assert.deepEqual(groups, ['–', 'Server Admin', 'Moderator']); // as a guest he is one already
     await keys.locator('::-p-aria([name="Moderator"][role="option"])').click();
+    await until('the closed list', async () => !(await keys.$('[role=option]')));
+    await keys.keyboard.type('see you'); // the user takes the list for the next field
     await inDialog(keys, 'Create');
     await shows(keys, '.dialog', 'Here is the key');
-    const token = await keys.$eval('.dialog dd', (fact) => fact.innerText);
+    const [group, token] = await keys.$$eval('.dialog dd', (facts) => facts.map(({ innerText }) => innerText));
+    assert.equal(group, 'Moderator');
     await bob.ask('app:open-dialog-window', { view: 'privilege-key-use' });
     const use = await bob.program.page('dialog-privilege-key-use');
     await write(use, 'Key', 'wrong');

@@ -1,4 +1,5 @@
 import { Check } from 'lucide-react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { isFirstPicture } from '../stores/firstPicture';
 import { useStore } from '../stores/store';
 import { Button, ListBox, ListBoxItem, Popover, Select, SelectValue } from 'react-aria-components';
@@ -16,17 +17,46 @@ function showSoon(mark: HTMLElement | null): void {
   requestAnimationFrame(() => requestAnimationFrame(() => mark?.scrollIntoView({ block: 'center' })));
 }
 
-// One of several. Its list looks like the menus, which the browser's own cannot.
+const stillWrites = 1000; // milliseconds
+
+// Whether a space is part of what somebody types who takes the closed list for a field. The events go on: the same keys
+// may open the microphone.
+function useWrittenSpace(box: RefObject<HTMLElement | null>): () => boolean {
+  const isWritten = useRef(false);
+  useEffect(() => {
+    let last = -Infinity;
+    const note = ({ type, key, timeStamp, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
+      isWritten.current = type === 'keydown' && key === ' ' && timeStamp - last < stillWrites;
+      const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
+      if (isLetter || isWritten.current) last = timeStamp;
+    };
+    const list = box.current!;
+    for (const type of ['keydown', 'keyup'] as const) list.addEventListener(type, note, true);
+    return () => {
+      for (const type of ['keydown', 'keyup'] as const) list.removeEventListener(type, note, true);
+    };
+  }, []);
+  return () => isWritten.current;
+}
+
+// One of several. Its list looks like the menus, which the browser's own cannot. While it is closed no key changes
+// what is chosen.
 export function Choice<T extends string>(props: ChoiceProps<T>) {
   const { label, value, options, onChange, autoFocus } = props;
   const shown = options.find((option) => option.value === value);
   const listed = useStore(isFirstPicture) && shown ? [shown] : options;
+  const [isOpen, setOpen] = useState(false);
+  const box = useRef<HTMLDivElement>(null);
+  const isWrittenSpace = useWrittenSpace(box);
   return (
     <Select
+      ref={box}
       className="select"
       aria-label={label}
       selectedKey={`=${value}`} // an empty key would be none
-      onSelectionChange={(key) => key !== null && onChange(String(key).slice(1) as T)}
+      isOpen={isOpen}
+      onOpenChange={(open) => setOpen(open && !isWrittenSpace())}
+      onSelectionChange={(key) => isOpen && key !== null && onChange(String(key).slice(1) as T)}
     >
       <Button autoFocus={autoFocus}>
         <SelectValue>{shown?.label}</SelectValue>

@@ -237,10 +237,14 @@ async function askNewKey(
             ...key,
             ...(key.type === 1 && { channelId }),
           });
+          const group = groups[key.type === 1 ? 'channel' : 'server'].find(({ id }) => id === key.groupId);
           made();
           openDialog({
             title: t('privilegeKey.created'),
-            facts: [[t('privilegeKey.key'), token]],
+            facts: [
+              [t('privilegeKey.group'), group?.name ?? t('admin.number', { id: key.groupId })],
+              [t('privilegeKey.key'), token],
+            ],
             buttons: [
               { label: t('common.close') },
               { label: t('common.copy'), kind: 'primary', run: () => copy(token) },
