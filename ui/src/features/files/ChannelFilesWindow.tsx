@@ -76,8 +76,10 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
 
   function onDragOver(event: DragEvent): void {
     if (!event.dataTransfer.types.includes('Files')) return;
-    event.preventDefault();
-    setTarget(true);
+    // It would not land in the folder, but beside it: there the pointer says "no".
+    const isOnFolder = (event.target as Element).closest('[role=row]')?.querySelector('.directory');
+    setTarget(!isOnFolder);
+    if (!isOnFolder) event.preventDefault();
   }
 
   return (
