@@ -283,6 +283,17 @@ test('menus and dragging', async (t) => {
     await shows(page, '.chat-tab.active', 'Talker 2');
     await shows(page, '.side-panel h2', 'Talker 2');
 
+    // The user takes the window for the whole program, and writes.
+    const place = await page.$eval('.voice-dock', ({ innerText }) => innerText);
+    await tree.locator(row('Games')).click();
+    await tree.waitForSelector(`${row('Games')}.selected`);
+    await tree.$eval(row('Games'), (channel) => {
+      for (const key of ['h', 'i', 'Enter'])
+        channel.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    });
+    await ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' }); // the server answers in turn
+    assert.equal(await page.$eval('.voice-dock', ({ innerText }) => innerText), place);
+
     await page.bringToFront();
     await page.keyboard.down('Control');
     await page.keyboard.press('k');

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { moveChannelsByKey } from '../../actions/channels';
+import { hotkeyOf, keysOf } from '../../actions/hotkeys';
 import { joinChannel, openPrivateChat, showDetails } from '../../actions/people';
 import { useCalmRows } from '../../components/useCalmRows';
 import { useRows } from '../../components/useRows';
@@ -14,6 +15,8 @@ import { goTogether, selectRange, stillSelected } from './treeChoice';
 import { rowHeight } from './TreeRowView';
 
 const idOf = ({ id }: TreeRow): string => id;
+
+const stillWrites = 1_000; // milliseconds
 
 // The rows of a server's tree, and what can be done with them where they stand.
 export function useTreeRows(server: Server) {
@@ -36,6 +39,7 @@ export function useTreeRows(server: Server) {
   });
   const { at, choose, list, scrollTo } = shown;
   const joinsByKey = useRef(false);
+  const typedAt = useRef(-Infinity);
   const isMovedByKey = useRef(false);
   const pointer = useRef({ at: -Infinity, y: 0 }); // when and where it has moved here
   const arrive = useStandstill(server, list.ref, rows, pointer);
@@ -92,7 +96,16 @@ export function useTreeRows(server: Server) {
   }
 
   // Beside what is the same in all lists: into a channel and out of it, and what Enter does.
-  function onKey({ key, altKey, ctrlKey }: KeyboardEvent, at: number): boolean {
+  function onKey(event: KeyboardEvent, at: number): boolean {
+    const { key, altKey, ctrlKey, metaKey, timeStamp } = event;
+    // In a window of its own the tree has no message field: the user means to send what they have typed.
+    const isLetter =
+      /^\S$/u.test(key) && !altKey && !ctrlKey && !metaKey && !hotkeyOf(keysOf(event.nativeEvent));
+    const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
+    if (isLetter || isSending)
+      typedAt.current = timeStamp; // nothing shows, so they may press Enter again
+    else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity; // they choose a row
+    if (isSending) return true;
     const id = rows[at]?.id ?? '';
     const node = tree.get(id);
     if (!node) return false;
