@@ -147,6 +147,7 @@ test('each hears what is meant for him, as loud and from where he wants', async 
   });
 
   await t.test('a recording', async () => {
+    await sleep(700); // right after a whisper nobody else hears her
     await ipc(listener, 'voice:start-recording');
     await sleep(2000);
     const [head, samples] = await listener.evaluate(async () => {
