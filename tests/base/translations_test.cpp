@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <regex>
@@ -32,10 +33,15 @@ TEST(Translations, BothLanguagesHaveTheSameKeysAndPlaceholders) {
         EXPECT_TRUE(german.contains(key)) << key << " is missing in de.json";
     // Sorted and one entry a line, so that changes from several hands merge.
     for (const auto& file : fs::directory_iterator("locales"))
-        if (file.path().extension() == ".json")
-            EXPECT_TRUE(*read_file(file.path()) ==
-                        json_text(read_json_file("locales", file.path().filename().string()), true) + "\n")
-                << file.path() << " is not sorted, or not written like the others";
+        if (file.path().extension() == ".json") {
+            const std::string text = *read_file(file.path());
+            const std::string wanted =
+                json_text(read_json_file("locales", file.path().filename().string()), true) + "\n";
+            const auto differs = std::ranges::mismatch(text, wanted).in1;
+            EXPECT_TRUE(text == wanted)
+                << file.path().string() << ":" << 1 + std::count(text.begin(), differs, '\n')
+                << ": not sorted, there twice, or no JSON";
+        }
 }
 
 TEST(Translations, FillsPlaceholdersAndFallsBack) {
