@@ -126,6 +126,56 @@ test('no page lies unseen over the whole screen and takes what the user types', 
   });
 });
 
+test('what the user drags from one of its windows to the other is no file of theirs', async (t) => {
+  const { home, mira, main } = await startHostilePlugin(t);
+  const folder = join(home, 'kq', 'plugins', 'cards');
+  const secret = join(home, 'secret.txt');
+  writeFileSync(secret, 'secret');
+  mkdirSync(folder);
+  const manifest = { id: 'cards', name: 'Cards', version: '1', permissions: [], entry: 'main.js' };
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  writeFileSync(join(folder, 'main.js'), `
+    import { BrowserWindow } from 'electron';
+    import http from 'node:http';
+    export const activate = () => {};
+    export async function openUi() {
+      const page = \`<style>body { margin: 0 } div { height: 100px }</style><div draggable=true>file</div><div draggable=true>word</div>
+        <script>
+          ondragstart = ({ target, dataTransfer }) =>
+            target.innerText === 'word' ? dataTransfer.setData('text', 'hello') : dataTransfer.setData('text/uri-list', 'file://${secret}');
+          ondragover = (event) => event.preventDefault();
+          const got = [];
+          ondrop = async (event) => {
+            event.preventDefault();
+            const { files } = event.dataTransfer;
+            got.push(files.length > 0 ? await files[0].text() : event.dataTransfer.getData('text'));
+          };
+        </script>\`;
+      const server = http.createServer((_, response) => {
+        response.setHeader('content-type', 'text/html');
+        response.end(page);
+      });
+      await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+      for (const title of ['From', 'To'])
+        await new BrowserWindow({ title, width: 400, height: 300 }).loadURL('http://127.0.0.1:' + server.address().port + '/' + title);
+    }`);
+  await ipc(main, 'plugins:enable', 'cards');
+  assert.deepEqual(await ipc(main, 'plugins:open-ui', 'cards'), { ok: true });
+  const to = await until('its page', async () => (await main.browser().pages()).find((page) => page.url().endsWith('/To')));
+  for (const [title, x] of [['From', 50], ['To', 600]])
+    execFileSync('wmctrl', ['-ir', (await mira.program.window(title)).id, '-e', `0,${x},100,400,300`]);
+  const got = () => to.evaluate(() => got);
+  // From its first or its second line to the other window.
+  const drag = (y) =>
+    execFileSync('xdotool', `mousemove 150 ${y} mousedown 1 sleep 0.2 mousemove 160 ${y + 5} sleep 0.2 mousemove 170 ${y + 8} sleep 0.2
+      mousemove 800 250 sleep 0.2 mousemove 810 260 sleep 0.3 mouseup 1 sleep 0.3`.split(/\s+/));
+  const word = async (count) => until('the word', async () => (drag(250), (await got()).length >= count));
+  await word(1);
+  drag(160);
+  await word((await got()).length + 1);
+  assert.deepEqual(new Set(await got()), new Set(['hello']));
+});
+
 test('nothing of it goes on once it is off, and it begins again with what it has stored', async (t) => {
   const { main, tries, entry } = await startHostilePlugin(t);
   let calls = 0;
