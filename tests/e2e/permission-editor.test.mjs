@@ -232,6 +232,14 @@ test('the permission editor', async (t) => {
     await page.keyboard.type('quentin');
     await page.keyboard.press('Enter');
     await until('whom the search names', async () => (await shown()).name === 'Quentin');
+    await page.locator(find).click({ count: 3 });
+    server.child.kill('SIGSTOP');
+    await page.keyboard.type('quentina');
+    await page.keyboard.press('Enter');
+    const meanwhile = await shown();
+    server.child.kill('SIGCONT');
+    assert.deepEqual(meanwhile, {}); // the user would write into the values of Quentin
+    await until('the next one', async () => (await shown()).name === 'Quentina');
     await page.locator('::-p-aria([name="Server groups"][role="tab"])').click();
   });
 

@@ -76,7 +76,8 @@ export function PeoplePage({ editing }: { editing: Editing }) {
         {isMore && <p className="hint">{t('permissions.morePeople')}</p>}
       </div>
       {!person && !first && people.length > 0 && <Gone />}
-      {person && person.clientDatabaseId > 0 && (
+      {/* While the search looks for somebody, the user would write into the values of the one before. */}
+      {person && !isMeant && person.clientDatabaseId > 0 && (
         <PersonValues key={person.key} editing={editing} person={person} />
       )}
     </>
