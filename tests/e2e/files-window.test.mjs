@@ -92,4 +92,22 @@ test('files and pictures', async (t) => {
     await until('the copy', () => existsSync(copy));
     assert.equal(readFileSync(copy, 'utf8'), 'Dear Ana');
   });
+
+  await t.test('a folder refuses what is dragged over it', async () => {
+    const files = await miras.page('channel-files');
+    await press(files, 'New folder…');
+    await files.waitForSelector('.dialog input');
+    await files.keyboard.type('Songs');
+    await files.keyboard.press('Enter');
+    const folder = await files.waitForSelector('[role=row] .directory');
+    const { x, y } = await folder.boundingBox();
+    const answer = files.evaluate(
+      () => new Promise((done) => addEventListener('dragover', (event) => done([event.defaultPrevented, event.dataTransfer.dropEffect]))),
+    );
+    const dragged = { items: [], files: [join(miras.home, 'letter.txt')], dragOperationsMask: 1 };
+    await files.mouse.dragEnter({ x: x + 5, y: y + 5 }, dragged);
+    await files.mouse.dragOver({ x: x + 5, y: y + 5 }, dragged);
+    // What the page leaves to the browser is accepted, and then lost.
+    assert.deepEqual(await answer, [true, 'none']);
+  });
 });

@@ -76,10 +76,11 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
 
   function onDragOver(event: DragEvent): void {
     if (!event.dataTransfer.types.includes('Files')) return;
+    event.preventDefault(); // else the browser accepts the file for itself
     // It would not land in the folder, but beside it: there the pointer says "no".
     const isOnFolder = (event.target as Element).closest('[role=row]')?.querySelector('.directory');
     setTarget(!isOnFolder);
-    if (!isOnFolder) event.preventDefault();
+    if (isOnFolder) event.dataTransfer.dropEffect = 'none';
   }
 
   return (
