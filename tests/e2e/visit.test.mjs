@@ -82,8 +82,20 @@ test('a visit', async (t) => {
   });
 
   await t.test('a file for a single person goes to no channel', async () => {
-    assert.deepEqual(await dragTo('.tree-row.channel', 'dragover'), [true]);
-    assert.deepEqual(await dragTo('.tree-row.self', 'dragover', 'drop'), [false, false]);
+    // What the page leaves to the browser is accepted, and then lost.
+    const offered = async (place) => {
+      const answer = page.evaluate(
+        () => new Promise((done) => addEventListener('dragover', (event) => done(event.defaultPrevented), { once: true })),
+      );
+      const { x, y } = await (await page.$(place)).boundingBox();
+      const file = { items: [], files: [config], dragOperationsMask: 1 };
+      for (const kind of ['dragEnter', 'dragOver']) await page.mouse[kind]({ x: x + 9, y: y + 9 }, file);
+      return answer;
+    };
+    assert.ok(await offered('.tree-row.channel'));
+    await page.waitForSelector('.tree-row.drop-target');
+    assert.ok(await offered('.tree-row.self'));
+    await page.waitForSelector('.tree-row.drop-target', { hidden: true });
     await page.click('#chat-server-root'); // its conversation has no place for files either
     await page.waitForSelector('.chat-input-row');
     await dragTo('.chat-area', 'dragenter', 'dragover', 'drop');

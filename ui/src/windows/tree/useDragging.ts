@@ -87,7 +87,8 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
     if (types.includes(channelsType) && movingChannels.current.length > 0) return onChannelsOver(event);
     if (!types.includes(peopleType) && !types.includes('Files')) return;
     const channel = channelAt(event);
-    if (channel) event.preventDefault();
+    event.preventDefault(); // else the browser accepts a file for itself, and it is lost
+    if (!channel) event.dataTransfer.dropEffect = 'none';
     setDropTarget(channel);
   }
 
