@@ -224,6 +224,13 @@ test('the permission editor', async (t) => {
     assert.equal(await members(), 0);
     await page.keyboard.press('Enter'); // this press is for the one that has the focus
     await until('a member', async () => (await members()) === 1);
+    await page.waitForSelector('.group-members input:focus');
+    await page.keyboard.type('quentin'); // finds the member, and the other one
+    await until('both again', async () => (await page.$$('.group-members li')).length === 2);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('.group-members li .kq-btn:focus');
+    await sleep(500);
+    assert.equal(await members(), 1);
     await press(page, 'Permissions');
 
     await page.locator('::-p-aria([name="People"][role="tab"])').click();

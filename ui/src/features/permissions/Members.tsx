@@ -101,8 +101,10 @@ export function Members({ server, group }: MembersProps) {
           isFirst={!isChoosing}
           onChange={setSearch}
           onEnter={() => {
-            // Of several the user says which one: another Enter adds the first.
-            if (only && others.length === 0 && found.isComplete) run(add(only));
+            if (rows !== now) return; // the list is still that of the search before
+            // Of several the user says which one: another Enter adds the first. Members count, too: users who look
+            // for one of them do not mean somebody whose name begins alike.
+            if (only && others.length === 0 && shown?.length === 0 && found.isComplete) run(add(only));
             else box.current?.querySelector<HTMLElement>('li .kq-btn')?.focus();
           }}
         />
