@@ -204,13 +204,14 @@ test('the permission editor', async (t) => {
   await t.test('a user who looks for somebody reaches them, and nobody else', async () => {
     // The server remembers them when they are gone.
     const here = (await ask('connection:list')).activeConnectionId;
-    for (const nickname of ['Quentina', 'Quentin']) {
+    const beKnown = async (nickname) => {
       const { id: identityId } = await ask('identity:create', { name: nickname });
       await ask('connection:connect', { address: server.address, nickname, identityId, newTab: true });
       await ask('connection:disconnect', { connectionId: (await ask('connection:list')).activeConnectionId });
       await ask('identity:delete', { id: identityId });
-    }
-    await ask('connection:set-active', { connectionId: here });
+      await ask('connection:set-active', { connectionId: here });
+    };
+    for (const nickname of ['Quentina', 'Quentin']) await beKnown(nickname);
 
     const members = async () => (await ask('permissions:list-group-clients', { groupId: groups[20].id })).length;
     await choose('Crew 21');
@@ -247,6 +248,10 @@ test('the permission editor', async (t) => {
     server.child.kill('SIGCONT');
     assert.deepEqual(meanwhile, {}); // the user would write into the values of Quentin
     await until('the next one', async () => (await shown()).name === 'Quentina');
+    await beKnown('QUENTIN');
+    await page.locator(find).fill('quentin');
+    await page.keyboard.press('Enter');
+    await until('which of the two', async () => /^quentin \S{20}/i.test((await shown()).name));
     await page.locator('::-p-aria([name="Server groups"][role="tab"])').click();
   });
 

@@ -11,7 +11,7 @@ import { t } from '../../texts';
 import { mayLeave } from './assign';
 import type { Group, GroupMember } from '../../backend/permissions';
 import { useMay } from '../../stores/rights';
-import { isStandardGroup, lookOf } from './groups';
+import { isStandardGroup, lookOf, twinsAmong } from './groups';
 import { mayJoin } from './guestPower';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
@@ -83,9 +83,7 @@ export function Members({ server, group }: MembersProps) {
   const { newcomers, shown } = rows;
   const [only, ...others] = newcomers;
   // Anybody may call himself like a friend of the administrator.
-  const names = [...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)].map(lookOf);
-  const places = new Map(names.map((name, i) => [name, i]));
-  const twins = new Set(names.filter((name, i) => places.get(name) !== i));
+  const twins = twinsAmong([...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)]);
   const nameLine = (name: string, uniqueId = '') => (
     <span title={uniqueId} dir="auto">
       {name}

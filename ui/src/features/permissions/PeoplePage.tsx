@@ -12,7 +12,7 @@ import { askChannel } from './ChannelList';
 import { channelNumber, channelPicks } from './channelPicks';
 import type { Editing } from './editing';
 import { type Effective, effectiveValues, type Source } from './effective';
-import { useGroups } from './groups';
+import { lookOf, twinsAmong, useGroups } from './groups';
 import { databaseIdOf, type Person, personOf, usePeople } from './peopleSearch';
 import { Gone, meantBy, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
@@ -45,6 +45,10 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   useEffect(() => {
     if (!person && first) run(show(first)); // see GroupsPage
   }, [person, people]);
+  // Anybody may call themselves like a friend of the administrator.
+  const others = people.filter(({ key }) => key !== person?.key);
+  const twins = twinsAmong([...(person ? [person] : []), ...others].map(({ name }) => name));
+  const twinId = ({ name, uniqueId }: Person) => (twins.has(lookOf(name)) ? uniqueId : '');
 
   return (
     <>
@@ -61,11 +65,13 @@ export function PeoplePage({ editing }: { editing: Editing }) {
         <Failure text={failure} />
         <PickList
           label={t('permissions.page.client')}
-          picks={people.map(({ key, name, clientId }) => ({
-            id: key,
-            name,
+          picks={people.map((each) => ({
+            id: each.key,
+            name: each.name,
             icon: <User size={15} aria-hidden />,
-            detail: clientId === null ? t('permissions.notThere') : undefined,
+            detail: [each.clientId === null && t('permissions.notThere'), twinId(each)]
+              .filter(Boolean)
+              .join(' · '),
           }))}
           chosen={person?.key ?? null}
           onPick={(key) => {
@@ -78,7 +84,7 @@ export function PeoplePage({ editing }: { editing: Editing }) {
       {!person && !first && people.length > 0 && <Gone />}
       {/* While the search looks for somebody, the user would write into the values of the one before. */}
       {person && !isMeant && person.clientDatabaseId > 0 && (
-        <PersonValues key={person.key} editing={editing} person={person} />
+        <PersonValues key={person.key} editing={editing} person={person} twinId={twinId(person)} />
       )}
     </>
   );
@@ -89,9 +95,10 @@ const other = 'other';
 interface PersonValuesProps {
   editing: Editing;
   person: Person & { clientDatabaseId: number };
+  twinId: string; // where others look the same
 }
 
-function PersonValues({ editing, person }: PersonValuesProps) {
+function PersonValues({ editing, person, twinId }: PersonValuesProps) {
   const { server, pages } = editing;
   const values = pages.client;
   const held = useStore(values.held);
@@ -120,6 +127,7 @@ function PersonValues({ editing, person }: PersonValuesProps) {
         <User size={15} aria-hidden />
         <h2 title={name} dir="auto">
           {name}
+          {twinId && <small className="hint"> {twinId}</small>}
         </h2>
         <Choice
           label={t('permissions.where')}

@@ -84,6 +84,13 @@ export const lookOf = (name: string): string =>
     .trim()
     .toLocaleLowerCase();
 
+// The looks that several of these names share.
+export function twinsAmong(names: string[]): ReadonlySet<string> {
+  const looks = names.map(lookOf);
+  const places = new Map(looks.map((look, i) => [look, i]));
+  return new Set(looks.filter((look, i) => places.get(look) !== i));
+}
+
 // Nobody gives rights to another group than he thinks: those whose names look the same say their numbers, too.
 export function toldApart(groups: Group[]): Group[] {
   const keyOf = ({ type, name }: Group) => `${type} ${lookOf(name)}`;
