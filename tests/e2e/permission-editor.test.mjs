@@ -100,6 +100,12 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('.permission');
     await page.locator(search).fill('kick from the server');
     await shows(page, '.reason', '12 by Crew 12');
+    // The tree hears of it a moment later, and of two changes at once only what is left of them.
+    await until('the news of it', async () => {
+      const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
+      const node = below((await ask('connection:get-tree'))[0]).find((each) => each.id === id);
+      return node?.meta.serverGroups.includes(String(groups[11].id));
+    });
     // Somebody takes him out of it meanwhile.
     await ask('permissions:remove-group-client', { groupId: groups[11].id, clientDatabaseId });
     await until('another reason', () =>
