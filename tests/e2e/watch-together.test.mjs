@@ -44,6 +44,13 @@ const found = {
   ],
 };
 
+async function findVideo(page, text) {
+  await press(page, 'Show your screen or camera');
+  await press(page, 'Watch a video together');
+  await page.locator('.pick-video input').fill(text);
+  await page.keyboard.press('Enter');
+}
+
 test('people watch a video together', async (t) => {
   const server = await startServer(t);
   const callers = [];
@@ -96,10 +103,7 @@ test('people watch a video together', async (t) => {
     until('all at the same place', async () => (await distances()).every((each) => each < 0.2));
 
   await t.test('one finds it, the others join', async () => {
-    await press(ana, 'Show your screen or camera');
-    await press(ana, 'Watch a video together');
-    await ana.locator('.pick-video input').fill('walk');
-    await ana.keyboard.press('Enter');
+    await findVideo(ana, 'walk');
     await ana.locator('.pick-video li button').click();
     await inPlayer(ana, 'touch.seekTo(60)');
     for (const page of [mira, tom]) await shows(page, '.stage', 'Ana is watching a video with the channel');
@@ -201,10 +205,7 @@ test('after a click on the film the user writes a message, and stops it for nobo
   const page = await program.page('main');
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Ana' });
   await shows(page, '.voice-dock', 'Ana · Lobby');
-  await press(page, 'Show your screen or camera');
-  await press(page, 'Watch a video together');
-  await page.locator('.pick-video input').fill(`${videos}/watch?v=${first}`);
-  await page.keyboard.press('Enter');
+  await findVideo(page, `${videos}/watch?v=${first}`);
   const film = await until('the player', async () => {
     const there = page.frames().find((each) => each.url().startsWith(`${videos}/embed/`));
     return there && (await there.evaluate('typeof typed')) === 'string' && there;
@@ -281,10 +282,7 @@ test('a click in the player opens its link in the browser, and nothing else open
   const page = await program.page('main');
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Ana' });
   await shows(page, '.voice-dock', 'Ana · Lobby');
-  await press(page, 'Show your screen or camera');
-  await press(page, 'Watch a video together');
-  await page.locator('.pick-video input').fill(`${videos}/watch?v=${first}`);
-  await page.keyboard.press('Enter');
+  await findVideo(page, `${videos}/watch?v=${first}`);
   await until('the player', () => asked.some((each) => each.includes('/embed/')));
   const { x, y } = await page.$eval('.together-player', (frame) => {
     const { left, top, width, height } = frame.getBoundingClientRect();

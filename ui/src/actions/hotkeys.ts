@@ -101,6 +101,10 @@ export async function accentBinding({ key }: KeyEvent): Promise<string | null> {
 export const mouseBinding = (button: number): string | null =>
   ({ 1: 'mouse3', 3: 'mouse4', 4: 'mouse5' })[button] ?? null;
 
+// Whether it is typed, and no shortcut. A space also presses things.
+export const isLetter = ({ key, ctrlKey, altKey, metaKey }: Omit<KeyEvent, 'code' | 'shiftKey'>): boolean =>
+  /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
+
 export const types = (binding: string): boolean => /^(shift\+)?(.|space|vk187)$/u.test(binding);
 
 // Whether one presses it again and again while one writes.
@@ -117,7 +121,7 @@ export const takes = (element: Element, binding: string): boolean =>
 
 // Others may take the field away in the middle of a word, by moving the user into another channel. He goes on for a
 // moment, and means no command.
-const stillWrites = 1000; // ms
+export const stillWrites = 1000; // ms
 let writtenAt = -Infinity;
 export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writtenAt < stillWrites;
 

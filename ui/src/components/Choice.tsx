@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
+import { isLetter, stillWrites } from '../actions/hotkeys';
 import { isFirstPicture } from '../stores/firstPicture';
 import { useStore } from '../stores/store';
 import { Button, ListBox, ListBoxItem, Popover, Select, SelectValue } from 'react-aria-components';
@@ -17,18 +18,16 @@ function showSoon(mark: HTMLElement | null): void {
   requestAnimationFrame(() => requestAnimationFrame(() => mark?.scrollIntoView({ block: 'center' })));
 }
 
-const stillWrites = 1000; // milliseconds
-
 // Whether a space is part of what somebody types who takes the closed list for a field. The events go on: the same keys
 // may open the microphone.
 function useWrittenSpace(box: RefObject<HTMLElement | null>): () => boolean {
   const isWritten = useRef(false);
   useEffect(() => {
     let last = -Infinity;
-    const note = ({ type, key, timeStamp, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
+    const note = (event: KeyboardEvent) => {
+      const { type, key, timeStamp } = event;
       isWritten.current = type === 'keydown' && key === ' ' && timeStamp - last < stillWrites;
-      const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
-      if (isLetter || isWritten.current) last = timeStamp;
+      if (isLetter(event) || isWritten.current) last = timeStamp;
     };
     const list = box.current!;
     for (const type of ['keydown', 'keyup'] as const) list.addEventListener(type, note, true);

@@ -1,4 +1,4 @@
-import { goesOnWriting, hotkeyOf, isTextField, keysOf } from '../actions/hotkeys';
+import { goesOnWriting, hotkeyOf, isLetter, isTextField, keysOf } from '../actions/hotkeys';
 import { isHeld } from '../actions/onePress';
 
 // There is none in the log, nor on a server that the user has left.
@@ -9,9 +9,7 @@ export const focusMessageField = (): void =>
 // letter arrives.
 export function startLetters(): void {
   const keydown = (event: KeyboardEvent) => {
-    const { key, ctrlKey, altKey, metaKey } = event;
-    const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
-    if (!isLetter || event.defaultPrevented || !event.isTrusted || isHeld(event)) return;
+    if (!isLetter(event) || event.defaultPrevented || !event.isTrusted || isHeld(event)) return;
     if (isTextField(event.target as Element) || goesOnWriting(event) || hotkeyOf(keysOf(event))) return;
     if (document.fullscreenElement || document.querySelector('.modal, .menu-popover')) return;
     focusMessageField();

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
-import { bindingLabel, hotkeyOf, keysOf } from '../../actions/hotkeys';
+import { bindingLabel, hotkeyOf, keysOf, stillWrites } from '../../actions/hotkeys';
 import { focusMessageField } from '../../components/messageField';
 import { neighbour } from '../../components/tabs';
 import { rowNamed } from '../../components/useRows';
@@ -65,7 +65,7 @@ export function MenuBar() {
     const { key, timeStamp: at } = event;
     if (key.length !== 1 || event.ctrlKey || event.altKey || event.metaKey) return;
     if (hotkeyOf(keysOf(event.nativeEvent))) return; // a key that mutes does so in a menu, too
-    const before = at - typed.current.at < 1_000 ? typed.current.text : '';
+    const before = at - typed.current.at < stillWrites ? typed.current.text : '';
     typed.current = { text: before + key, at };
     const names = entries.flatMap((each) => (each === '-' || each.disabled ? [] : each.label));
     if (before + key === ' ' || rowNamed(names, 0, before + key) >= 0) return;

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { moveChannelsByKey } from '../../actions/channels';
-import { hotkeyOf, keysOf } from '../../actions/hotkeys';
+import { hotkeyOf, isLetter, keysOf, stillWrites } from '../../actions/hotkeys';
 import { joinChannel, openPrivateChat, showDetails } from '../../actions/people';
 import { useCalmRows } from '../../components/useCalmRows';
 import { useRows } from '../../components/useRows';
@@ -15,8 +15,6 @@ import { goTogether, selectRange, stillSelected } from './treeChoice';
 import { rowHeight } from './TreeRowView';
 
 const idOf = ({ id }: TreeRow): string => id;
-
-const stillWrites = 1_000; // milliseconds
 
 // The rows of a server's tree, and what can be done with them where they stand.
 export function useTreeRows(server: Server) {
@@ -97,12 +95,11 @@ export function useTreeRows(server: Server) {
 
   // Beside what is the same in all lists: into a channel and out of it, and what Enter does.
   function onKey(event: KeyboardEvent, at: number): boolean {
-    const { key, altKey, ctrlKey, metaKey, timeStamp } = event;
+    const { key, altKey, ctrlKey, timeStamp } = event;
     // In a window of its own the tree has no message field: the user means to send what they have typed.
-    const isLetter =
-      /^\S$/u.test(key) && !altKey && !ctrlKey && !metaKey && !hotkeyOf(keysOf(event.nativeEvent));
+    const isWriting = isLetter(event) && !hotkeyOf(keysOf(event.nativeEvent));
     const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
-    if (isLetter || isSending)
+    if (isWriting || isSending)
       typedAt.current = timeStamp; // nothing shows, so they may press Enter again
     else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity; // they choose a row
     if (isSending) return true;
