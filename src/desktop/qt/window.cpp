@@ -596,7 +596,8 @@ bool Window::event(QEvent* event) {
             break;
         case QEvent::Hide:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);
-            QTimer::singleShot(300, this, &Window::take_last_picture);
+            // On a busy machine the last picture may take seconds.
+            for (int wait : {300, 1000, 3000}) QTimer::singleShot(wait, this, &Window::take_last_picture);
             break;
         case QEvent::Resize:
             if (way_back) way_back->resize(size());
