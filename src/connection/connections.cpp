@@ -66,6 +66,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   private:
     void take(Outgoing item);
+    OpenRequests::Answered remember_new_password(const Request& request);
     void leave();
     Task<> connect();
     Task<> look_up_server_key();
@@ -211,8 +212,21 @@ void Connection::take(Outgoing item) {
     // What is asked between two logins is never sent: the numbers in it may be somebody else's after the
     // next.
     if (!admitted) return request->reply.send(fail("failure.closed"));
-    auto answered = tab->of<ChannelPasswords>().look_at(*request);
+    auto answered = request->command == "serveredit" ? remember_new_password(*request)
+                                                     : tab->of<ChannelPasswords>().look_at(*request);
     wire->send(std::move(*request), std::move(answered));
+}
+
+// The user may have several tabs at this server. After a lost line each of them needs the new password.
+OpenRequests::Answered Connection::remember_new_password(const Request& request) {
+    auto password =
+        std::ranges::find(request.params, "virtualserver_password", &Parameters::value_type::first);
+    if (password == request.params.end()) return [](bool) {};
+    return [&registry = connections.registry, key = server_key, text = password->second](bool accepted) {
+        if (!accepted) return;
+        for (const auto& each : registry.tabs)
+            if (each->of<ProvenServer>().key == key) each->of<NewServerPassword>().text = text;
+    };
 }
 
 void Connection::leave() {
@@ -381,9 +395,10 @@ Task<> Connection::log_in() {
     auto prove = [key = wire->server_key(), transcript = wire->transcript()](const std::string& hash) {
         return password_proof(password_key(hash, key), transcript);
     };
-    auto [server_proof, channel_proof] = CO_TRY(
-        co_await runtime.on_pool([prove, hash = hash_password(options.server_password), channel_password] {
-            return std::pair(prove(hash), prove(channel_password));
+    auto server_password = hash_password(tab->of<NewServerPassword>().text.value_or(options.server_password));
+    auto [server_proof, channel_proof] =
+        CO_TRY(co_await runtime.on_pool([prove, server_password, channel_password] {
+            return std::pair(prove(server_password), prove(channel_password));
         }));
     Parameters login{{"client_nickname", tab->session.nickname},
                      {"client_version", options.client_version},

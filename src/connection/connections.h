@@ -20,6 +20,11 @@ struct ForumIdentity {
     std::string data, proof;
 };
 
+// The server's new password, if the user has changed it since the tab was opened. Later logins need it.
+struct NewServerPassword {
+    std::optional<std::string> text;  // "" = the server has no password any more
+};
+
 // What it takes to reach a server and to log in there.
 struct ConnectOptions {
     std::string address;  // as the user entered it

@@ -90,16 +90,19 @@ class RememberedRequests {
     }
 
   private:
-    // With the name that he has given himself since; a favourite with the first one still leads to the tab.
+    // Adds the nickname and the server's password that the user has set since the tab was opened. A favourite
+    // with the first nickname still leads to the tab.
     Json request_of(const TabRegistry& registry, const std::string& tab_id) const {
         auto found = requests.find(tab_id);
         if (found == requests.end()) return nullptr;
         Json payload = found->second.payload;
         auto tab = registry.find(tab_id);
-        if (tab && tab->session.nickname != found->second.nickname) {
+        if (!tab) return payload;
+        if (tab->session.nickname != found->second.nickname) {
             if (!payload.contains("cameAs")) payload["cameAs"] = text_at(payload, "nickname");
             payload["nickname"] = tab->session.nickname;
         }
+        if (const auto& password = tab->of<NewServerPassword>().text) payload["password"] = *password;
         return payload;
     }
 

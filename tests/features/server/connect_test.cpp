@@ -260,6 +260,40 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(registry.tabs.size(), 2u);
 }
 
+TEST_F(ConnectRequest, TheServersNewPasswordLeadsBackFromEveryTabAtThatServer) {
+    servers["two:9987"]->lasting_key = PrivateKey::generate();
+    servers["two:9987"]->restart();
+    std::vector<std::string> tabs;
+    for (std::string name : {"one", "one", "two"}) {
+        servers[name + ":9987"]->world.set_password("old");
+        EXPECT_EQ(connect(name, {{"password", "old"}, {"newTab", true}}), "connected");
+        tabs.push_back(*registry.active);
+    }
+    auto& server = *servers["one:9987"];
+    auto set_password = [&](const std::string& password) {
+        send_command(*registry.find(tabs[0]), "serveredit", {{"virtualserver_password", password}});
+        runtime.run_for(1s);
+    };
+    auto known = [&](const std::string& tab) {
+        return text_at(ask("connection:get-login", {{"connectionId", tab}}).value(), "password");
+    };
+    for (std::string password : {"new", ""}) {
+        set_password(password);
+        server.refusals["serveredit"] = {2568, "insufficient client permissions"};
+        set_password("refused");
+        server.refusals.clear();
+        for (auto& [address, each] : servers) each->restart();
+        runtime.run_for(1min);
+        for (const auto& tab : tabs) {
+            EXPECT_EQ(registry.find(tab)->session.state, TabState::connected);
+            EXPECT_EQ(known(tab), tab == tabs[2] ? "old" : password);
+        }
+        // A disconnected tab logs in with the new password, too.
+        registry.find(tabs[1])->session.state = TabState::disconnected;
+        EXPECT_EQ(connect("one", {{"reconnect", tabs[1]}}), "connected");
+    }
+}
+
 TEST_F(ConnectRequest, ComesBackAsWhoeverHeWasThere) {
     auto first = *active_identity(folder.path), second = *create_identity(folder.path, "Second");
     EXPECT_EQ(connect("one"), "connected");
