@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
 import de from '../../locales/de.json';
 import plain from '../../locales/plain/de.json';
-import { fillPlaceholders, formatDate, formatNumber, loadLanguage, say, t } from './texts';
+import { fillPlaceholders, formatDate, formatNumber, formatShortDate, loadLanguage, say, t } from './texts';
 
 const locales = import.meta.glob<Record<string, string>>('../../locales/*.json', {
   import: 'default',
@@ -104,4 +104,13 @@ test('times follow a computer that travels', () => {
   });
   vi.unstubAllEnvs();
   expect(shown).toEqual(['13:00', '21:00']);
+});
+
+test('a date has its day unless it is today, and its year unless it is this one', async () => {
+  vi.stubGlobal('document', { documentElement: {} });
+  await loadLanguage('de');
+  vi.useFakeTimers({ now: new Date(2027, 0, 1, 9) });
+  const shown = [new Date(2027, 0, 1, 8, 5), new Date(2027, 1, 2, 8, 5), new Date(2026, 11, 31, 23, 59)];
+  expect(shown.map(Number).map(formatShortDate)).toEqual(['08:05', '02.02., 08:05', '31.12.26, 23:59']);
+  vi.useRealTimers();
 });

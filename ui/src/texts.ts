@@ -117,6 +117,13 @@ export function formatDate(at: number, style: keyof typeof dateStyles): string {
   )).format(at);
 }
 
+// As short as possible: the day only if it is not today, the year only if it is not this one.
+export function formatShortDate(at: number): string {
+  const [date, now] = [new Date(at), new Date()];
+  if (date.toDateString() === now.toDateString()) return formatDate(at, 'time');
+  return formatDate(at, date.getFullYear() === now.getFullYear() ? 'dayAndTime' : 'moment');
+}
+
 // Control characters, and what turns the letters around it.
 export const turning = /[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu;
 
