@@ -79,20 +79,42 @@ export function t(key: TextKey, values: Record<string, Words | number> = {}): st
 }
 
 export const say = (words: Words): string =>
-  typeof words === 'string' ? withoutSeconds(words) : t(words.key, words.values);
+  typeof words === 'string' ? endOfBan(words) : t(words.key, words.values);
 
 const spans = { day: 86_400, hour: 3600, minute: 60 };
 
 // Servers say in English that a "ban expires in 86388 seconds". Nobody counts those.
-const withoutSeconds = (text: string): string =>
-  text.replace(/\bban expires in (\d{3,12}) seconds\b/, (_, digits: string) => {
-    const seconds = Number(digits);
-    const [unit, length] = Object.entries(spans).find(([, each]) => seconds >= each * 0.95) ?? ['minute', 60];
-    const format = new Intl.RelativeTimeFormat(locale());
-    return t('ban.ends', {
-      when: format.format(Math.round(seconds / length), unit as Intl.RelativeTimeFormatUnit),
+const endOfBan = (text: string): string =>
+  text
+    .replace(/\bban expires at minute (\d{1,12})\b/, (_, minute: string) =>
+      t('ban.endsAt', { when: formatShortDate(Number(minute) * 60_000) }),
+    )
+    .replace(/\bban expires in (\d{3,12}) seconds\b/, (_, digits: string) => {
+      const seconds = Number(digits);
+      const [unit, length] = Object.entries(spans).find(([, each]) => seconds >= each * 0.95) ?? [
+        'minute',
+        60,
+      ];
+      const format = new Intl.RelativeTimeFormat(locale());
+      return t('ban.ends', {
+        when: format.format(Math.round(seconds / length), unit as Intl.RelativeTimeFormatUnit),
+      });
     });
-  });
+
+// For words that stay in view: "in 10 minutes" would soon be wrong, so `say` names the moment instead. It is
+// rounded up to the next minute, since an attempt before the end of the ban fails.
+export const withEndOfBan = (words: Words): Words =>
+  typeof words === 'string'
+    ? words.replace(/\bban expires in (\d{1,12}) seconds\b/, (_, seconds: string) => {
+        const minute = Math.ceil((Date.now() / 1000 + Number(seconds)) / 60);
+        return `ban expires at minute ${minute}`;
+      })
+    : {
+        ...words,
+        values: Object.fromEntries(
+          Object.entries(words.values).map(([name, value]) => [name, withEndOfBan(value)]),
+        ),
+      };
 
 const dateStyles = {
   time: { timeStyle: 'short' },

@@ -114,6 +114,29 @@ test('a tab that comes to the front is no new login', async () => {
   expect(logins).toEqual(['c1', 'c1']);
 });
 
+test('the end of a ban stays where it is when the tab comes to the front again', async () => {
+  const { status } = (await start()).serverById('c1')!;
+  const { say, loadLanguage } = await import('../texts');
+  vi.stubGlobal('document', { documentElement: {} });
+  await loadLanguage('en');
+  const shown = (state: 'connecting' | 'error', hour: number, minute: number, seconds: number) => {
+    vi.setSystemTime(new Date(2027, 4, 5, hour, minute, 20));
+    const words = {
+      key: 'failure.microphone',
+      values: { reason: `ban expires in ${seconds} seconds` },
+    } as const;
+    backend.emit('connection:on-state-changed', { connectionId: 'c1', state, words });
+    return say(status.get().error).replace(/.*: /, '');
+  };
+  expect(shown('error', 17, 29, 600)).toBe('ban lasts until 17:40');
+  expect(shown('error', 17, 35, 600)).toBe('ban lasts until 17:40'); // another tab was in front meanwhile
+  expect(shown('connecting', 17, 36, 600)).toBe('ban lasts until 17:40');
+  expect(shown('error', 17, 37, 600)).toBe('ban lasts until 17:48'); // the server has begun to count anew
+  expect(shown('error', 17, 38, 30)).toBe('ban lasts until 17:39');
+  expect(shown('error', 23, 58, 600)).toBe('ban lasts until 06/05, 00:09');
+  vi.useRealTimers();
+});
+
 test('who was looked at is forgotten with the line: his number is that of somebody else then', async () => {
   const { treeView } = (await start()).serverById('c1')!;
   const lookedAt = (current: string) => {

@@ -5,7 +5,7 @@ import type {
   ConnectionSummary,
   ServerInfo,
 } from '../backend/connection';
-import { say, t, type Words } from '../texts';
+import { say, t, withEndOfBan, type Words } from '../texts';
 import type { Events } from '../backend/channels';
 import { ChannelTree, rootId, type TreeRow } from './channelTree';
 import { Chat, isPrivate, privateId } from './chat';
@@ -60,6 +60,17 @@ export class Server {
     this.tree.shape.subscribe(() => this.forgetGone());
     this.chat.draftsRead.subscribe(() => this.giveUpDrafts());
     this.tree.self.subscribe(() => this.followMove());
+  }
+
+  // The backend repeats its words whenever the tab comes to the front. The time until a ban ends counts from when
+  // they were new: they differ from the last ones, or another attempt has failed.
+  private told: { state: ConnectionState; words: Words } = { state: 'connecting', words: '' };
+  follow(state: ConnectionState, words: Words): void {
+    const isNew =
+      JSON.stringify(words) !== JSON.stringify(this.told.words) ||
+      (state === 'error' && this.told.state !== 'error');
+    this.told = { state, words };
+    this.status.change({ state, error: isNew ? withEndOfBan(words) : this.status.get().error });
   }
 
   // With the next login their numbers are those of others.
@@ -236,7 +247,7 @@ const onPaced = <E extends keyof Events>(event: E, take: (value: Events[E]) => v
 function listen(): void {
   onEvent('connection:on-connections-changed', applySnapshot);
   onEvent('connection:on-state-changed', ({ connectionId, state, words }) => {
-    servers.get(connectionId)?.status.change({ state, error: words ?? '' });
+    servers.get(connectionId)?.follow(state, words ?? '');
     const { list, active } = connections.get();
     connections.set({
       active,

@@ -9,7 +9,7 @@ import { cleanAddress, isSameServer } from '../../stores/serverAddress';
 import type { Server, ServerStatus } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
-import { say, t, type TextKey, type Words } from '../../texts';
+import { say, t, type TextKey, withEndOfBan, type Words } from '../../texts';
 import { Failure } from '../Failure';
 import { useWork } from '../useWork';
 import { ConnectButtons } from './ConnectButtons';
@@ -52,7 +52,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const hasSaidName = useRef(false); // the name of a link is not the user's own
   const [help, setHelp] = useState<ReturnType<typeof wayOut>>();
   const { busy, error, work } = useWork((reason) => {
-    setFailed(errorWords(reason));
+    setFailed(withEndOfBan(errorWords(reason)));
     setHelp(wayOut(reason));
     if (errorKind(reason) === 'identity-gone') setShowMore(true); // where he chooses another
     return errorText(reason);
