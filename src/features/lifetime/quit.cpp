@@ -85,7 +85,7 @@ void Quit::answer(bool quit) {
     if (quit) leave();
 }
 
-void Quit::update_has_failed() {
+void Quit::drop_question_for_update() {
     if (!page_asks || !is_for_update) return;
     asked = page_asks = false;
     emit_event(windows.events, "app:on-quit-unneeded", nullptr);

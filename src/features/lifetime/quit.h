@@ -15,8 +15,8 @@ class Quit {
     void request(bool for_update = false);
     std::function<void()> close_microphone;
     void answer(bool quit);
-    // The program goes on, and so nobody has to answer the question that was asked for it.
-    void update_has_failed();
+    // The update no longer waits for the end of the program: the page closes its question.
+    void drop_question_for_update();
     // Something would be lost if the window's page ended.
     void hold(const std::string& window, bool on);
     bool has_unsaved() const { return !held.empty(); }

@@ -244,9 +244,10 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
     updates.is_installing = is_waiting;
     updates.installation = {};
     ++updates.attempts;
+    // Nothing waits for the end of this program any more, so nothing would start it again after that.
+    if (!reason.empty() || is_waiting) quit.drop_question_for_update();
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);
-        quit.update_has_failed();
         updates.installation = translated_words("updater.failed", {{"reason", reason}});
         windows.runtime.spawn(tell_user(updates, windows, MessageDialog::Kind::error));
     } else if (is_waiting) {

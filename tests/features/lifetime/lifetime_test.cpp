@@ -124,7 +124,7 @@ TEST_F(LifetimeTest, AFailedUpdateTakesBackItsQuestionButNotTheUsers) {
     auto is_taken_back = [&] {
         runtime.run_for(milliseconds(1));
         emitted.clear();
-        quit.update_has_failed();
+        quit.drop_question_for_update();
         return !emitted.empty();
     };
     quit.request(true);

@@ -6,6 +6,7 @@
 
 #include "base/translations.h"
 #include "features/lifetime/lifetime.h"
+#include "features/lifetime/quit.h"
 #include "features/updates/setup.h"
 #include "support/test_program.h"
 
@@ -157,10 +158,18 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     start_again(test.program, {"--update-end="});  // the new one was there already when the user started it
     test.runtime.run_for(seconds(1));
     EXPECT_EQ(messages.size(), 2);
+
+    // The user has not answered yet whether the program may close for the update.
+    test.open_tab("tab");
+    handle_window_event(test.program.windows, {WindowEvent::Kind::page_loaded, "main", ""});
+    test.program.get<Quit>().request(true);
+    test.runtime.run_for(seconds(1));
+    EXPECT_EQ(test.events_named("app:on-quit-confirm").size(), 1);
     ::setenv("APPIMAGE", "/bin/sh", 1);
     start_again(test.program, {"--update-end="});
     test.runtime.run_for(seconds(1));
     ::unsetenv("APPIMAGE");
+    EXPECT_EQ(test.events_named("app:on-quit-unneeded").size(), 1);
     ASSERT_EQ(messages.size(), 3);
     EXPECT_THAT(messages[2].text, HasSubstr("Restart it"));
     status = test.ask("updater:refresh").value();

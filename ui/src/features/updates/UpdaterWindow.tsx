@@ -49,11 +49,14 @@ export default function UpdaterWindow() {
   }, []);
   // Begun before this window opened, or the program goes on: nobody tells it how that ends.
   const isOld = status?.canUpdate === false && !isOwn;
+  const isInstalled =
+    typeof status?.installation === 'object' && status.installation.key === 'updater.startAnew';
+  const isUnderWay = isOld && !isInstalled;
   useEffect(() => {
-    if (!isOld) return;
+    if (!isUnderWay) return;
     const timer = setInterval(() => quietly(request('updater:refresh')), 5000);
     return () => clearInterval(timer);
-  }, [isOld]);
+  }, [isUnderWay]);
 
   const isCancelled = useRef(false);
   const cancel = () => {
