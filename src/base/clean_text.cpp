@@ -11,20 +11,20 @@
 namespace kq {
 namespace {
 
-constexpr int most_marks = 4;  // Hebrew with all its signs needs them
+constexpr int most_marks = 4;  // on one letter; Hebrew with all its signs needs so many
 constexpr char32_t no_joiner = 0x200c, joiner = 0x200d, black_flag = 0x1f3f4, empty_braille = 0x2800;
 
 bool is_tag(char32_t c) {
     return c >= 0xe0020 && c <= 0xe007f;
 }
 
-// Whether an unseen character changes how its neighbours look.
+// Whether an invisible character changes how its neighbours look.
 bool is_needed(char32_t before, char32_t c, char32_t after) {
     auto is = [](char32_t each, UProperty property) { return u_hasBinaryProperty(UChar32(each), property); };
     if (c >= 0xfe00 && c <= 0xfe0f) return is(before, UCHAR_EMOJI);
-    if (is_tag(c)) return before == black_flag || is_tag(before);  // the flag of Scotland
+    if (is_tag(c)) return before == black_flag || is_tag(before);  // flags such as Scotland's end with tags
     if (c != joiner && c != no_joiner) return false;
-    constexpr int virama = 9;  // in the scripts of India it joins two letters, or not
+    constexpr int virama = 9;  // an Indian sign; a joiner behind it tells whether two letters join
     if (u_getCombiningClass(UChar32(before)) == virama) return true;
     if (c == joiner)
         return is(after, UCHAR_EXTENDED_PICTOGRAPHIC) &&
@@ -36,7 +36,7 @@ bool is_needed(char32_t before, char32_t c, char32_t after) {
     return joins(before, U_JT_LEFT_JOINING) && joins(after, U_JT_RIGHT_JOINING);
 }
 
-// Whoever piles up marks on a letter writes over the lines of others.
+// Removes surplus combining marks: many of them on one letter would cover the lines of other people.
 std::string without_piles(std::string text) {
     if (std::ranges::all_of(text, [](unsigned char c) { return c < 0xcc; })) return text;
     std::string kept;
@@ -80,7 +80,7 @@ std::string without_steering(std::string_view text) {
 
 std::string harmless_name(std::string_view file) {
     auto name = without_steering(file.substr(file.rfind('/') + 1));
-    std::ranges::replace(name, '"', '\'');  // dialogs take what follows one for the whole name
+    std::ranges::replace(name, '"', '\'');  // file dialogs take the text behind a " for the whole name
     return name.starts_with('.') ? "_" + name.substr(std::min(name.find_first_not_of('.'), name.size()))
                                  : name;
 }

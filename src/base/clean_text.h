@@ -5,21 +5,22 @@
 
 namespace kq {
 
-// Without control characters, those that turn the writing around, and more marks on a letter than any
-// language has; a line break becomes a space. For what others have written and we put into a line of ours.
+// Removes control characters, characters that change the writing direction, and more combining marks on a
+// letter than any language has. A line break becomes a space. For texts of other people that we put into a
+// line of ours.
 std::string without_steering(std::string_view text);
 
-// A name that others have given to a file which the user is to save, perhaps with no more than an Enter: in
-// no folder, none that seems to end otherwise than it does, and none hidden, since that may be a file that
-// the system runs.
+// A safe name for a file that the user is about to save, perhaps with no more than an Enter, when somebody
+// else has named the file. The name has no folder, cannot fake another ending, and does not begin with a dot:
+// a hidden file may be one that the system runs.
 std::string harmless_name(std::string_view file);
 
-// The name of a person: nothing in it is unseen, so that no two differ in that alone. What letters and emoji
-// need between them stays.
+// A person's name without invisible characters, so that two names never differ in those alone. Invisible
+// characters that letters and emoji need between them stay.
 std::string person_name(std::string_view text);
 
-// A property of a server, channel or client: its name is cleaned, everything else stays as it is. Channels
-// may have gaps of unseen characters.
+// Cleans a property of a server, channel or client if it is a name; other values stay as they are. Only names
+// of people lose their invisible characters: channel names may use them as gaps.
 std::string clean_property(std::string_view key, const std::string& value);
 
 }  // namespace kq

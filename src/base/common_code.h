@@ -6,12 +6,13 @@
 #include "base/json.h"
 #include "base/text.h"
 
-// Code that nearly every file uses and the compiler makes from templates. It is read ahead with the headers
-// that all have in common (cmake/Rooms.cmake), and so is made once, not in every file. Nobody includes or
-// calls this.
+// Speeds up the build: template code that nearly every file uses. It is part of the precompiled header
+// (cmake/Rooms.cmake), so the compiler generates it once and not for every file. Nobody includes or calls
+// this.
 namespace kq::common_code {
 
-// "name" as a key and as a value: to the compiler texts of each length are a type of their own.
+// Uses a string literal as a key and as a value. For the compiler literals of each length have a type of
+// their own, so each length needs its own copy of the template code.
 template <std::size_t size>
 void text_in_json(const char (&text)[size]) {
     Json object{{text, text}};

@@ -14,7 +14,7 @@ using FolderId = std::pair<dev_t, ino_t>;
 
 struct Guarded {
     fs::path folder, mark;
-    std::string content;  // of the mark
+    std::string content;  // what is in the file `mark`
     FolderId id;
     std::function<void()> tell;
     bool is_gone = false;
@@ -36,7 +36,9 @@ bool is_here(const Guarded& known) {
     if (content == known.content) return true;
     if (id_of(known.folder) != known.id) return false;
     std::error_code error;
-    return content || fs::status(known.mark, error).type() == fs::file_type::not_found;  // or the disk fails
+    // The folder is the same, so a changed or missing mark file does no harm. Any other error means that the
+    // disk fails.
+    return content || fs::status(known.mark, error).type() == fs::file_type::not_found;
 }
 
 }  // namespace
@@ -44,7 +46,7 @@ bool is_here(const Guarded& known) {
 void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell) {
     auto content = read_file(mark);
     std::lock_guard guard(lock);
-    // A path that ends with a slash has one more part.
+    // A path that ends with a slash has an empty last part, which `lies_in` would compare, too.
     auto place = folder.has_filename() ? folder : folder.parent_path();
     guarded = content ? Guarded{place, mark, std::move(*content), id_of(place), std::move(tell)} : Guarded();
 }
@@ -56,11 +58,12 @@ Result<> expect_data_folder(const fs::path& place) {
         if (!lies_in(place, guarded.folder)) return {};
         known = guarded;
     }
-    // A disk that drops out may also never answer: that holds up nobody who stores something elsewhere.
+    // Checked without the lock: a lost disk may never answer, and threads that store something elsewhere must
+    // not wait for it.
     const bool is_gone = !is_here(known);
     {
         std::lock_guard guard(lock);
-        if (std::exchange(guarded.is_gone, is_gone)) known.tell = {};  // somebody has heard of it
+        if (std::exchange(guarded.is_gone, is_gone)) known.tell = {};  // this loss was reported before
     }
     if (!is_gone) return {};
     if (known.tell) known.tell();

@@ -30,8 +30,8 @@ struct Descriptor {
     }
 };
 
-// Gives a damaged file a second name, over no earlier file. Under the first one it stays until something
-// better takes its place: on a full disk that may be never.
+// Keeps a damaged file under a second name that is still free. The file also keeps its first name until a new
+// version replaces it: on a full disk that may never happen.
 Result<fs::path> keep_aside(const fs::path& file) {
     auto seconds =
         std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch());
@@ -41,13 +41,14 @@ Result<fs::path> keep_aside(const fs::path& file) {
         std::error_code error;
         if (fs::exists(aside, error)) continue;
         fs::create_hard_link(file, aside, error);
-        if (error) fs::copy_file(file, aside, error);  // not every disk has links
+        if (error) fs::copy_file(file, aside, error);  // not every disk has hard links
         if (error) return system_error(error.value());
         return aside;
     }
 }
 
-// Tells what a process has begun and not finished when it is gone, see remove_unfinished_files.
+// The ending of a file while it is being written. It has the process number, so that
+// `remove_unfinished_files` finds what a dead process left behind.
 std::string unfinished_ending() {
     static std::atomic<unsigned> counter{0};
     return ".new-" + std::to_string(::getpid()) + "-" + std::to_string(counter++);
@@ -58,7 +59,7 @@ Result<> fill(NewFile file, std::string_view content) {
     return file.finish();
 }
 
-// The user may change the file, but put nothing beside it.
+// Whether the user may write to the file, but create no other file in its folder.
 bool is_all_that_is_writable(const fs::path& file) {
     std::error_code error;
     auto target = fs::canonical(file, error);
@@ -66,7 +67,7 @@ bool is_all_that_is_writable(const fs::path& file) {
            ::access(target.parent_path().c_str(), W_OK) != 0;
 }
 
-// The room is taken first: on a full disk the file stays as it is.
+// Writes into the existing file. Reserves the disk space first, so that a full disk leaves the file as it is.
 Result<> overwrite(const fs::path& file, std::string_view content) {
     Descriptor output{::open(file.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK)};
     struct stat before{};
@@ -74,14 +75,14 @@ Result<> overwrite(const fs::path& file, std::string_view content) {
     const auto size = off_t(content.size());
     if (size > before.st_size) {
         if (int error = ::posix_fallocate(output.number, before.st_size, size - before.st_size)) {
-            // Some disks have made it longer by then.
+            // Some disks have already made the file longer.
             if (::ftruncate(output.number, before.st_size) != 0) log_warning("[main] cannot shorten a file");
             return system_error(error);
         }
     }
     TRY(write_all(output.number, content));
     if (::ftruncate(output.number, size) != 0) return system_error();
-    // Some disks tell only now that they were full.
+    // Some disks report only at `close` that they are full.
     if (::close(std::exchange(output.number, -1)) != 0) return system_error();
     return {};
 }
@@ -157,8 +158,9 @@ Result<> write_json_file(const fs::path& folder, std::string_view name, const Js
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
                               const std::function<void(Json&)>& change,
                               const std::function<bool(const Json&)>& expected) {
-    TRY(expect_data_folder(folder));  // no file there would mean that it is yet to be made
-    // Who writes one that is large and slow does not hold up the others.
+    TRY(expect_data_folder(folder));  // on a lost disk the file would only seem to be missing
+    // Each file has a lock (a few may share one), so that a large, slow write to one does not hold up the
+    // others.
     static std::array<std::mutex, 61> locks;
     std::lock_guard lock(locks[fs::hash_value(folder / name) % locks.size()]);
 
@@ -166,7 +168,7 @@ Result<Json> update_json_file(const fs::path& folder, std::string_view name,
     std::error_code error;
     fs::path file = folder / name, aside;
     bool is_there = fs::exists(file, error);
-    if (error) return system_error(error.value());  // a broken disk does not tell
+    if (error) return system_error(error.value());  // the disk fails: the file may well exist
     if (is_there) {
         auto text = TRY(read_file(file));
         auto parsed = parse_json(text);

@@ -13,27 +13,27 @@ namespace kq {
 
 namespace fs = std::filesystem;
 
-// A regular file of at most `limit` bytes. The error text is the system's.
+// Reads a regular file of at most `limit` bytes. Errors are those of `system_error`.
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit = 64 << 20);
 
-// So many bytes of a disk stay free for the user's settings: what pages and plugins of others store ends
-// there.
+// So many bytes of disk space are reserved for the user's settings. Pages and plugins of others may not use
+// them.
 constexpr std::int64_t left_for_settings = 100 << 20;
 
-// Replaces the file: written beside it, flushed, renamed. Nobody ever sees half of it. Readable by the user
-// only.
+// Replaces the file atomically: writes a new one beside it, flushes it and renames it. Only the user may read
+// the file.
 Result<> write_file(const fs::path& file, std::string_view content);
 
-// As write_file, for a choice that also holds when there is no file, as "off" does. On a full disk the file
-// is removed: the choice before would stand in it.
+// Like `write_file`, for a choice that also holds without a file, such as "off". If the file cannot be
+// written, because the disk is full, it is removed: otherwise the old choice would stay in it.
 Result<> write_or_remove(const fs::path& file, std::string_view content);
 
-// An empty file, which says something by being there. It finds room on a full disk, so it keeps the choices
-// that must survive one. What stood in the file is gone.
+// Writes an empty file that says something just by being there. This works on a full disk, too, so it is for
+// choices that must be kept even then. The file's old content is deleted.
 Result<> write_mark(const fs::path& file);
 
-// As write_file, for a file of the user's that he has chosen a place for: links lead on, and rights stay as
-// they are or become the usual ones.
+// Like `write_file`, for a document that the user saves at a place of their choice: symlinks are followed,
+// and the file keeps its permissions or, if it is new, gets the usual ones.
 Result<> write_document(const fs::path& file, std::string_view content);
 
 // Removes what write_file had begun in this folder when its process was killed.

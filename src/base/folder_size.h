@@ -6,10 +6,12 @@
 
 namespace kq {
 
-// Of a file, or of all in a folder and below. Links are not followed. Both block: for the pool.
+// The bytes of a file, or of all files in a folder and below. Symlinks are not followed. Both functions
+// block: call them on the pool.
 std::uint64_t bytes_in(const fs::path& place);
 
-// When a folder has more than that, what takes most in it goes first, be it a folder, until the rest fits.
+// Deletes the largest entries of a folder, be they files or whole folders, until at most `most` bytes are
+// left.
 void remove_largest(const fs::path& folder, std::uint64_t most);
 
 }  // namespace kq

@@ -20,18 +20,19 @@ Result<Json> parse_json(std::string_view text);
 // Compact text, or with two spaces per level. Bytes that are no UTF-8 become U+FFFD.
 std::string json_text(const Json& value, bool indented = false);
 
-// How words reach our pages: a text, or an object with `key` and `values`, each of them words again.
+// How pages get `Words`: as a text, or as an object with `key` and `values`. Each value is again a text or
+// such an object.
 Json words_json(const Words& words);
 
-// Lenient readers for what pages and files hold: a member that is missing or of another kind counts as
-// absent, and so does every member of a value that is no object.
+// Lenient readers for JSON from pages and files. A member counts as absent if it is missing or has another
+// type, or if `object` is no object at all.
 const Json* member(const Json& object, std::string_view key);  // nullptr when absent or null
 std::string text_at(const Json& object, std::string_view key);
 std::string trimmed_text_at(const Json& object, std::string_view key);  // without white space on both ends
 std::optional<std::string> optional_text_at(const Json& object, std::string_view key);
 std::optional<std::int64_t> integer_at(const Json& object, std::string_view key);
-// Generous: fractions are cut off, what is too large becomes the largest value, and a text with a decimal
-// number will do.
+// Also accepts fractions, which are cut off, numbers out of range, which become the nearest possible value,
+// and texts that hold a whole number.
 std::optional<std::int64_t> lenient_integer_at(const Json& object, std::string_view key);
 std::optional<double> number_at(const Json& object, std::string_view key);
 bool flag_at(const Json& object, std::string_view key, bool fallback = false);

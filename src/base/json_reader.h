@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Reads a text into `root`: for Json::sax_parse. Stops at an error, and at the first value that nests too
-// deep; what came before is there then.
+// Builds a JSON value in `root`, for `Json::sax_parse`. Stops at the first error and at the first value that
+// nests too deep; `root` then has what came before.
 class JsonReader : public nlohmann::detail::json_sax_dom_parser<Json> {
     using Base = nlohmann::detail::json_sax_dom_parser<Json>;
 

@@ -9,7 +9,7 @@ enum class LogLevel { debug, info, warning, error };
 
 struct LogRecord {
     LogLevel level;
-    std::string_view target;   // the part of the program that speaks, "talvori_kq::ipc"
+    std::string_view target;   // the part of the program that logs, "talvori_kq::ipc"
     std::string_view message;  // begins with its area in brackets: "[audio] device lost"
 };
 
@@ -32,7 +32,8 @@ inline void log_error(std::string_view message) {
 // standard error stream.
 void set_log_sink(std::function<void(const LogRecord&)> sink, std::function<void()> finish = {});
 
-// Before the process ends: a sink that is slower than those who log gets up to a second.
+// Call this before the process ends. It gives a slow sink up to a second to write the records that still
+// wait.
 void finish_log();
 
 }  // namespace kq

@@ -12,8 +12,9 @@
 
 namespace kq {
 
-// Which records are kept: "info,talvori_kq=debug" is info for all, and debug for what our own parts say. The
-// longest name that begins a target counts. What cannot be understood gives "info".
+// Decides which records are kept. "info,talvori_kq=debug" means the level info for all, and debug for targets
+// that begin with "talvori_kq". The longest name that fits counts. If any part cannot be understood, the
+// filter is "info".
 class LogFilter {
   public:
     explicit LogFilter(std::string_view directives);
@@ -23,12 +24,12 @@ class LogFilter {
     std::vector<std::pair<std::string, LogLevel>> levels;
 };
 
-// Takes everything that is logged, from its construction to its end, and writes it into one file for each run
-// of the program; if wanted, also to the standard output.
+// Writes everything that is logged while this object exists into a file, a new one for each run of the
+// program; if wanted, also to the standard output.
 //
-// The file lies in the folder "logs" of the data folder, ends at 20 MiB, and the nine before it are kept. A
-// thread of its own writes it, each line at once: whoever logs never waits for a disk. Until open(), and
-// while the disk stands, 2,000 lines wait in memory, and later ones are dropped.
+// The file lies in the folder "logs" of the data folder. It ends at 20 MiB, and the nine files before it are
+// kept. A thread of its own writes each line at once, so that callers never wait for the disk. Before
+// `open()`, and while the disk does not respond, up to 2,000 lines wait in memory; later ones are dropped.
 class LogFile {
   public:
     explicit LogFile(const fs::path& data_dir, bool copy_to_output = true);
@@ -50,8 +51,8 @@ class LogFile {
     mutable std::mutex lock;  // never held while the disk is at work
     std::condition_variable changed;
     fs::path file;
-    std::deque<std::string> waiting;  // the first one until it is written
-    std::uint64_t size = 0;           // of all that were added
+    std::deque<std::string> waiting;  // the first line stays until it is written
+    std::uint64_t size = 0;           // bytes of all lines so far
     bool is_opened = false, has_ended = false;
     int descriptor = -1;
     std::thread writer;

@@ -28,14 +28,15 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
     name.resize(std::min(name.size(), longest_name - ending.size()));
     auto unfinished = place.parent_path() / name.append(ending);
     const mode_t mode = rights ? 0600 : 0666;
-    // Most disks can hold a file without a name: then nothing is left of it, however this program ends.
+    // Most disks can hold a file without a name: nothing is left of it even if the program crashes.
     auto folder = place.has_parent_path() ? place.parent_path() : fs::path(".");
     int file = ::open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode);
     bool has_name = file < 0;
     if (has_name) file = ::open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     if (file < 0) return system_error();
     NewFile made(place, std::move(unfinished), file, has_name);
-    // Some network shares know no rights, and other systems' disks no owner but the one who has mounted them.
+    // These two errors do no harm: some network shares have no permissions, and on disks of other systems all
+    // files belong to the user who has mounted the disk.
     if (rights && ::fchmod(file, *rights) != 0 && errno != EOPNOTSUPP && errno != EPERM)
         return system_error();
     return made;
@@ -43,7 +44,7 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
 
 Result<NewFile> NewFile::create_document(const fs::path& place, std::string_view ending) {
     std::error_code error;
-    fs::path target = fs::canonical(place, error);  // fails for a new file, and for a link that leads nowhere
+    fs::path target = fs::canonical(place, error);  // fails for a new file, and for a broken symlink
     struct stat info{};
     if (error || ::stat(target.c_str(), &info) != 0) return create(place, ending);
     if (!S_ISREG(info.st_mode)) return system_error(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
@@ -88,7 +89,7 @@ Result<> NewFile::finish(bool flush) {
             return system_error();
         has_name = true;
     }
-    // Some disks tell only now that they were full.
+    // Some disks report only at `close` that they are full.
     if (::close(std::exchange(file, -1)) != 0 || ::rename(unfinished.c_str(), place.c_str()) != 0) {
         int error = errno;
         ::unlink(unfinished.c_str());

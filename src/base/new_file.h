@@ -10,23 +10,27 @@
 
 namespace kq {
 
-// A file that is written piece by piece beside its place and takes it at the end: nobody ever sees half of
-// it. When it is given up nothing is left of it, and what was at its place stays.
+// A file that is written piece by piece beside its final place and moved there at the end, so that nobody
+// ever sees half of it. If it is abandoned, nothing is left of it, and the old file stays.
 class NewFile {
   public:
-    // Until the end its name has this ending as well. Without `rights` it gets those of the user's new files.
+    // Until `finish` the file's name has this ending, too. Without `rights` the file gets the usual
+    // permissions of the user's new files.
     static Result<NewFile> create(const fs::path& place, std::string_view ending,
                                   std::optional<mode_t> rights = {});
-    // For a place that the user has chosen: links lead on, and the rights of a file that is there stay.
+    // For a place that the user has chosen: symlinks are followed, and an existing file keeps its
+    // permissions.
     static Result<NewFile> create_document(const fs::path& place, std::string_view ending);
 
     Result<> write(std::string_view bytes);
-    // All of another file, which is gone then. On the same disk there need not be room for two of them.
+    // Takes over the whole content of another file and removes that file. On the same disk it is only
+    // renamed, so there need not be space for two of them.
     Result<> take(const fs::path& other);
-    // A file that is flushed first is whole also after a crash; a large one takes its time.
+    // Moves the file to its final place. With `flush` the file is complete even after a crash of the system,
+    // but for a large file that takes a while.
     Result<> finish(bool flush = true);
 
-    bool replaces() const;  // something is at its place
+    bool replaces() const;  // whether there is already a file at its place
     const fs::path& beside() const { return unfinished; }
 
     NewFile(NewFile&& other) noexcept
@@ -41,8 +45,8 @@ class NewFile {
         : place(std::move(place)), unfinished(std::move(unfinished)), file(file), has_name(has_name) {}
 
     fs::path place, unfinished;
-    int file;       // -1 = moved on, or finished
-    bool has_name;  // `unfinished` is there
+    int file;       // -1 = finished, or moved to another `NewFile`
+    bool has_name;  // the file has the name `unfinished`
 };
 
 }  // namespace kq

@@ -5,8 +5,8 @@
 
 namespace kq {
 
-// A file name out of any text: letters, digits, "-", "." and "_" stay, whatever else stands together becomes
-// one "_". Texts that differ only in the latter have the same.
+// Makes a file name out of any text: the letters A to Z, digits, "-", "." and "_" stay, and each run of other
+// characters becomes one "_". So two different texts may get the same name.
 std::string plain_name(std::string_view text);
 
 }  // namespace kq

@@ -22,7 +22,8 @@ Error make_error(std::string text, WordValues values, std::string_view kind) {
 
 namespace {
 
-// What others word is read by people at most, and whole windows are busy with a longer one.
+// Texts from outside are only read by people, so they may be cut off. A very long one would keep whole
+// windows busy.
 constexpr std::size_t longest_text = 2000;
 
 }  // namespace

@@ -10,8 +10,9 @@
 
 namespace kq {
 
-// Words for people: a text for whoever reads text, and how our pages say the same in the user's language, by
-// a key of locales/ and the values of its placeholders. Without a key there is only the text.
+// A message for people. `text` is for readers of plain text. From `key`, which is one of locales/, and
+// `values`, which fill its placeholders, our pages make the same message in the user's language. Without a
+// key there is only the text.
 struct Words {
     Words() = default;
     template <std::convertible_to<std::string_view> Text>
@@ -22,17 +23,17 @@ struct Words {
 };
 using WordValues = std::vector<std::pair<std::string, Words>>;
 
-// What went wrong, in words that may be shown to the user. Nobody decides by the words: who acts on a reason
-// asks for the server's number, or for the kind.
+// Why something failed, in words that may be shown to the user. Code never compares the words: to react to a
+// certain failure, it checks `server_code` or `kind`.
 struct Error {
-    std::string text;              // in German, or as the server has it
-    std::int64_t server_code = 0;  // the "id" of the server's refusal; 0 when it is not the server's
-    // A constant beside whoever makes the error, like failure::silence. Pages get it, too. Empty = only
-    // words.
+    std::string text;              // in German, or in the server's own words
+    std::int64_t server_code = 0;  // the "id" of the server's refusal; 0 = not from the server
+    // A constant such as `failure::silence`, declared beside the code that makes the error. Pages get it,
+    // too. Empty = there are only words.
     std::string_view kind = {};
     std::string detail = {};              // what the server adds: its "extra_msg"
-    std::int64_t missing_permission = 0;  // the server's number of the right that one needs
-    std::string key = {};                 // with its values what pages say, see Words
+    std::int64_t missing_permission = 0;  // the server's number of the permission that the user lacks
+    std::string key = {};                 // a key of locales/, see `Words`
     WordValues values = {};
 
     operator Words() const;
@@ -46,11 +47,11 @@ struct Error {
 template <class T = void>
 using Result = std::expected<T, Error>;
 
-// `text` is the key of what users may meet, "failure.notConnected", whose words stand in locales/ alone. What
-// only callers and logs see is said here: "no address".
+// For errors that users may see, `text` is a key of locales/: "failure.notConnected". For errors that only
+// callers and the log see, it is the English text itself: "no address".
 Error make_error(std::string text, std::string_view kind = {});
 Error make_error(std::string text, WordValues values, std::string_view kind = {});
-// The same failure in other words, in which the old ones may be a value.
+// The same error with a new text. The old text may be one of its `values`.
 Error reworded(Error error, std::string text, WordValues values = {});
 
 inline std::unexpected<Error> fail(std::string text, std::string_view kind = {}) {

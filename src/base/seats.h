@@ -6,7 +6,8 @@
 
 namespace kq {
 
-// Places for state that belongs to others: one for each type, made at its first use, gone with the owner.
+// Lets other parts of the program keep their state in an object, such as a tab: one state for each type, made
+// at its first use and destroyed with the object.
 class Seats {
   public:
     template <class State>

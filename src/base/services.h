@@ -9,10 +9,10 @@
 namespace kq {
 
 // Base addresses of the outside services, without a slash at the end. A service without an address is not
-// used: whoever needs it fails at once, without any network traffic.
+// used: requests that need it fail at once, without any network traffic.
 struct Services {
     std::string forum;        // login, badges
-    std::string forum_keys;   // public ones, as PEM texts: it signs with them who somebody is
+    std::string forum_keys;   // public keys in PEM, to check what the forum signs: who a user is
     std::string server_list;  // public servers
     std::string updates;
     std::string news;
@@ -21,11 +21,11 @@ struct Services {
     std::string reports;    // problem reports and feature requests
     std::string games;      // programs that the activity display knows
     std::string nicknames;  // short names of servers
-    std::string videos;     // to watch together: where they are found, and their player
+    std::string videos;     // search and player for videos that people watch together
 };
 
-// From the member "services" of the settings: {"forum": "https://forum.example.org"}. What it does not name
-// is where the build says. The environment's TALVORI_NEWS_TICKER_URL takes the place of "news".
+// Reads the member "services" of the settings: {"forum": "https://forum.example.org"}. Addresses that are
+// missing there come from the build. The environment variable TALVORI_NEWS_TICKER_URL replaces "news".
 Services read_services(const Json& settings);
 Services read_services(const Json& settings, std::string_view of_build);
 

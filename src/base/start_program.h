@@ -10,10 +10,10 @@
 namespace kq {
 
 struct Streams {
-    int in = -1, out = -1, errors = -1;  // -1 = nothing
+    int in = -1, out = -1, errors = -1;  // -1 = /dev/null
 };
 
-// Starts a program that goes on when this one ends, with nothing that is open here but these.
+// Starts a program that keeps running when this one ends. Of our open files it gets only `streams`.
 Result<pid_t> start_program(std::vector<std::string> words, Streams streams = {});
 
 }  // namespace kq

@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// Why a call to the system has failed. Callers read the system's own words; what happens to users is worded
-// for them.
+// The error of a failed system call. The most common ones have texts for users in locales/, the others have
+// the system's own words.
 inline std::unexpected<Error> system_error(int code = errno) {
     switch (code) {
         case ENOSPC:
@@ -24,7 +24,7 @@ inline std::unexpected<Error> system_error(int code = errno) {
         case EIO:
         case ENODEV:
         case ENXIO:
-        case EXDEV:  // another disk in its place
+        case EXDEV:  // another disk is mounted there now
             return fail("failure.systemGone");
         default:
             return fail(std::generic_category().message(code));

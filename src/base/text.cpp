@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-// The length of the white space character that `text` begins with (or ends with), else 0.
+// The bytes of the white space character that `text` begins with; 0 if it begins with anything else.
 std::size_t leading_space(std::string_view text) {
     auto is = [&](std::string_view bytes) { return text.starts_with(bytes); };
     if (text.empty()) return 0;
@@ -61,7 +61,7 @@ std::string first_characters(std::string_view text, std::size_t count) {
 }
 
 char32_t first_code_point(std::string_view text) {
-    auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();  // without a byte-order mark
+    auto first = QString::fromStdString(first_characters(text, 1)).toUcs4();  // Qt drops a byte-order mark
     return first.isEmpty() ? 0 : first.front();
 }
 
@@ -78,7 +78,7 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 void replace_all(std::string& text, std::string_view from, std::string_view to) {
     auto found = from.empty() ? text.npos : text.find(from);
     if (found == text.npos) return;
-    // Within the text each place would move all that follows it.
+    // Builds a new text: replacing within the old one would move the rest of it each time.
     std::string result;
     std::size_t done = 0;
     for (; found != text.npos; found = text.find(from, done)) {
@@ -101,7 +101,7 @@ std::string strip_bbcode(std::string_view text) {
         plain.append(text.substr(at, open - at));
         auto tag = text.substr(open + 1, close - open - 1);
         tag.remove_prefix(std::min(tag.find_first_not_of('/'), tag.size()));
-        tag = tag.substr(0, 16);  // longer than any of them
+        tag = tag.substr(0, 16);  // longer than any tag name
         auto name = ascii_lower(tag.substr(0, tag.find_first_of("= ")));
         bool is_known = std::ranges::find(tags, name) != tags.end();
         if (!is_known) plain += '[';

@@ -17,13 +17,13 @@ char32_t first_code_point(std::string_view text);                        // 0 fo
 std::vector<std::string_view> split(std::string_view text, char separator);  // "" gives one empty piece
 void replace_all(std::string& text, std::string_view from, std::string_view to);
 std::string strip_bbcode(std::string_view text);    // without "[b]", "[url=...]" and the like
-std::string percent_encode(std::string_view text);  // as part of an address, as pages do it
-std::string percent_decode(std::string_view text);  // of an address; what is no UTF-8 then becomes U+FFFD
+std::string percent_encode(std::string_view text);  // like `encodeURIComponent` in pages
+std::string percent_decode(std::string_view text);  // invalid UTF-8 becomes U+FFFD
 std::string base64(std::string_view bytes);
-std::string valid_text(std::string text);        // what is no UTF-8 becomes U+FFFD
-std::string latin_text(std::string_view text);   // a byte for each letter, as older programs write
-std::string decode_text(std::string_view file);  // UTF-8 or, with a byte-order mark, UTF-16; the mark goes
-std::string random_hex(std::size_t digits);      // hard to guess
-std::optional<std::string> from_base64(std::string_view text);  // none when anything in it is no Base64
+std::string valid_text(std::string text);        // invalid UTF-8 becomes U+FFFD
+std::string latin_text(std::string_view text);   // from Latin-1, which older programs write
+std::string decode_text(std::string_view file);  // UTF-8, or UTF-16 with a byte-order mark, which is dropped
+std::string random_hex(std::size_t digits);      // cryptographically secure
+std::optional<std::string> from_base64(std::string_view text);  // none = not valid Base64
 
 }  // namespace kq

@@ -23,7 +23,7 @@ namespace {
 
 struct Language {
     std::string_view code;
-    std::vector<std::string_view> names;  // in lower case; found anywhere in a text
+    std::vector<std::string_view> names;  // in lower case; `resolve_language` searches for them
 };
 
 const std::array<Language, 12> languages{{
@@ -58,7 +58,7 @@ Table read_table(std::string_view document) {
     return table;
 }
 
-// Read when its language is first needed.
+// The texts of a language, loaded when they are first needed.
 const Table& texts_of(std::string_view language) {
 #define NAME_LOCALE(code) {#code, {kq_locale_##code, kq_locale_##code##_end}},
     static const std::map<std::string_view, std::string_view> documents{EACH_LOCALE(NAME_LOCALE)};
@@ -93,7 +93,8 @@ std::vector<std::pair<std::string_view, std::string_view>> texts_in(const WordVa
     return texts;
 }
 
-// Names and addresses run in their own direction among words from right to left: these isolate them.
+// Puts the values into a text. With `isolates`, for languages that are written from right to left, Unicode
+// marks around each value keep its own direction: names and addresses often run from left to right.
 std::string fill(std::string_view rest, Values values, bool isolates) {
     std::string result;
     for (;;) {
@@ -164,7 +165,7 @@ std::string system_locale() {
         const char* text = std::getenv(name);
         return std::string(text ? text : "");
     };
-    // In the order in which the system's own programs ask; LANGUAGE is a list and goes before the others.
+    // The same order as in the system's own programs. LANGUAGE is a list and overrides the other variables.
     auto locale = value("LC_ALL");
     if (locale.empty()) locale = value("LC_MESSAGES");
     if (locale.empty()) locale = value("LANG");

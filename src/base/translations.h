@@ -13,12 +13,13 @@ namespace kq {
 // each "{name}" replaced by its value. Any thread.
 std::string lookup_translation(
     std::string_view key, std::initializer_list<std::pair<std::string_view, std::string_view>> values = {});
-// The same in German, whatever the language: what others than our pages read.
+// The German text of a key, whatever the chosen language: programs and pages of others get this one.
 std::string german_text(std::string_view key, const WordValues& values);
-// The same for a line whose values may be words that pages say themselves.
+// The text of a key in the chosen language, with the key and its values: from these pages make the text
+// themselves.
 Words translated_words(std::string_view key, WordValues values = {});
 
-// What our pages say for these words, for dialogs of the desktop.
+// The text that our pages would show for `words`, for dialogs of the desktop.
 std::string say(const Words& words);
 
 // The language code in use: the chosen one, else that of the system.

@@ -9,11 +9,11 @@ namespace kq {
 fs::path data_dir();
 
 // Where all programs of the user keep their data and their configuration.
-fs::path user_data_folder();  // XDG_DATA_HOME, else ".local/share" in his home folder
-fs::path config_folder();     // XDG_CONFIG_HOME, else ".config" there
+fs::path user_data_folder();  // XDG_DATA_HOME, else ".local/share" in the home folder
+fs::path config_folder();     // XDG_CONFIG_HOME, else ".config" in the home folder
 
-// The socket of whoever works with this data folder. It lies in XDG_RUNTIME_DIR when that is there, and
-// private, else in the folder itself.
+// The path of the socket of the running program that uses this data folder. It is in XDG_RUNTIME_DIR if that
+// exists and is private, else in the data folder itself.
 fs::path session_place(const fs::path& data_dir);
 
 }  // namespace kq

@@ -18,22 +18,22 @@ Reach reach_of_four(std::uint32_t number) {
         int bits;
         Reach reach;
     };
-    // 198.18.0.0 is none of them: some VPN programs have the whole internet there.
+    // 198.18.0.0 is not in this list: some VPN programs map the whole internet to it.
     constexpr Range near[] = {{0x00000000, 8, Reach::this_computer},  // 0.0.0.0
                               {0x7f000000, 8, Reach::this_computer},  // 127.0.0.0
                               {0x0a000000, 8, Reach::own_network},    // 10.0.0.0
-                              {0x64400000, 10, Reach::own_network},   // 100.64.0.0, behind a provider
-                              {0xa9fe0000, 16, Reach::own_network},   // 169.254.0.0, without a router
+                              {0x64400000, 10, Reach::own_network},   // 100.64.0.0, carrier-grade NAT
+                              {0xa9fe0000, 16, Reach::own_network},   // 169.254.0.0, link-local
                               {0xac100000, 12, Reach::own_network},   // 172.16.0.0
                               {0xc0000000, 24, Reach::own_network},   // 192.0.0.0
                               {0xc0a80000, 16, Reach::own_network},   // 192.168.0.0
-                              {0xe0000000, 3, Reach::own_network}};   // 224.0.0.0 and above, for groups
+                              {0xe0000000, 3, Reach::own_network}};   // 224.0.0.0 and above, multicast
     for (auto [first, bits, reach] : near)
         if (number >> (32 - bits) == first >> (32 - bits)) return reach;
     return Reach::internet;
 }
 
-// None for what is no address in numbers.
+// How far away an IP address is; none if the text is no IP address.
 std::optional<Reach> reach_of_number(const std::string& text) {
     in_addr four;
     if (::inet_pton(AF_INET, text.c_str(), &four) == 1) return reach_of_four(ntohl(four.s_addr));
@@ -44,7 +44,8 @@ std::optional<Reach> reach_of_number(const std::string& text) {
         return reach_of_four(ntohl(four.s_addr));
     };
     if (IN6_IS_ADDR_LOOPBACK(&six) || IN6_IS_ADDR_UNSPECIFIED(&six)) return Reach::this_computer;
-    // Ways to an IPv4 address: mapped, 64:ff9b::/96 and 2002::/16.
+    // These IPv6 addresses lead to an IPv4 address that they contain: mapped ones, 64:ff9b::/96 and
+    // 2002::/16.
     constexpr unsigned char translated[12] = {0, 0x64, 0xff, 0x9b};
     if (IN6_IS_ADDR_V4MAPPED(&six) || std::memcmp(six.s6_addr, translated, sizeof translated) == 0)
         return four_at(12);
@@ -58,7 +59,8 @@ bool is_this_computer(std::string host) {
            reach_of_number(host) == Reach::this_computer;
 }
 
-// Also by the names that systems keep for it in a file of their own. A system without them asks the network.
+// Also knows the names that many systems give this computer in their hosts file. A system without them asks
+// the network for them, so the answer is only "may be".
 bool may_be_this_computer(const std::string& host) {
     constexpr std::string_view names[] = {"ip6-localhost",
                                           "ip6-loopback",
@@ -85,7 +87,8 @@ QUrl read_address(std::string_view text) {
 }
 
 bool has_endless_host(std::string_view address) {
-    constexpr std::size_t longest = 1 << 10;  // letters may be written as "%CC%81"; 253 are the most of any
+    // A host has at most 253 letters, but one may be written as "%CC%81".
+    constexpr std::size_t longest = 1 << 10;
     auto scheme = address.find_first_of(":/?#");
     if (scheme != address.npos && address[scheme] == ':') address.remove_prefix(scheme + 1);
     return address.starts_with("//") && address.substr(2, longest + 1).find_first_of("/?#") == address.npos &&
@@ -140,7 +143,7 @@ bool is_secret_way(std::string_view address) {
 }
 
 std::string address_host(std::string_view text) {
-    // As they are shown, letters of other scripts may look like a slash.
+    // Encoded, because letters of other scripts may look like a slash.
     return parse(text).host(QUrl::FullyEncoded).toStdString();
 }
 

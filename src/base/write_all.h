@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// The system takes a large piece in several goes.
+// Writes all bytes. The system may take a large piece only in several steps.
 inline Result<> write_all(int file, std::string_view bytes) {
     while (!bytes.empty()) {
         auto count = ::write(file, bytes.data(), bytes.size());
