@@ -9,10 +9,12 @@
 
 namespace kq {
 
-// Tells all who follow that something has changed; what, they see for themselves. Runtime thread only.
+// Calls all registered functions (hooks) when something has changed. They find out themselves what it is.
+// Runtime thread only.
 class Changes {
   public:
-    // Until the scope ends. Called often: who has much to do notes it and does it later.
+    // Calls `hook` at every change until the scope ends. Changes are frequent: a hook with much work only
+    // notes that there is some, and does it later.
     void follow(Scope scope, std::function<void()> hook) const {
         if (scope.has_ended()) return;
         auto number = ++state->last_number;
@@ -22,7 +24,7 @@ class Changes {
         });
     }
 
-    // Hooks may follow and leave meanwhile.
+    // Hooks may be added and removed while this runs.
     void tell() const {
         auto kept = state;
         for (auto next = kept->hooks.begin(); next != kept->hooks.end();) {

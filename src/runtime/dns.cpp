@@ -39,7 +39,7 @@ unsigned number_at(const char* place) {
     return unsigned(static_cast<unsigned char>(place[0])) << 8 | static_cast<unsigned char>(place[1]);
 }
 
-// Ends what the socket waits for when the time is up.
+// A timeout: cancels what the socket waits for when the time is up.
 template <class Socket>
 struct Deadline {
     Deadline(const std::shared_ptr<Socket>& socket, Time time) : timer(socket->get_executor(), time) {
@@ -57,7 +57,7 @@ std::unexpected<Error> no_answer() {
 Task<std::string> ask_udp(Runtime& runtime, udp::endpoint server, std::string question, Time end) {
     auto socket = std::make_shared<udp::socket>(runtime.io());
     boost::system::error_code error;
-    if (socket->connect(server, error)) co_return no_answer();  // others cannot answer in its place
+    if (socket->connect(server, error)) co_return no_answer();  // ignores answers from other addresses
     while (Clock::now() < end) {
         Time again = std::min(end, Clock::now() + 1s);
         Deadline deadline(socket, again);
@@ -179,7 +179,7 @@ std::string srv_question(std::uint16_t id, std::string_view name) {
 
 Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view question) {
     auto malformed = [] { return fail("malformed answer of a name server"); };
-    // The question comes back as it was, but for the case of its letters.
+    // An answer repeats the question, but may change upper and lower case.
     if (message.size() < question.size() || message.substr(0, 2) != question.substr(0, 2) ||
         ascii_lower(message.substr(header_size, question.size() - header_size)) !=
             ascii_lower(question.substr(header_size)))
@@ -196,7 +196,7 @@ Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view que
     auto begin = reinterpret_cast<const unsigned char*>(message.data()), end = begin + message.size();
     auto place = begin + question.size();
     for (unsigned left = number_at(message.data() + 6); left > 0; --left) {
-        // A name, its type, class and time to live, and the size of the data.
+        // A record has a name, its type, class and time to live, and the size of the data that follows.
         int name = ::dn_skipname(place, end);
         if (name < 0 || end - place < name + 10) return malformed();
         auto fields = reinterpret_cast<const char*>(place) + name;
@@ -205,7 +205,7 @@ Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view que
         if (end - place < size) return malformed();
         if (number_at(fields) == srv_type) {
             auto data = reinterpret_cast<const char*>(place);
-            char host[1025];  // what no host name holds is written with a backslash
+            char host[1025];  // characters that no host name may have get a backslash
             if (size < 7 || ::dn_expand(begin, end, place + 6, host, sizeof host) != size - 6 ||
                 std::string_view(host).contains('\\'))
                 return malformed();

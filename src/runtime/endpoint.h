@@ -9,13 +9,13 @@
 
 namespace kq {
 
-// "voice.example" of "voice.example:9987", "2001:db8::1" of "[2001:db8::1]:9987".
+// The host of an address: "voice.example" of "voice.example:9987", "2001:db8::1" of "[2001:db8::1]:9987".
 inline std::string_view host_of(std::string_view address) {
     auto host = address.substr(0, address.rfind(':'));
     return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
 }
 
-// "192.0.2.1:9987" or "[2001:db8::1]:9987". For the sockets of this room.
+// Reads "192.0.2.1:9987" or "[2001:db8::1]:9987". For the sockets in runtime/.
 inline Result<std::pair<boost::asio::ip::address, std::uint16_t>> parse_endpoint(std::string_view text) {
     auto colon = text.rfind(':');
     auto port = colon == text.npos ? std::nullopt : parse_integer<std::uint16_t>(text.substr(colon + 1));

@@ -22,42 +22,44 @@ struct HttpRequest {
 
     milliseconds timeout{0};  // for the whole exchange; 0 = no limit
     milliseconds connect_timeout{30'000};
-    seconds silence_timeout{30};  // without any data from the other side
+    seconds silence_timeout{30};  // how long the other side may send nothing
     std::size_t body_limit = 16 << 20;
-    // A longer body is cut off there, and one that breaks off is taken as far as it came.
+    // The first part of the body is enough: if the body is longer than `body_limit` or breaks off, that is no
+    // error.
     bool beginning_will_do = false;
-    int redirects = 0;       // followed at most; https stays https
-    bool only_head = false;  // what there is to say about it, and no body
+    int redirects = 0;       // how many are followed; https stays https
+    bool only_head = false;  // asks for status and headers, without a body
 
-    // Asked for every address before a connection is made to it: "192.0.2.1", "2001:db8::1". No proxy is used
-    // then. Runs on another thread.
+    // Called with an IP address ("192.0.2.1", "2001:db8::1") before each connection to it; false prevents the
+    // connection. No proxy is used then. Runs on another thread.
     std::function<bool(const std::string& address)> may_connect;
-    // Takes the body of a successful answer piece by piece; `total` is its announced length, 0 = unknown.
-    // The answer has no body then, and no limit. false ends the transfer with an error. Runs on a thread of
-    // this transfer's own, so it may write to a disk.
+    // Takes the body of a successful answer piece by piece; `total` is its announced length, 0 = unknown. The
+    // answer's `body` stays empty then, and `body_limit` does not count. false ends the transfer with an
+    // error. Runs on a thread of this transfer's own, so it may write to a disk.
     std::function<bool(std::string_view piece, std::uint64_t total)> receive;
 };
 
 struct HttpAnswer {
     int status = 0;
-    std::string url;      // the one that answered, after redirects
-    HttpHeaders headers;  // of the last answer; names in lower case
+    std::string url;      // the address that answered, after redirects
+    HttpHeaders headers;  // of the last answer, after redirects; names in lower case
     std::string body;
 
     bool operator==(const HttpAnswer&) const = default;
-    std::string header(std::string_view name) const;  // the first of that name in lower case; "" = none
+    std::string header(std::string_view name) const;  // first one with that (lower-case) name; "" = none
 };
 
-// The error of a request that took too long. All others carry the words of the transfer library, which never
-// hold the path or the query of the address.
+// The error of a request that took too long. All others have the text of the transfer library, which never
+// holds the path or the query of the address.
 inline const Error http_timeout = make_error("failure.timeout");
 
-// How a feature reaches the web: any status is an answer, an error means that there was none. Features take
-// it as an argument; the program passes std::ref(client), tests a function of their own.
+// The function with which features make web requests. Any HTTP status is an answer; an error means that there
+// was none. Features take the function as an argument: the program passes `std::ref(client)`, tests pass one
+// of their own.
 using Http = std::function<Task<HttpAnswer>(HttpRequest)>;
 
-// Carries any number of transfers at once on a thread of its own, and each that has a receiver on another.
-// Its end cancels those that are under way.
+// Carries any number of transfers at once on a thread of its own, and each transfer that has a receiver on
+// another. The destructor cancels all transfers.
 class HttpClient {
   public:
     explicit HttpClient(Runtime& runtime);

@@ -7,12 +7,12 @@
 
 namespace kq {
 
-// Answers are read on the thread that carries the voice: with ten times as much it would be silent for
-// seconds.
+// JSON answers are parsed on the thread that also carries the voice: with ten times as much the voice would
+// be silent for seconds.
 constexpr std::size_t longest_json_answer = 2 << 20;
 
-// What a service of the maker answers to one GET, within 12 seconds. Anything but a status from 200 to 299
-// with one JSON text is an error.
+// Gets a JSON text from a service of the maker, within 12 seconds. It is an error if the status is not 200 to
+// 299, or if the answer is no JSON.
 Task<Json> http_get_text(const Http& http, std::string url);
 
 // "HTTP 404 Not Found (https://example.org/)"

@@ -7,15 +7,15 @@
 
 namespace kq {
 
-// Whatever the user chooses counts at once, and is stored as soon as the disk takes it: the newest version
-// alone, one file after the other, so that a slow disk never holds more than one thread of the pool. Runtime
-// thread only.
+// Stores what the user chooses. A choice counts at once, and is written as soon as the disk takes it. Only
+// the newest version is written, one file after the other, so that a slow disk never holds more than one
+// thread of the pool. Runtime thread only.
 class Keeper {
   public:
     explicit Keeper(Runtime& runtime) : runtime(runtime) {}
     Keeper(const Keeper&) = delete;
 
-    // Gives the function that keeps a new version. `write` runs on the pool.
+    // Adds a file. The returned function takes each new version; `write` then stores it and runs on the pool.
     template <class T>
     std::function<void(T)> file(std::function<Result<>(const T&)> write) {
         auto saver = std::make_shared<Saver<T>>(runtime, std::move(write));
@@ -26,17 +26,17 @@ class Keeper {
         };
     }
 
-    // Done when everything is stored, or could not be.
+    // Done when everything is stored, or when a file could not be stored: then it gives the error.
     Task<> finish();
 
-    // Hears why something is not stored, once until everything is.
+    // Called with the reason when something cannot be stored, but not again until everything is stored.
     std::function<void(const Error&)> tell = [](auto&) {};
 
   private:
     Task<> store();
 
     Runtime& runtime;
-    std::vector<std::function<Task<>()>> files;  // each stores its newest version, unless that is done
+    std::vector<std::function<Task<>()>> files;  // each stores the newest version of a file if necessary
     Turns turns{1};
     OneForAll changes, tries;
     bool is_stuck = false;

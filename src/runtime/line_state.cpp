@@ -7,7 +7,8 @@
 
 namespace kq {
 
-// The clock that stands still while the machine sleeps, and the one that does not, drift apart by that time.
+// CLOCK_MONOTONIC stands still while the computer sleeps, CLOCK_BOOTTIME does not: they differ by the time
+// slept.
 std::int64_t seconds_slept() {
     auto nanoseconds = [](clockid_t clock) {
         timespec time{};

@@ -5,15 +5,15 @@
 
 namespace kq {
 
-// Changes when the machine has slept, or when its way into the network has become another: the moment to look
-// after connections at once. Asking costs microseconds.
+// A text that changes when the computer has slept, or when it reaches the network from another address. Then
+// all connections should be checked at once. Calling this costs microseconds.
 std::string line_state();
 
-// Since the machine was started.
+// How long the computer has slept since it was started.
 std::int64_t seconds_slept();
 
-// The address of ours from which a packet to a far one would leave; "" where no way leads there. Nothing is
-// sent.
+// This computer's own IP address from which a packet to the address `far` would leave; "" if no route leads
+// there. Nothing is sent.
 std::string way_to(const std::string& far);
 
 }  // namespace kq

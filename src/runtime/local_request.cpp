@@ -129,7 +129,7 @@ std::string local_answer_bytes(int status, const std::map<std::string, std::stri
         if (!is_header_name(name) || known == "connection" || known == "content-length" ||
             known == "transfer-encoding")
             continue;
-        // Cookies stand in lines of their own, all else in one.
+        // A value can hold several cookies, one in each line: each needs a header of its own.
         for (auto part : known == "set-cookie" ? split(value, '\n') : std::vector<std::string_view>{value}) {
             bytes.append(name).append(": ");
             for (char letter : part)

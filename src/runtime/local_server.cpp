@@ -9,7 +9,8 @@ namespace kq {
 namespace {
 
 constexpr std::uint64_t small_body = 1 << 20;
-// Of all servers together. Small ones are always taken: who sends much does not silence the others.
+// The most memory for the bodies of requests, in all servers together. Small bodies are always accepted, so
+// that a program that sends much does not keep out the others.
 constexpr std::uint64_t all_bodies = 256 << 20;
 std::atomic<std::uint64_t> held_bytes = 0;
 constexpr int most_connections = 200, most_attempts = 100;
@@ -22,14 +23,15 @@ struct Service {
     std::uint64_t largest_body;
     int connections = 0;
     using Line = std::list<TcpStream*>;
-    // Those that have not said what they want, or have their answer, the oldest first. Any user of this
-    // computer can hold some: they go when there are too many.
+    // Connections that have not sent their request yet, or have got their answer; the oldest first. Any user
+    // of this computer can keep some open, so these are closed first when there are too many.
     Line idle;
-    // After them those whose body is on its way, whoever has been silent for the longest time first.
+    // Connections whose body is arriving; the one that has been silent longest comes first. These are closed
+    // when `idle` is empty.
     Line sending;
 };
 
-// What one connection takes of the bounds.
+// What one connection counts towards the limits: itself and the bytes of its body.
 struct Share {
     Share(std::shared_ptr<Service> service_, TcpStream& stream)
         : service(std::move(service_)), stream(stream) {
@@ -56,7 +58,7 @@ struct Share {
     std::uint64_t body = 0;
 };
 
-// The status that refuses the request, 0 = it is complete, or its body does not matter.
+// Reads a request. Gives the HTTP status that refuses it; 0 = the request is complete, or may have no body.
 boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& reader, Share& share) {
     auto& door = share.service->door;
     while (!reader.is_complete()) {
@@ -77,7 +79,8 @@ boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& 
     co_return 0;
 }
 
-// As long as bytes still come in, the end of the connection would destroy the answer on its way.
+// Reads until the client closes the connection. If it were closed while bytes still come in, the system would
+// reset it, and the answer on its way would be lost.
 Task<> finish(TcpStream& stream) {
     stream.finish_writing();
     auto end = Clock::now() + patience_at_end;
@@ -117,7 +120,7 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
         }
     }
     auto bytes = local_answer_bytes(answer.status, answer.headers, answer.body);
-    // A player in a page reads on when it needs more, so there is no time limit.
+    // No timeout: a media player in a page stops reading until it needs more.
     if (!co_await stream.write(bytes, Time::max())) co_return Result<>();
     share.stand_in(&service->idle);
     (void)co_await finish(stream);
@@ -134,8 +137,8 @@ Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, An
             service->runtime.spawn(serve(service, std::move(stream)));
         });
     };
-    // A browser looks for "localhost" at both addresses. Whoever had the other one would get what is meant
-    // for us, and that holds secrets.
+    // A browser looks for "localhost" at both addresses, so both get the same port. A program that had this
+    // port at the other address would get requests that are meant for us, and these hold secrets.
     for (int attempt = 1;; ++attempt) {
         auto first = TRY(listen_at("127.0.0.1", port));
         auto second = listen_at("[::1]", first.port());

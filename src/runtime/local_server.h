@@ -15,22 +15,23 @@ struct LocalAnswer {
     int status = 200;
     std::map<std::string, std::string> headers;
     std::string body;
-    // In place of all that, for a request that wants it: what to do with the WebSocket.
+    // For a request that asks for a WebSocket: takes the open WebSocket. The members above do not count then.
     std::function<Task<>(WebSocket)> web_socket;
     std::size_t largest_message = WebSocket::usual_largest_message;
 };
 
 // A web server for pages and programs of this computer, until it is destroyed. It answers one request for
-// each connection, and knows nobody: any program and any page of any browser here reaches it, so whoever
-// answers first checks the secret in the address, the header "host" and, for a page, "origin".
+// each connection and does not check who asks: any program and any page in any browser on this computer can
+// reach it. So `answer` first has to check the secret in the address, the header "host" and, for a page,
+// "origin".
 //
-// The answers run on the thread of `runtime`. Large ones and pictures belong on a runtime of their own, so
-// that none is ever before the voice. A request may still be answered after the end of the server: what
-// `answer` captures lives as long as itself.
+// `answer` runs on the thread of `runtime`. Large answers and pictures need a runtime of their own, so that
+// they never delay the voice. `answer` may still run after the server is destroyed, so everything that it
+// uses has to live as long as `answer` itself.
 class LocalServer {
   public:
     using Answer = std::function<Task<LocalAnswer>(LocalRequest)>;
-    // Whether somebody with this head may send a body at all; the others get the answer to an empty one.
+    // Whether a request with this head may have a body. If not, it is answered as if its body were empty.
     using Door = std::function<bool(const LocalRequest& head)>;
     static bool takes_no_body(const LocalRequest&) { return false; }
 

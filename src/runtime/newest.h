@@ -8,13 +8,13 @@
 
 namespace kq {
 
-// From one thread to another when only the newest counts, as with pictures of a screen: who puts something in
-// never waits, and what the other has not taken by then is dropped.
+// Hands items from one thread to another when only the newest counts, as with pictures of a screen. `put`
+// never waits, and replaces an item that the other thread has not taken yet.
 template <class T>
 class Newest {
   public:
-    // Gives back the item that nobody has taken in time: its memory can serve for the next one. None = all
-    // were taken, and whoever takes them without wait() must be told that there is one again.
+    // Gives back the item that was replaced: its memory can serve for the next one. None = the other thread
+    // had taken everything. If it does not use `wait`, it has to be told that there is an item again.
     std::optional<T> put(T item) {
         std::optional<T> dropped(std::move(item));
         {
@@ -30,7 +30,7 @@ class Newest {
         return std::exchange(newest, std::nullopt);
     }
 
-    // None when it is to stop, even if there is something.
+    // Waits for an item. None when the thread is to stop, even if there is an item.
     std::optional<T> wait(std::stop_token stop) {
         std::unique_lock guard(lock);
         arrived.wait(guard, stop, [&] { return newest.has_value(); });

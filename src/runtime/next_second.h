@@ -4,8 +4,8 @@
 
 namespace kq {
 
-// Whoever looks at something once a second does so at the same moment as all others: then the thread wakes up
-// once for all of them.
+// The next full second. All tasks that look at something once a second wake up at this same moment, so that
+// the thread wakes up only once.
 inline Time next_second(const Runtime& runtime) {
     return std::chrono::time_point_cast<seconds>(runtime.now()) + seconds(1);
 }

@@ -6,11 +6,11 @@
 
 namespace kq {
 
-// Many changes, one action (debouncing): it answers all that came before it began, and what comes later
-// brings the next one, never two at a time. Copies are the same. Runtime thread only.
+// Debouncing: many changes cause one action. It answers all changes that came before it began; later ones
+// cause the next action. Two never run at the same time. Copies share their state. Runtime thread only.
 class OneForAll {
   public:
-    // After the current step and not before `earliest`. The action is a function or a task.
+    // Runs the action, a function or a task, after the current step and not before `earliest`.
     template <class Action>
     void act(Runtime& runtime, Action action, Time earliest = {}) const {
         if (std::exchange(state->is_due, true)) return;
@@ -26,7 +26,7 @@ class OneForAll {
             co_return Result<>();
         });
     }
-    Time last() const { return state->last; }  // when it began
+    Time last() const { return state->last; }  // when the last action began
 
   private:
     struct State {

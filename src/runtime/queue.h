@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// An unbounded queue with one reader: items wait only until he is there. Runtime thread only; other threads
-// post().
+// An unbounded queue with one reader. Items wait only until there is a reader. Runtime thread only: other
+// threads use `Runtime::post`.
 template <class T>
 class Queue {
   public:
@@ -24,7 +24,7 @@ class Queue {
         return true;
     }
 
-    // Every item goes straight to `function`, within push() and so without any delay. Items that wait go
+    // From now on `push` calls `function` with each item, so there is no delay. Items that already wait come
     // first.
     void set_reader(std::function<void(T)> function) {
         while (auto item = pop_now()) function(std::move(*item));

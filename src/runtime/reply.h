@@ -7,10 +7,11 @@
 
 namespace kq {
 
-// One answer on its way from one task to another: make_reply gives the two ends. Runtime thread only.
+// Hands one answer from one task to another: `make_reply` gives the sender and the receiver. Runtime thread
+// only.
 //
-// The sender delivers once; a sender that is destroyed without having delivered tells the waiting side that
-// no answer will come. A receiver that has gone is harmless, and the sender can see it.
+// The sender delivers once. If it is destroyed before that, the waiting receiver learns that no answer will
+// come. If the receiver has gone, sending does no harm, and the sender can check it.
 template <class T>
 class ReplySender;
 
@@ -42,7 +43,7 @@ class ReplyReceiver {
 template <class T>
 class ReplySender {
   public:
-    ReplySender() = default;  // nobody waits
+    ReplySender() = default;  // a sender for which nobody waits
     ReplySender(ReplySender&&) = default;
     ReplySender& operator=(ReplySender&& other) {
         drop();

@@ -7,8 +7,9 @@
 
 namespace kq {
 
-// A task on the thread of `there`, while the calling one waits `here`. What it takes along is moved;
-// references to state stay where they belong. `here` outlives the work of `there`.
+// Runs a task on the thread of `there`, while the calling task waits on the thread of `here`. The function
+// and its result are moved between the threads, and must not refer to state of the other one. `here` has to
+// outlive the task.
 template <class Function>
 auto run_on(Runtime& there, Runtime& here, Function function) -> std::invoke_result_t<Function&> {
     using Outcome = typename std::invoke_result_t<Function&>::value_type;

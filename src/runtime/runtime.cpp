@@ -23,13 +23,13 @@ struct Runtime::State {
     explicit State(Timing timing)
         : simulated(timing == Timing::simulated),
           simulated_now(
-              std::chrono::ceil<std::chrono::seconds>(Clock::now())),  // the same part of a second each time
+              std::chrono::ceil<std::chrono::seconds>(Clock::now())),  // tests always begin at a full second
           alarm(io) {}
 
     using Resume = std::move_only_function<void(bool)>;
 
-    // Tasks that wait, by number. They are kept here and not in what they wait for, so that nothing a
-    // suspended task owns can keep the task itself alive.
+    // Suspended tasks, by number. They are kept here and not in the `Signal` for which they wait: a task may
+    // own that signal, and then the two would keep each other alive.
     struct Waiting {
         Resume resume;
         Time until;
@@ -39,12 +39,13 @@ struct Runtime::State {
     std::multimap<Time, std::uint64_t> deadlines;
     std::uint64_t last_number = 0;
     std::atomic<int> jobs_elsewhere{0};
-    std::list<std::thread> threads;  // each for one job
+    std::list<std::thread> threads;  // one for each job of `on_thread`
     bool simulated;
     Time simulated_now;
     Time alarm_at = Time::max();
 
-    // From here on the order counts: tasks that end with `io` still find everything above.
+    // From here on the order of the members counts: tasks that are destroyed with `io` still use the members
+    // above.
     asio::io_context io{1};
     asio::executor_work_guard<asio::io_context::executor_type> work = asio::make_work_guard(io);
     asio::steady_timer alarm;
@@ -112,7 +113,8 @@ Runtime::Runtime(Timing timing) : state(std::make_unique<State>(timing)) {}
 Runtime::~Runtime() {
     state->pool.join();
     for (std::thread& thread : state->threads) thread.join();
-    // Suspended tasks end here; what they own may wake others, who are then gone already or end in turn.
+    // Destroys the suspended tasks. What they own may wake other tasks: these are already gone, or are
+    // destroyed later, too.
     while (!state->waiting.empty()) auto task = state->waiting.extract(state->waiting.begin());
 }
 

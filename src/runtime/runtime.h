@@ -43,10 +43,11 @@ class Runtime {
     Time now() const;
 
     void post(std::move_only_function<void()> work);  // any thread; runs soon, in order
-    // Any thread; nobody waits for it, its error is logged. On the runtime thread it begins within this call.
+    // Starts a task for which nobody waits; its error is logged. Any thread. On the runtime thread the task
+    // begins within this call.
     void spawn(Task<> task);
-    // The same for a lambda: what it captures lives as long as the task. (Captures of a lambda that is called
-    // on the spot would be gone at the first wait.)
+    // Starts a lambda as a task and keeps its captures as long as the task runs. (With `spawn(lambda())` they
+    // would be gone at the first wait.)
     template <std::invocable Function>
     void spawn(Function function) {
         spawn([](Function kept) -> Task<> { co_return co_await kept(); }(std::move(function)));
@@ -54,18 +55,18 @@ class Runtime {
     boost::asio::awaitable<void> sleep_until(Time time);
     boost::asio::awaitable<void> sleep_for(Clock::duration duration) { return sleep_until(now() + duration); }
 
-    // Runs a function that blocks on the pool and gives its result back here. The function may return a
-    // value or a Result; it must not touch application state.
+    // Runs a function that may block, on a thread of the pool, and gives its result to the task that waits
+    // for it. The function may return a value or a `Result`; it must not touch application state.
     template <class Function>
     auto on_pool(Function function) {
         return elsewhere(Elsewhere::pool, std::move(function));
     }
-    // The same on a thread of its own, for what lasts: a large file on its way.
+    // Like `on_pool`, but on a thread of its own, for work that takes long: the transfer of a large file.
     template <class Function>
     auto on_thread(Function function) {
         return elsewhere(Elsewhere::own_thread, std::move(function));
     }
-    // The function is told when the scope ends: on_thread(tab->scope, [](std::stop_token stop) { ... })
+    // Also tells the function when the scope ends: on_thread(tab->scope, [](std::stop_token stop) { ... })
     template <class Function>
     auto on_thread(const Scope& owner, Function function) {
         return on_thread([stop = owner.token(), function = std::move(function)]() mutable {
@@ -73,9 +74,9 @@ class Runtime {
         });
     }
 
-    Scope scope;  // the program's
+    Scope scope;  // ends with the program
 
-    boost::asio::io_context& io();  // for the sockets of this room
+    boost::asio::io_context& io();  // for the sockets in runtime/
 
   private:
     friend class Signal;

@@ -14,13 +14,13 @@ class Saver {
     Saver(Runtime& runtime, std::function<Result<>(const T&)> write)
         : runtime(runtime), write(std::move(write)) {}
 
-    // Done when this version is stored, or a newer one.
+    // Done when this version or a newer one is stored.
     Task<> save(T version) {
         take(std::move(version));
         return save();
     }
 
-    // The same in two steps.
+    // The two steps of `save(version)`: note the new version, then store the newest one.
     void take(T version) {
         newest = std::move(version);
         ++number;

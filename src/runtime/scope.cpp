@@ -8,7 +8,7 @@ namespace kq {
 
 struct Scope::State {
     std::stop_source stop;
-    std::map<std::uint64_t, Work> endings;  // in the order of their coming
+    std::map<std::uint64_t, Work> endings;  // the oldest first
     std::uint64_t last_number = 0;
 };
 
@@ -41,7 +41,7 @@ void Scope::end_with(Scope other) {
 }
 
 void Scope::end() {
-    auto kept = state;  // what ends may own this scope
+    auto kept = state;  // the work below may destroy this scope
     kept->stop.request_stop();
     while (!kept->endings.empty()) {
         auto newest = kept->endings.extract(std::prev(kept->endings.end()));

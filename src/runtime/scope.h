@@ -7,9 +7,10 @@
 
 namespace kq {
 
-// The time that something lasts: a tab, a login, a window, the program. Whoever begins work for it says here
-// how that ends, and need not look whether it is still wanted. Only the work ends: state stays as long as
-// somebody refers to it. Copies speak of the same scope. Runtime thread only, but for the token.
+// The lifetime of something: a tab, a login, a window, the program. Code that begins work for it also says
+// here how to stop that work, and then need not check whether it is still wanted. Only the work ends with the
+// scope: state stays as long as something refers to it. Copies are the same scope. Runtime thread only,
+// except for the token.
 class Scope {
     struct State;
 
@@ -18,7 +19,7 @@ class Scope {
 
     class Ending {
       public:
-        void withdraw();  // harmless once it has run
+        void withdraw();  // harmless after the work has run
 
       private:
         friend Scope;
@@ -29,9 +30,9 @@ class Scope {
     Scope();
     static Scope ended();
 
-    // Runs when the scope ends, once and the newest first. At once when it has ended already.
+    // Runs `work` once when the scope ends, the newest work first; at once if the scope has already ended.
     Ending at_end(Work work);
-    // Ends this one, too, when the other does. For what belongs to several: a tab and a window.
+    // Ends this scope when the other one ends. For work that belongs to several things: a tab and a window.
     void end_with(Scope other);
     void end();
 

@@ -9,8 +9,9 @@
 
 namespace kq {
 
-// One answer for all who ask the same while it is on its way (single flight): who comes first does the work,
-// the others get what he gets. A text tells what is the same. Runtime thread only.
+// Single flight: tasks that ask the same question while its answer is on its way share that answer. The first
+// task does the work, the others get its result. The text `question` tells whether two questions are the
+// same. Runtime thread only.
 template <class T = void>
 class SharedAnswers {
   public:
@@ -25,13 +26,13 @@ class SharedAnswers {
         }
         auto others = waiting[question] = std::make_shared<Others>();
         auto answer = co_await work();
-        // Its owner may have begun anew, and ask anew.
+        // The owner may have been reset meanwhile and have asked again: that newer entry stays.
         if (auto own = waiting.find(question); own != waiting.end() && own->second == others)
             waiting.erase(own);
         for (auto& other : *others) other.send(answer);
         co_return answer;
     }
-    // For whoever has only one question.
+    // For an owner that has only one question.
     Task<T> get(Runtime& runtime, Work work) { return get(runtime, "", std::move(work)); }
 
     bool is_on_its_way(const std::string& question = "") const { return waiting.contains(question); }

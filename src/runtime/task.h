@@ -6,9 +6,9 @@
 
 namespace kq {
 
-// A piece of work that may wait: a coroutine that ends in a Result. Started with Runtime::spawn or awaited
-// by another task. Arguments that outlive the first wait are taken by value, or owned by the caller who
-// awaits.
+// A piece of work that may wait: a coroutine that ends in a `Result`. It is started with `Runtime::spawn` or
+// awaited by another task. Arguments that it uses after its first wait are taken by value, or belong to the
+// caller that awaits it.
 template <class T = void>
 using Task = boost::asio::awaitable<Result<T>>;
 

@@ -23,7 +23,7 @@ struct TcpStream::State : std::enable_shared_from_this<State> {
     explicit State(tcp::socket socket) : socket(std::move(socket)) {}
     tcp::socket socket;
 
-    // Closes the socket unless the wait that it guards ends before the time.
+    // A timeout: closes the socket unless the wait that this object guards ends in time.
     class Deadline {
       public:
         Deadline(State& state, Time time) : timer(state.socket.get_executor(), time) {
@@ -108,7 +108,8 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
                 kept->receiver(TcpStream(std::make_shared<TcpStream::State>(std::move(socket))));
                 return kept->wait();
             }
-            // When no file may be opened any more, the connection stays and would fail again at once.
+            // If the process has too many open files, the connection stays in the queue, and the next
+            // `accept` would fail at once. So it comes a little later.
             kept->pause.expires_after(milliseconds(100));
             kept->pause.async_wait([kept](const ErrorCode&) { kept->wait(); });
         });

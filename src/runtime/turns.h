@@ -8,13 +8,13 @@ namespace kq {
 
 enum class Haste { none, first };
 
-// A semaphore: lets only so many work at the same time; the others wait, first come, first served, but for
-// those in haste. Runtime thread only.
+// A semaphore: only `at_once` tasks work at the same time. The others wait, first come, first served; those
+// with `Haste::first` go before all who wait.
 class Turns {
   public:
     explicit Turns(int at_once) : state(std::make_shared<State>(at_once)) {}
 
-    // The turn ends with what this gives.
+    // Waits for a turn, which lasts until the returned pointer is released.
     boost::asio::awaitable<std::shared_ptr<void>> take(Runtime& runtime, Haste haste = Haste::none) {
         auto kept = state;
         if (kept->free > 0) {

@@ -17,7 +17,7 @@ using ErrorCode = boost::system::error_code;
 // One socket reads that many datagrams before other work has its turn.
 constexpr int datagrams_at_once = 64;
 
-// The IP address's bytes, then the port's.
+// An address as bytes: first the IP address, then the port.
 struct PackedEndpoint {
     explicit PackedEndpoint(const udp::endpoint& endpoint) {
         auto add = [&](const auto& part) {
@@ -93,7 +93,7 @@ Result<UdpSocket> UdpSocket::open(Runtime& runtime, const std::string& address, 
     state->socket.open(endpoint.protocol(), error);
     if (!error) state->socket.non_blocking(true, error);
     if (!error) {
-        ErrorCode ignored;  // the system's usual size serves as well
+        ErrorCode ignored;  // the system's usual buffer size is fine, too
         state->socket.set_option(boost::asio::socket_base::receive_buffer_size(4 << 20), ignored);
         state->socket.set_option(boost::asio::socket_base::send_buffer_size(4 << 20), ignored);
         connected ? state->socket.connect(endpoint, error) : state->socket.bind(endpoint, error);

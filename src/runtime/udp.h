@@ -12,27 +12,27 @@ namespace kq {
 
 class Runtime;
 
-// A UDP socket. What arrives goes to a function, on the runtime thread, until the socket is destroyed. Like
-// the network itself it promises nothing: what cannot be sent now is lost, and errors of single datagrams are
-// ignored.
+// A UDP socket. Datagrams that arrive are passed to a function on the runtime thread, until the socket is
+// destroyed. Like the network itself, it promises nothing: what cannot be sent now is lost, and errors of
+// single datagrams are ignored.
 class UdpSocket {
   public:
     using Receiver = std::function<void(std::string_view datagram)>;
     // `sender` is the address in a short binary form, good for comparing and answering.
     using ServerReceiver = std::function<void(std::string_view datagram, std::string_view sender)>;
 
-    // To one address ("192.0.2.1:9987" or "[2001:db8::1]:9987"); only its datagrams arrive. `refused`: the
-    // machine there says that nobody takes them.
+    // Talks to one address ("192.0.2.1:9987" or "[2001:db8::1]:9987"); datagrams from others do not arrive.
+    // `refused` is called when that computer says that no program listens there.
     static Result<UdpSocket> connect(Runtime& runtime, const std::string& address, Receiver receiver,
                                      std::function<void()> refused = {});
-    // For everybody who sends to the address; port 0 takes a free one.
+    // Receives from everybody who sends to `address`. Port 0 means any free port.
     static Result<UdpSocket> listen(Runtime& runtime, const std::string& address, ServerReceiver receiver);
 
     UdpSocket(UdpSocket&&) noexcept;
     UdpSocket& operator=(UdpSocket&&) noexcept;
     ~UdpSocket();
 
-    // `receiver` is for a listening socket: the `sender` of something that came.
+    // `receiver` is only for a listening socket: the `sender` of a datagram that came.
     void send(std::string_view datagram, std::string_view receiver = {});
     std::uint16_t port() const;  // our own
 

@@ -68,7 +68,8 @@ Task<WebSocket> WebSocket::accept(Runtime& runtime, TcpStream tcp_stream, LocalR
     stream.read_message_max(largest_message);
     stream.auto_fragment(false);
 
-    // The library reads the head itself, but none as long as a browser with cookies may send.
+    // The library parses the request's head itself, but refuses one as long as a browser with cookies may
+    // send. So it gets a short head with what it needs.
     std::string head = "GET / HTTP/1.1\r\nHost: localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n";
     for (std::string name : {"sec-websocket-key", "sec-websocket-version"})
         head.append(name).append(": ").append(request.header(name)).append("\r\n");

@@ -10,29 +10,31 @@
 
 namespace kq {
 
-// Messages to and from a page, whole and in order. Closed with the object. The thread of its runtime only.
+// A WebSocket to a page. Messages arrive whole and in order. Closed with the object. Only for the thread of
+// its runtime.
 class WebSocket {
   public:
     struct Message {
         std::string bytes;
-        bool is_text = false;  // then it is UTF-8
+        bool is_text = false;  // then the bytes are UTF-8
         bool operator==(const Message&) const = default;
     };
 
     static constexpr std::size_t usual_largest_message = 16 << 20;
 
-    // Answers a request that wants one. `rest` are the bytes that came behind it.
+    // Answers a request that asks for a WebSocket. `rest` has the bytes that came behind the request.
     static Task<WebSocket> accept(Runtime& runtime, TcpStream stream, LocalRequest request, std::string rest,
                                   std::size_t largest_message = usual_largest_message);
 
-    // The next message; none once either side has closed. One task at a time.
+    // The next message; none once either side has closed. Only one task at a time may read.
     boost::asio::awaitable<std::optional<Message>> read();
 
-    // Never waits. Whoever sends much looks at under_way() first: so many messages the system has not taken
-    // yet. It takes a few MB ahead of the page, which has to confirm itself what it is done with.
+    // Never waits. Code that sends much first checks `under_way`: how many messages the system has not taken
+    // yet. The system takes a few MB before the page reads them, so the page itself has to confirm what it is
+    // done with.
     void send(Message message);
     std::size_t under_way() const;
-    void on_taken(std::function<void()> work);  // after each message that the system has taken
+    void on_taken(std::function<void()> work);  // called after each message that the system has taken
 
     void close();  // messages under way are lost
 

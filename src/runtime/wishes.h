@@ -8,7 +8,8 @@
 
 namespace kq {
 
-// What several ask for, each as long as his scope lasts: the user, a page, a guest. Runtime thread only.
+// Keeps what several owners wish for, such as the user, a page or a plugin, each wish as long as its owner's
+// scope lasts. Runtime thread only.
 template <class T>
 class Wishes {
   public:
@@ -18,14 +19,14 @@ class Wishes {
         Scope::Ending ending;
     };
 
-    // `ended`: somebody has gone, and his wish with him.
+    // `ended` is called when an owner's scope has ended and its wish is gone.
     explicit Wishes(std::function<void()> ended = [] {}) : ended(std::move(ended)) {}
     ~Wishes() {
         for (Wish& wish : wishes) wish.ending.withdraw();
     }
     Wishes(const Wishes&) = delete;
 
-    // In place of what the same one wished before. The newest stands last.
+    // Replaces the earlier wish of the same owner. The newest wish is the last one in `all`.
     void set(const Scope& owner, T value) {
         drop(owner);
         if (owner.has_ended()) return;
