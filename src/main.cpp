@@ -1,4 +1,4 @@
-// Builds the parts and connects them.
+// Starts the program: builds its parts and connects them.
 
 #include <QtWebEngineCore/qtwebenginecoreglobal.h>
 #include <fmt/ranges.h>
@@ -42,7 +42,7 @@ using namespace kq;
 
 namespace {
 
-// From another thread than the runtime's.
+// Runs a task on the runtime thread and waits for it. Call this on another thread.
 void run_and_wait(Runtime& runtime, Task<> task) {
     std::promise<void> done;
     runtime.spawn([&]() -> Task<> {
@@ -53,13 +53,14 @@ void run_and_wait(Runtime& runtime, Task<> task) {
     done.get_future().wait();
 }
 
-// In the user's language, where the system knows it.
+// The text for a system error, in the user's language if the system has it.
 std::string system_reason(int code) {
     locale_t language = newlocale(LC_ALL_MASK, "", nullptr);
     return language ? strerror_l(code, language) : std::strerror(code);
 }
 
-// Says why, also to those who have no terminal. True = the user takes the way out that he is offered.
+// Tells the user why the program cannot start, also in a dialog for those who have no terminal. `way_out` is
+// the text of an extra button; true = the user has clicked it.
 bool fail_to_start(int argc, char** argv, const std::string& reason, const std::string& way_out = "") {
     std::cerr << reason << '\n';
     if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return false;
@@ -74,14 +75,14 @@ bool fail_to_start(int argc, char** argv, const std::string& reason, const std::
     return message.clickedButton() == button;
 }
 
-// The browser ends the program of an administrator without a word, unless somebody has switched this off.
+// If the user is root, the browser silently ends the whole program, unless its sandbox is switched off.
 bool is_sandbox_off() {
     const char* flags = std::getenv("QTWEBENGINE_CHROMIUM_FLAGS");
     return std::getenv("QTWEBENGINE_DISABLE_SANDBOX") ||
            (flags && std::string_view(flags).contains("--no-sandbox"));
 }
 
-// Whatever hangs: a disk, a server, the browser.
+// Ends the process after this time even if something hangs: a disk, a server, the browser.
 void end_process_after(std::chrono::seconds patience, int code) {
     std::thread([=] {
         std::this_thread::sleep_for(patience);
@@ -95,7 +96,7 @@ void do_last_tasks(const Program& program) {
     for (const auto& task : program.last_tasks) run_and_wait(program.runtime, task());
 }
 
-// Whether the thread of the windows still does anything. Before it has begun, it may take its time.
+// Checks whether the thread of the windows still responds. Until it has begun its work, it may take any time.
 class WindowsPulse {
   public:
     explicit WindowsPulse(QObject& thread) : thread(thread) {
@@ -148,17 +149,17 @@ int main(int argc, char** argv) {
     }
     remove_unfinished_files(data);
 
-    LogFile log(data, std::getenv("TALVORI_KQ_LOG") != nullptr);  // who asks for records sees them, too
+    LogFile log(data, std::getenv("TALVORI_KQ_LOG") != nullptr);  // then the terminal shows it, too
     Runtime runtime;
     Events events;
     Router router;
     guard_data_folder(data, data / SingleInstance::lock_name, [&] {
         runtime.post([&] { emit_event(events, "app:on-data-gone", {{"folder", data.string()}}); });
     });
-    add_damaged_files_request(router, data);  // before anybody reads them
+    add_damaged_files_request(router, data);  // before anything reads these files
     Settings settings(runtime, data);
     settings.keeper.tell = [&](const Error& reason) {
-        if (reason.kind == failure::data_gone) return;  // that is told by itself
+        if (reason.kind == failure::data_gone) return;  // "app:on-data-gone" reports this
         auto error = make_error("failure.settingsNotSaved", {{"reason", reason}});
         emit_event(events, "app:on-data-unsaved", {{"words", words_json(error)}});
     };
@@ -209,13 +210,14 @@ int main(int argc, char** argv) {
 
     WindowsPulse pulse(*application);
     instance.listen([&](std::vector<std::string> handed_over) {
-        if (!pulse.beats()) return false;  // he would wait in vain for a window
+        if (!pulse.beats()) return false;  // the user would wait in vain for a window
         std::promise<bool> taken;
         runtime.post([&] { taken.set_value(start_again(program, handed_over)); });
         return taken.get_future().get();
     });
     runtime.spawn([&]() -> Task<> {
-        // First: a panel looks for a window's icon only as it appears.
+        // Registered before the windows open: the desktop's panel looks up a window's icon only when the
+        // window appears.
         (void)co_await register_with_desktop(program);
         co_return co_await open_windows(program, arguments);
     });
@@ -229,17 +231,17 @@ int main(int argc, char** argv) {
         std::_Exit(1);
     });
     int code = application->exec();
-    end_process_after(std::chrono::seconds(60), code);  // a long recording needs some of them
+    end_process_after(std::chrono::seconds(60), code);  // finishing a long recording takes a while
     instance.stop_listening();
     do_last_tasks(program);
     runtime.stop();
     runtime_thread.join();
     events.connect({});
-    // The browser first ends the picture that it paints, which takes minutes under some themes.
+    // The browser first finishes the frame that it is painting, which takes minutes under some themes.
     end_process_after(std::chrono::seconds(10), code);
     desktop.reset();
     application.reset();  // waits until everything that the pages have stored is on the disk
     finish_log();
-    // Tasks that still wait need not be taken apart: nothing of theirs outlives the process.
+    // Skips the destructors of tasks that still wait: they own nothing that outlives the process.
     std::quick_exit(code);
 }

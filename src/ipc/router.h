@@ -26,41 +26,43 @@ struct IpcRequest {
     bool flag(std::string_view key) const { return flag_at(payload, key); }
 };
 
-// Answers one channel. The request lives until the answer is there.
+// Answers the requests of one channel. `request` stays valid until the answer is there.
 using Handler = std::function<Task<Json>(IpcRequest& request)>;
 
-// What a page loads from one of the program's schemes.
+// A page's request for a file whose address has one of the program's own schemes.
 struct FileRequest {
-    std::string address;  // the whole one: "fnm-soundpack://pack/hello.wav"
-    std::string world;    // as above
+    std::string address;  // the whole address: "fnm-soundpack://pack/hello.wav"
+    std::string world;    // name of the calling page's rights, see page_rights.h
 };
 struct PageFile {
     std::string content;
     std::string type;  // "image/png"
 };
-// Brings the files of one scheme.
+// Delivers the files of one scheme.
 using FileProvider = std::function<Task<PageFile>(FileRequest request)>;
 
-// The one door for page requests: a table from channel names to handlers and one from schemes to those who
-// bring their files, filled by the features at start. Requests run side by side; one that waits delays no
-// other. Who gets here may ask for everything: which pages do is decided in page_rights.cpp.
+// Passes the requests of pages to features. One table has the handlers by channel name, another one the
+// providers of files by scheme; the features fill both at the start. Requests run side by side, so one that
+// waits delays no other. The router allows every request: page_rights.cpp decides which pages can make
+// requests at all.
 class Router {
   public:
     void add(std::string channel, Handler handler);  // each name once
 
-    // The tab that a window belongs to, for requests that name none.
+    // `look_up` finds the tab that a window belongs to, for requests that name no tab.
     void set_window_connection(std::function<std::string(const std::string& window)> look_up);
-    // How long the page in a window lasts.
+    // `look_up` gives the scope that ends with the page in a window.
     void set_page_scope(std::function<Scope(const std::string& window)> look_up);
 
-    // "fnm-soundpack", each scheme once. The pages' browser knows those that desktop/qt/schemes.cpp lists.
+    // Adds the provider for a scheme such as "fnm-soundpack"; each scheme once. The browser knows only the
+    // schemes that are listed in desktop/qt/schemes.cpp.
     void serve(std::string scheme, FileProvider provider);
 
     // An unknown channel is logged once and answered with [] when its name contains "list", else with null.
     Task<Json> dispatch(IpcRequest request);
-    // The program asks by itself, in the name of a window.
+    // A request that the program itself makes in the name of a window.
     Task<Json> dispatch(std::string channel, Json payload, std::string window);
-    // A file of one of the schemes; an error when nobody brings it.
+    // Loads a file; an error when its scheme has no provider.
     Task<PageFile> load(FileRequest request);
 
   private:

@@ -1,5 +1,5 @@
-// Turns what others have made into pixels. One picture can take all time and memory of whoever looks at it,
-// or end him: so each gets a process of its own, with limits.
+// `paint-pictures` turns files that other people have made into pixels. A picture can use up all time and
+// memory of the process that reads it, or crash it: so each one gets a process of its own, with limits.
 
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -15,7 +15,7 @@ using namespace kq;
 
 namespace {
 
-// The far end of the next picture's pipe; -1 when the program has gone that this one belongs to.
+// Receives the pipe for the next picture from the main program; -1 when that has ended.
 int next_pipe() {
     char byte = 0;
     iovec content{&byte, 1};
@@ -26,7 +26,7 @@ int next_pipe() {
     return head ? *reinterpret_cast<int*>(CMSG_DATA(head)) : -1;
 }
 
-// Whoever asks for nothing waits for more all the same.
+// For 0 bytes `recv` must not be called: it would wait for data all the same.
 bool read_all(int pipe, void* target, std::size_t size) {
     return size == 0 || ::recv(pipe, target, size, MSG_WAITALL) == ssize_t(size);
 }
@@ -45,13 +45,13 @@ void limit(int resource, rlim_t most) {
 }
 
 void paint_one(int pipe) {
-    ::close(STDIN_FILENO);  // the next ones are not for us
+    ::close(STDIN_FILENO);  // the next pictures go to other processes
     write_all(pipe, &paint_begins, 1);
     PaintRequest wanted;
     if (!read_all(pipe, &wanted, sizeof wanted)) return;
     ::alarm(unsigned(wanted.seconds + paint_patience));
     limit(RLIMIT_CPU, rlim_t(wanted.seconds));
-    // RLIMIT_AS would count fonts that are only looked at.
+    // Not RLIMIT_AS: it would count font files that are only mapped into memory.
     limit(RLIMIT_DATA, rlim_t(wanted.megabytes) << 20);
     ::prctl(PR_SET_DUMPABLE, 0);  // no core file
 
@@ -66,7 +66,7 @@ void paint_one(int pipe) {
 
 int main() {
     load_libraries();
-    std::signal(SIGCHLD, SIG_IGN);  // nobody asks how they ended
+    std::signal(SIGCHLD, SIG_IGN);  // children need no `wait`, and leave no zombies
     for (int pipe; (pipe = next_pipe()) >= 0; ::close(pipe))
         if (::fork() == 0) {
             paint_one(pipe);
