@@ -9,10 +9,11 @@ namespace {
 
 constexpr std::size_t seconds_until_rest = 2;
 constexpr std::size_t seconds_until_large_portions = 5;
-// Listeners play nothing before they have this much: a word that comes with no more is not heard later for
-// it.
+// How much sound from before the wake-up is kept. Listeners buffer this much before they play anything, so
+// that sending it all at once delays nothing.
 constexpr std::size_t first_ms = 100;
-// How much of a channel's loudest moment counts a second later: it may have been a plug that went in.
+// What is left of a channel's peak a second later. Peaks have to fade, as one may have been the click of a
+// plug.
 constexpr float fading = 0.5f;
 
 }  // namespace
@@ -22,7 +23,7 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
     if (std::exchange(rate, format.rate) != format.rate) queue.clear();
     std::size_t channels = std::max(format.channels, 1u);
     if (resting) {
-        // The moments before are for a voice that opens the microphone, not for a key.
+        // The moments before the wake-up are needed when a voice opens the microphone, not when a key does.
         std::size_t wanted = of_interest > 0 ? rate * first_ms / 1000 : 0;
         std::size_t kept = wanted - std::min(wanted, samples.size() / channels);
         queue.drop(queue.size() - std::min(kept, queue.size()));
@@ -56,7 +57,8 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
 
     resting = dull > seconds_until_rest * rate;
     gap |= resting;
-    if (resting && std::isinf(of_interest)) queue.clear();  // not meant to be heard, whatever follows
+    // Nobody may hear this sound, even if the microphone opens next.
+    if (resting && std::isinf(of_interest)) queue.clear();
     bool ready = has_frame(), hurry = dull <= seconds_until_large_portions * rate;
     guard.unlock();
     if (ready) changed.notify_one();

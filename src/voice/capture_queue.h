@@ -19,7 +19,7 @@ namespace kq {
 class CaptureQueue {
   public:
     // Never allocates. `of_interest` is how loud a sample must be to matter: 0 = all do, infinity = none.
-    // The answer is that of a Record.
+    // Returns what a `Record` callback returns.
     bool push(std::span<const float> samples, AudioFormat format, float of_interest);
 
     struct Sound {
@@ -31,7 +31,7 @@ class CaptureQueue {
     void take(Sound& sound, std::chrono::milliseconds patience);
     void close();  // take() waits no more
 
-    void clear();  // what comes next is another sound, from another time
+    void clear();  // for a closed device: what comes next does not continue this sound
 
     std::size_t take_lost();  // how many samples have come too fast to be processed since the last call
 
@@ -41,8 +41,8 @@ class CaptureQueue {
     std::mutex lock;
     std::condition_variable changed;
     SampleQueue queue{48000};
-    // Of each channel, lately. An audio interface has more of them than microphones: one with less
-    // than a tenth of the loudest only hisses, and would make the voice quieter.
+    // The recent peak of each channel. An audio interface has more channels than microphones: a channel with
+    // less than a tenth of the loudest peak only hisses, and would make the voice quieter.
     std::array<float, 32> loudest{};
     std::uint32_t rate = 48000;
     std::size_t dull = 0;  // samples since the last one of interest

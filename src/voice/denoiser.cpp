@@ -8,8 +8,8 @@ extern "C" {
 #include "rnnoise.h"
 }
 
-// What the converted module asks of its surroundings. It is one trusted module with a fixed memory, so a trap
-// can only mean a broken build.
+// What the WebAssembly module, converted to C, imports from its host. The module is trusted and has a fixed
+// memory, so a trap can only mean a broken build.
 extern "C" {
 void kq_rnnoise_is_broken(wasm_rt_trap_t) {
     std::abort();
@@ -20,7 +20,7 @@ struct w2c_a {
 };
 u32 w2c_a_a(w2c_a*, u32) {
     return 0;
-}  // more memory: refused
+}  // a request for more memory: refused
 void w2c_a_b(w2c_a* host, u32 to, u32 from, u32 count) {
     wasm_rt_memory_t& memory = *host->memory;
     if (std::uint64_t(to) + count > memory.size || std::uint64_t(from) + count > memory.size) std::abort();

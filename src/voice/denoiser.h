@@ -5,7 +5,7 @@
 
 namespace kq {
 
-// Takes the noise out of speech, noise suppression: a small trained network that works on 10 ms at 48 kHz.
+// Noise suppression: a small neural network takes the noise out of speech, in chunks of 10 ms at 48 kHz.
 class Denoiser {
   public:
     Denoiser();

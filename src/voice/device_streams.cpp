@@ -18,7 +18,7 @@ Error broken(std::string_view side, const Error& reason) {
     return make_error(is_input ? "failure.microphone" : "failure.playback", {{"reason", reason}}, side);
 }
 
-// The name in a device's id; empty = the default.
+// The device name within an id from the settings; empty = the default device.
 std::string_view chosen_name(std::string_view id) {
     std::string_view wanted = trim(id);
     if (wanted.empty() || wanted == "default" || wanted == "ma-default") return {};
@@ -26,7 +26,7 @@ std::string_view chosen_name(std::string_view id) {
     return id;
 }
 
-// Microphones as the user knows them: a device may have several.
+// All microphones that are plugged in, as the user knows them: one input device may have several.
 std::set<std::string> plugged_in(const AudioDevices& devices) {
     std::set<std::string> microphones(devices.inputs.begin(), devices.inputs.end());
     for (auto& device : devices.unplugged_inputs) microphones.erase(device);
@@ -46,7 +46,7 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
 
 bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
-    bool sounds = true;  // what is left of the last block may
+    bool sounds = true;  // the rest of the last block may still have sound
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {
             std::array<float, 480> left_block, right_block;
@@ -84,7 +84,7 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     {
         std::lock_guard guard(losses->lock);
         for (const std::string& reason : losses->reasons) log_warning(reason);
-        // Streams often die together: one fresh start for all, when the dust has settled.
+        // Streams often die together: wait a second, then reopen them all at once.
         if (!losses->reasons.empty() && !reopen_at) reopen_at = now + seconds(1);
         losses->reasons.clear();
     }
@@ -94,7 +94,7 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = hearing;
-    // Whoever talks by key opens the microphone himself, whichever it is.
+    // With push-to-talk no microphone hears users before they press their key.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {
         const Choice before = std::exchange(chosen, choose(settings, is_told, now));
@@ -104,13 +104,14 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
             std::tie(chosen.output, chosen.default_output) != std::tie(before.output, before.default_output);
     }
     microphone_wanted &= !waits;
-    // What could not be opened may work by now.
+    // Try again to open what could not be opened before.
     if (is_time) {
         other_input |= microphone_wanted && !input && !chosen.input.empty();
         other_output |= !output && !chosen.output.empty();
     }
-    // Whoever chooses another microphone hears the others all the while. Told so without another choice, both
-    // begin anew: something is wrong with them.
+    // If the user has chosen another microphone, the loudspeakers go on without a break, and the other way
+    // round. If they ask for reopening without another choice, something is wrong with the devices: reopen
+    // both.
     if (is_told) {
         const bool both = !other_input && !other_output;
         other_input |= both;
@@ -124,21 +125,24 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     if (were_lost) reopen_at.reset();
     if (other_input || microphone_wanted != microphone_was_wanted) open_input(microphone_wanted);
     microphone_was_wanted = microphone_wanted;
-    // Where nobody can speak, only sounds of our own may come.
+    // While no microphone is needed, only the program's own sounds are played, and the device may sleep in
+    // between.
     if (output) output->allow_sleep(!microphone_wanted);
 }
 
-// Which microphone hears the user may change without him, when he pulls one out. One that he has just plugged
-// in is his choice.
+// Keeps track of which microphone hears the user. If they unplug one, another may take its place without
+// their knowledge. One that they have just plugged in is their own choice.
 void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device, bool is_told,
                                       Time now) {
     if (input && missing.empty()) spoken_into = hearing;
-    if (devices.inputs.empty() && devices.outputs.empty()) return;  // the sound server has gone, not they
+    // Without any devices the sound server is gone, not the microphones.
+    if (devices.inputs.empty() && devices.outputs.empty()) return;
     const std::set<std::string> microphones = plugged_in(devices);
     std::erase_if(there_since, [&](auto& each) { return !microphones.contains(each.first); });
     for (auto& microphone : microphones) there_since.try_emplace(microphone, now);
     if (device.empty() || devices.unplugged_inputs.contains(device)) {
-        // What comes now is new to him, though it may be there for a moment before it becomes the usual one.
+        // No microphone hears the user now. The next one is new to them, even if it is there for a moment
+        // before the system makes it the default: so it is not added to `seen` yet.
         std::erase_if(seen, [&](auto& microphone) { return !microphones.contains(microphone); });
         return;
     }
@@ -146,12 +150,13 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     auto several = devices.microphones.find(device);
     auto before =
         std::exchange(hearing, several == devices.microphones.end() ? device : several->second.front());
-    // Of several that go one after another, as with a dock, he knows the one that he spoke into.
+    // If several microphones vanish one after another, as with a dock, `missing` is the one that the user
+    // knows: they last spoke into it.
     if (before != hearing) missing = spoken_into != hearing && earlier.contains(hearing) ? spoken_into : "";
     if (microphones.contains(missing)) missing.clear();
 
-    // Of two that are there he has chosen this one, unless it has just come: the server needs a moment to
-    // make it the usual one.
+    // If the old microphone is still there, the user has chosen the new one. But not if the new one was
+    // plugged in just now: the sound server needs a moment to make it the default.
     const bool is_chosen =
         microphones.contains(before) && (is_told || now - there_since[hearing] > seconds(3));
     if (silenced && before != hearing && !is_chosen) {
@@ -169,7 +174,7 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings, bool 
                   choose_device(devices.outputs, devices.default_output, settings.output_device_id,
                                 settings.output_device_name),
                   devices.default_input, devices.default_output};
-    // The usual one takes the place of one whose plug is out.
+    // If the chosen loudspeaker is unplugged, the default one takes its place.
     if (devices.unplugged_outputs.contains(choice.output) &&
         !devices.unplugged_outputs.contains(devices.default_output))
         choice.output = devices.default_output;
@@ -178,7 +183,8 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings, bool 
         return make_error("failure.microphoneReplaced",
                           {{"device", std::move(device)}, {"other", std::move(other)}}, "replaced");
     };
-    // Another microphone may hear more than the user thinks.
+    // Tell the user when another microphone takes the place of the chosen one: it may hear more than they
+    // think.
     const std::string &name = settings.input_device_name, wanted(chosen_name(settings.input_device_id));
     if (!wanted.empty() && choice.input != wanted && choice.input != name)
         notice = replaced(name.empty() ? wanted : name, choice.input);
@@ -241,8 +247,8 @@ void DeviceStreams::open_input(bool wanted) {
 
 Error DeviceStreams::error() const {
     auto silent = [](const auto& stream) { return stream && !stream->runs(); };
-    // The microphone comes first: who has pulled out his only headset knows that he hears nothing, but not
-    // that his camera now hears him.
+    // Problems with the microphone come first: users who unplug their only headset know that they hear
+    // nothing, but not that their camera's microphone now hears them.
     if (!input_trouble.text.empty()) return input_trouble;
     if (silent(input)) return broken(failure::microphone, make_error("failure.deviceSilent"));
     if ((input || waits) && !notice.text.empty()) return notice;

@@ -21,10 +21,10 @@ namespace failure {
 constexpr std::string_view microphone = "microphone", loudspeaker = "loudspeaker";
 }
 
-// The next 10 ms at 48 kHz; false = silence, and nothing else in sight.
+// Fills in the next 10 ms at 48 kHz. Returns false for silence, when no sound is expected soon.
 using Mix = std::function<bool(std::span<float, 480> left, std::span<float, 480> right)>;
 
-// Brings the mix to a device: its sample rate, its channels, the portions that it asks for.
+// Adapts the mix to a device: to its sample rate, its channels, and the portions that it asks for.
 class PlaybackFeed {
   public:
     explicit PlaybackFeed(Mix mix);
@@ -43,17 +43,18 @@ std::string choose_device(const std::vector<std::string>& devices, const std::st
                           const std::string& id, const std::string& stored_name);
 
 // Keeps the loudspeakers open all the time, and the microphone while it is needed. Follows the settings and
-// the devices: what is lost is opened again, and a chosen device that comes back is taken again.
+// the devices: reopens lost streams, and returns to the chosen device when it is plugged in again.
 class DeviceStreams {
   public:
     using Time = std::chrono::steady_clock::time_point;
-    // `closed`: what the microphone gave so far is over, whatever it gives later.
+    // `closed` is called when the microphone is closed or reopened: later sound does not continue the earlier
+    // one.
     DeviceStreams(AudioSystem& audio, Record record, std::function<void()> closed, Mix mix);
 
-    // There are other devices, or other usual ones.
+    // The list of devices or the default devices have changed.
     void devices_changed() { look_again = true; }
-    // To be called at every change, and twice a second. A new generation opens everything anew. `connected`:
-    // others may hear the microphone.
+    // To be called at every change, and twice a second. A new `generation` is a request to reopen the
+    // devices. `connected`: others may hear the microphone.
     void keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, bool connected,
               Time now);
 
@@ -62,8 +63,9 @@ class DeviceStreams {
     }
     bool microphone_runs() const { return input && input->runs(); }
 
-    // Whoever has muted his microphone in the system's mixer wants to be heard by no other that takes its
-    // place, because one was pulled out or plugged in. That is not opened before his own switch is off.
+    // If users have muted their microphone in the system's mixer, no other microphone may hear them when it
+    // takes the place of the muted one, because one was unplugged or plugged in. The new one is not opened
+    // until the program's own microphone switch is off.
     bool is_muted_in_mixer() const { return muted; }
     bool waits_for_switch() const { return waits; }
     void switch_is_off() { waits = false; }
@@ -71,8 +73,8 @@ class DeviceStreams {
         if (!waits && !muted_before.empty()) user_has_looked();
     }
 
-    Error error() const;  // for the user; without text: all is well
-    // He knows which microphone hears him.
+    Error error() const;  // to show to the user; empty text = no problem
+    // The user knows which microphone hears them, and needs no warning any more.
     void user_has_looked() {
         missing.clear();
         muted_before.clear();
@@ -82,7 +84,8 @@ class DeviceStreams {
   private:
     struct Choice {
         std::string input, output;
-        // The server moves streams with these, also from a device that the user has chosen here.
+        // When a default device changes, the sound server moves streams to it, even those of a device that
+        // the user has chosen in this program. So these streams have to be reopened.
         std::string default_input, default_output;
         bool operator==(const Choice&) const = default;
     };
@@ -110,17 +113,19 @@ class DeviceStreams {
     std::optional<Time> reopen_at;
     bool look_again = false;
     Time looked_at{};
-    Error input_trouble, output_trouble;  // why they are not open
-    // Microphones as the user knows them.
-    std::set<std::string> seen;        // those that were there when one was last chosen, and still are
-    std::string hearing, spoken_into;  // now, and the last one that was open for a while
-    std::string missing;               // he has pulled it out, and may not know that another one hears him
+    Error input_trouble, output_trouble;  // why a stream could not be opened
+    // Names of microphones as the user knows them: one device may have several.
+    std::set<std::string> seen;        // were plugged in when one was last in use, and still are
+    std::string hearing, spoken_into;  // the microphone in use, and the last one that was open for a while
+    std::string missing;  // the user has unplugged it, and may not know that another one hears them
     std::map<std::string, Time> there_since;
-    bool muted = false;        // in the system's mixer: the one that hears him
-    bool silenced = false;     // and others would have heard him
-    std::string muted_before;  // another one is in its place, and his own switch is off for that
-    bool waits = false;        // until it is
-    Error notice;  // about the microphone as the system has it: it may be open, and nobody hears anything
+    bool muted = false;     // the microphone in use is muted in the system's mixer
+    bool silenced = false;  // without `muted` others would have heard the user
+    // The muted microphone that another one has replaced, for which the program's switch is turned off.
+    std::string muted_before;
+    bool waits = false;  // the new microphone stays closed until the program's switch is off
+    // About the microphone's state in the system: it may be open, and yet nobody hears anything.
+    Error notice;
 };
 
 }  // namespace kq

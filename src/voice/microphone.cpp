@@ -10,11 +10,13 @@
 namespace kq {
 namespace {
 
-// The gate opens when a word is already under way: its soft first sounds lie in the frames before. They are
-// sent along at once. That costs no delay: listeners keep 100 ms in store, and have them that much sooner.
+// The gate opens when a word has already begun: its soft first sounds are in the frames before. These are
+// sent along at once. That adds no delay: listeners buffer 100 ms anyway, and get these frames that much
+// sooner.
 constexpr std::size_t frames_before_opening = 4;
 
-// Fingers let a whisper key go while the last word is still coming out, and some headsets are late as well.
+// How long nothing is sent to the channel after a whisper: users release the whisper key while their last
+// word is still coming out, and some headsets deliver it late as well.
 constexpr int frames_after_whisper = 25;
 
 }  // namespace
@@ -35,7 +37,7 @@ void Microphone::played(std::span<const float, chunk_samples> chunk) {
 bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSettings& settings) {
     std::span<float, chunk_samples> chunk(frame.data() + (half_full ? chunk_samples : 0), chunk_samples);
     float volume = float(settings.microphone_volume) / 100;
-    // One sample that is no number would silence the filters behind for good.
+    // A single sample that is NaN or infinite would silence the following filters for good.
     std::ranges::transform(input, chunk.begin(),
                            [&](float sample) { return std::isfinite(sample) ? sample * volume : 0; });
     for (float sample : chunk) energy += sample * sample;
@@ -52,7 +54,8 @@ bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSet
         std::array<float, chunk_samples> clean;
         std::ranges::copy(chunk, clean.begin());
         voice = clamp_finite(denoiser.process(clean), voice, 1.0f);
-        // The clean sound comes one chunk late: mixed with the newest noisy one it would sound hollow.
+        // The denoiser's output is one chunk late, so it is mixed with the noisy chunk before. Mixed with the
+        // newest one it would sound hollow.
         if (strength > 0) {
             float share = std::sqrt(strength);
             for (std::size_t i = 0; i < chunk_samples; ++i)
@@ -77,9 +80,10 @@ void Microphone::begin_frame() {
 MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const TalkControls& controls) {
     MicrophoneFrame result{.level = frame_level(energy)};
     if (spurt && spurt->whisper && !controls.whisper) after_whisper = frames_after_whisper;
-    // A new press of the talk key means everybody.
+    // Once the push-to-talk key is up, the pause after a whisper is over: the next press is meant for
+    // everybody.
     if (controls.whisper || (settings.push_to_talk && !controls.ptt_held)) after_whisper = 0;
-    // First: what was said to some does not hold the gate open for the others.
+    // End the spurt before the gate decides: words for one audience must not hold the gate open for another.
     if (spurt &&
         (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
         if (auto end = end_spurt()) result.packets.push_back(std::move(*end));

@@ -20,7 +20,8 @@ constexpr std::size_t chunk_samples = 480;  // 10 ms at 48 kHz
 constexpr std::size_t frame_samples = 960;  // 20 ms, one packet
 using Frame = std::array<float, frame_samples>;
 
-// What else decides about a frame: keys held, the connection, a sound that goes out with it.
+// What decides about a frame, besides the microphone's sound: held keys, the connection, and a sound file
+// that is sent along.
 struct TalkControls {
     bool can_transmit = false;
     bool ptt_held = false;
@@ -34,7 +35,8 @@ struct TalkControls {
 struct MicrophoneFrame {
     float level = 0;  // 0 to 100, as the user sees it
     std::vector<UplinkFrame> packets;
-    // As the others hear it. The last one is this frame, the others were held back till now.
+    // The sound as the others hear it. The last entry is this frame; the entries before it were held back
+    // until now.
     std::vector<Frame> sent;
 };
 
@@ -46,13 +48,13 @@ class Microphone {
     ~Microphone();
     bool works() const { return encoder != nullptr; }
 
-    // What the loudspeakers played, for the echo.
+    // What the loudspeakers played, for the echo canceller.
     void played(std::span<const float, chunk_samples> chunk);
 
-    // The next 10 ms. When they complete a frame (true), finish_frame must follow.
+    // Adds the next 10 ms. Returns true when they complete a frame: then `finish_frame` must follow.
     bool add(std::span<const float, chunk_samples> chunk, const VoiceSettings& settings);
     MicrophoneFrame finish_frame(const VoiceSettings& settings, const TalkControls& controls);
-    void begin_frame();  // with the next chunk; what has been added since the last one is left out
+    void begin_frame();  // starts with the next chunk, and drops a frame that is only half full
 
     // No more sound from the device: ends the spurt, if there is one.
     std::optional<UplinkFrame> stop();
@@ -74,11 +76,11 @@ class Microphone {
     float voice = 0;  // the denoiser's highest probability within the frame
 
     struct Spurt {
-        std::shared_ptr<const Audience> whisper;  // of its last frame
+        std::shared_ptr<const Audience> whisper;  // the audience of its last frame
         std::string connection_id;
     };
     std::optional<Spurt> spurt;
-    int after_whisper = 0;     // frames in which nothing is said to all
+    int after_whisper = 0;     // how many more frames are not sent to the channel
     std::deque<Frame> unsent;  // the last moments before voice activation opened the microphone
 };
 

@@ -13,15 +13,17 @@ namespace {
 
 constexpr std::size_t chunk = 480;
 constexpr std::size_t most_sounds = 16;
-constexpr std::size_t longest_word = 120'000;  // 2.5 s; whatever is longer is a tune, and others may begin
+// 2.5 s; a longer sound is a tune, and others may begin during it
+constexpr std::size_t longest_word = 120'000;
 constexpr std::size_t longest_wait = 144'000;  // 3 s
 constexpr std::size_t between_words = 7200;    // 150 ms
-constexpr std::size_t most_talkers = 128;      // at once; a server can make up any number
+constexpr std::size_t most_talkers = 128;      // at once; a server could invent any number of them
 constexpr std::size_t fade = 120;              // 2.5 ms, so that a word ends without a click
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both sides
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
-constexpr int chunks_until_forgotten = 500;        // 5 s
-constexpr seconds longest_without_loudspeaker{5};  // it may have to begin; later a sound would be a surprise
+constexpr int chunks_until_forgotten = 500;  // 5 s
+// A loudspeaker may need time to start; a later sound would only surprise.
+constexpr seconds longest_without_loudspeaker{5};
 
 float soft_clip(float sample) {
     if (!std::isfinite(sample)) return 0;
@@ -44,7 +46,8 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
     return TalkUpdate{connection_id, packet.client_id, true, packet.whisper};
 }
 
-// For one more talker: who has been silent for longest makes way. false when too many talk.
+// Makes room for one more talker: drops the one that has been silent for longest. false = too many are
+// talking.
 bool Mixer::make_room() {
     std::size_t count = 0;
     Client* oldest = nullptr;
@@ -89,7 +92,7 @@ bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float g
         sounds_follow |= !video.buffering;
     }
     speaking -= std::min(speaking, chunk);
-    std::array<float, chunk> own{};  // the program's sounds have a loudness of their own
+    std::array<float, chunk> own{};  // the program's own sounds, which `gain` does not change
     for (Sound& sound : sounds) {
         if (sound.is_over()) continue;
         if (sound.wait > 0) {
@@ -161,7 +164,7 @@ std::set<std::uint16_t> Mixer::talking_clients(const std::string& connection_id)
 void Mixer::set_client_audio(const std::string& connection_id, std::uint16_t client_id,
                              const ClientAudio& change) {
     Client& client = connections[connection_id].clients[client_id];
-    // A factor beyond this says nothing; it must only stay finite.
+    // The limit only keeps the factor finite: anything near it is far too loud anyway.
     if (change.volume) client.volume = float(clamp_finite(*change.volume, 0.0, 1e6) / 100);
     if (change.muted) client.muted = *change.muted;
     if (change.position) client.position = *change.position;

@@ -26,16 +26,16 @@ struct StereoGains {
     bool operator==(const StereoGains&) const = default;
 };
 
-// How the user hears one client. Only what is given changes.
+// How the user hears one client. A member without a value changes nothing.
 struct ClientAudio {
     std::optional<double> volume;  // percent
     std::optional<bool> muted;
     std::optional<double> latency_ms;     // how much speech is kept in store against a bad network
-    std::optional<StereoGains> position;  // where he stands; usually in the middle
+    std::optional<StereoGains> position;  // where the voice comes from; usually the middle
 };
 
-// Everybody the user hears, each from his Talker, and the sounds of the program, mixed 10 ms at a time. Not
-// thread-safe; the time comes from outside.
+// Mixes all that the user hears, 10 ms at a time: each person's voice from their `Talker`, videos, and the
+// program's own sounds. Not thread-safe; callers pass the current time.
 class Mixer {
   public:
     using Time = std::chrono::steady_clock::time_point;
@@ -43,12 +43,13 @@ class Mixer {
     // Decodes a packet; the answer tells when somebody starts to talk, or to whisper.
     std::optional<TalkUpdate> receive(const std::string& connection_id, const VoicePacket& packet, Time now);
 
-    // The next 10 ms at 48 kHz. Allocates nothing, as a rule. false = silence, and nobody is about to talk.
-    // `gain` is how loud people and videos are played; `recorded` gets them as they are.
+    // Fills in the next 10 ms at 48 kHz. Usually allocates nothing. Returns false for silence, while nobody
+    // is about to talk. `gain` is how loud people and videos are played; `recorded` gets the mix without it.
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
              std::array<float, 480>* recorded = nullptr);
 
-    // Who has fallen silent since. Called about ten times a second; also frees what is no longer needed.
+    // Returns who has stopped talking since the last call. To be called about ten times a second; also frees
+    // what is no longer needed.
     std::vector<TalkUpdate> find_silent(Time now);
 
     std::vector<TalkUpdate> remove_connection(const std::string& connection_id);
@@ -58,13 +59,13 @@ class Mixer {
                           const ClientAudio& change);
     void set_deafened(const std::vector<std::string>& connection_ids);  // all others are heard
 
-    // A sound that only the user hears: mono, 48 kHz. At most 16 at once; the oldest makes way. Whoever plays
-    // it may stop it.
+    // Plays a sound that only the user hears: mono, 48 kHz. At most 16 play at once; a new one replaces the
+    // oldest. `stop` ends the sound early.
     void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside,
               std::stop_token stop = {});
 
-    // The sound of a video that a page shows, 48,000 pairs of left and right in a second. Deafened with its
-    // connection. Ends when nothing comes any more.
+    // Adds sound of a video that a page shows: pairs of left and right samples at 48 kHz. It is muted while
+    // its connection is deafened, and ends when no more samples come.
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 
   private:
@@ -83,7 +84,7 @@ class Mixer {
         std::optional<Talker> talker;
 
         std::size_t wanted_store() const { return std::max(latency_ms * 48, 4800u); }
-        // Silent, and to be heard like anybody else.
+        // Silent, and without any settings that would be lost.
         bool is_forgettable() const {
             return !talker && volume == 1 && !muted && latency_ms == 0 && position == StereoGains{};
         }
@@ -113,8 +114,8 @@ class Mixer {
     std::map<std::string, Connection> connections;
     std::map<std::uint64_t, Video> videos;
     std::deque<Sound> sounds;
-    std::size_t speaking = 0;           // samples until the last word is said
-    std::optional<Time> untaken_since;  // sounds wait, and there is no loudspeaker
+    std::size_t speaking = 0;           // samples until the last announcement is over
+    std::optional<Time> untaken_since;  // since when sounds have waited without a loudspeaker
 };
 
 }  // namespace kq

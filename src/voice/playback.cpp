@@ -61,7 +61,8 @@ void Playback::wake_resting() {
 
 bool Playback::mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
                    std::array<float, 480>* recorded, bool needs_silence) {
-    // Counted within the lock: whoever adds a sound is either heard here, or sees that he must wake us.
+    // Count within the lock: another thread that adds a sound either does it in time for this mix, or sees
+    // afterwards that it has to wake the loudspeakers.
     std::lock_guard guard(mixer_lock);
     bool sounds = mixer.mix(left, right, gain, recorded);
     silent_chunks = sounds || needs_silence ? 0 : std::min(silent_chunks + 1, long_silence);
@@ -96,7 +97,7 @@ void Playback::run(const std::function<void()>& then) {
     }
 }
 
-// One at a time: the loudspeakers wait for the lock.
+// Takes the lock for each packet anew, because the loudspeakers' thread waits for it.
 void Playback::take_in(Arrival& arrival) {
     std::vector<TalkUpdate> updates;
     {

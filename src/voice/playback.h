@@ -13,12 +13,12 @@
 
 namespace kq {
 
-// The mixer in the hands of many threads: whoever has something to be heard brings it here, one thread
-// decodes, and the sound system's takes the mix. It knows when there was silence for so long that the
-// loudspeakers may rest. All but run() returns at once.
+// A thread-safe `Mixer`: any thread may add packets and sounds, one thread decodes them in `run`, and the
+// sound system's thread takes the mix. After a long silence it lets the loudspeakers rest. All functions but
+// `run` return at once.
 class Playback {
   public:
-    // `wake`: something is to be heard, and the loudspeakers rest.
+    // `wake` is called when there is something to hear while the loudspeakers rest.
     Playback(std::function<void(TalkUpdate)> talk, std::function<void()> wake)
         : talk(std::move(talk)), wake(std::move(wake)) {}
 
@@ -32,13 +32,13 @@ class Playback {
 
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 
-    // The next 10 ms, see Mixer. false = silence, for long already, and nobody `needs` what comes.
+    // The next 10 ms, see `Mixer::mix`. Returns false after a long silence, but never with `needs_silence`.
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
              std::array<float, 480>* recorded, bool needs_silence);
     void woken() { silent_chunks = 0; }  // the loudspeakers do not rest any more
 
-    // Decodes what arrives and notices who has stopped, on the calling thread, until stop(). Calls `then`
-    // each time, at least ten times a second while somebody `needs_silence`.
+    // Decodes arriving packets and notices who has stopped talking, on the calling thread, until `stop`.
+    // Calls `then` in each round: at least ten times a second while `mix` is called with `needs_silence`.
     void run(const std::function<void()>& then = [] {});
     void stop();  // any thread
 
@@ -61,7 +61,7 @@ class Playback {
     std::condition_variable arrived;
     std::vector<Arrival> arrivals;
     bool stopped = false;
-    std::atomic<int> silent_chunks = 0;  // played in a row
+    std::atomic<int> silent_chunks = 0;  // how many were played in a row
 };
 
 }  // namespace kq

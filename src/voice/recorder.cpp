@@ -8,8 +8,8 @@ namespace {
 
 constexpr std::size_t second = 48000;
 constexpr std::size_t most_samples = longest_recording.count() * second;
-constexpr std::size_t shortest_gap = second / 10;  // to either side; less is the moods of a device
-constexpr std::size_t unsettled = 2 * second;      // at the end of the take, which may still change
+constexpr std::size_t shortest_gap = second / 10;  // smaller differences are only the device's jitter
+constexpr std::size_t unsettled = 2 * second;      // the end of the recording, which may still change
 
 std::int16_t to_16_bit(float sample) {
     return saturate<std::int16_t>(double(sample) * 32767);
@@ -26,11 +26,12 @@ std::vector<std::int16_t> both(std::vector<std::int16_t> take, std::vector<std::
 
 void Recorder::Side::clear() {
     samples.clear();
-    samples.reserve(most_samples);  // address space; memory is used as the take grows
+    samples.reserve(most_samples);  // only reserves address space; memory is used as the recording grows
     gap = gap_end = 0;
 }
 
-// For the next samples, which are there when `due` would be. false = the take is full.
+// Makes room for the next `count` samples, with which this side should be `due` samples long: silence fills
+// what is missing before them. false = the recording is full.
 bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
     std::size_t missing = due - std::min(due, samples.size() + count);
     if (missing < shortest_gap) missing = 0;
@@ -43,8 +44,8 @@ bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
     return true;
 }
 
-// What only comes late, after a busy moment, comes all at once: then more is there than there can be by now,
-// and so much of the silence before it was none.
+// After a busy moment late samples arrive all at once. Then this side is longer than the time that has
+// passed: that much of the silence before them was wrong, and is removed.
 void Recorder::Side::close_gap(std::size_t due) {
     std::size_t early = samples.size() - std::min(samples.size(), due);
     std::size_t too_long = samples.size() - gap_end < unsettled ? std::min(early, gap) : 0;
@@ -80,7 +81,7 @@ std::vector<std::uint8_t> Recorder::stop() {
     return encode_wav(take);
 }
 
-// How long a side is when it has all until now, of which the last `count` samples have just come.
+// How long each side should be by now. The last `count` samples have just come.
 std::size_t Recorder::due_at(Time now, std::size_t count) {
     if (!beginning) beginning = now - std::chrono::microseconds(count * 1'000'000 / second);
     auto elapsed = std::chrono::duration_cast<std::chrono::microseconds>(now - *beginning).count();
@@ -92,7 +93,7 @@ void Recorder::add_said(std::span<const Frame> sent, Time now) {
     std::lock_guard guard(lock);
     std::size_t due = due_at(now, frame_samples);
     if (!said.make_room(frame_samples, due)) return;
-    // All but the last one were held back till now: silence stands in their place.
+    // All frames but the last were held back until now. Silence was recorded in their place: remove it.
     std::size_t held_back = sent.size() > 1 ? (sent.size() - 1) * frame_samples : 0;
     auto& samples = said.samples;
     samples.resize(samples.size() - std::min(held_back, samples.size()));
@@ -105,18 +106,18 @@ void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) 
     if (!running) return;
     std::lock_guard guard(lock);
     std::size_t due = due_at(now, chunk.size());
-    // After a break a loudspeaker may ask once more for time that the take has already.
+    // After a break a loudspeaker may ask again for a time that is already recorded.
     is_repeated = heard.samples.size() > due + (is_repeated ? 0 : shortest_gap);
     if (is_repeated) return;
     if (!heard.make_room(chunk.size(), due)) return;
-    // The room was taken at the start.
+    // This allocates nothing: `start` has reserved the room.
     std::ranges::transform(chunk, std::back_inserter(heard.samples), to_16_bit);
     heard.close_gap(due);
 }
 
 std::vector<std::int16_t> Recorder::samples_from(std::size_t first) {
     std::unique_lock guard(lock);
-    // The two sides bring their parts at different times.
+    // The two sides get their sound at different times, so the end of the recording may still change.
     std::size_t length = std::max(said.samples.size(), heard.samples.size());
     std::size_t end = std::min(length - std::min(length, unsettled), first + 10 * second);
     auto part = [&](const std::vector<std::int16_t>& side) {

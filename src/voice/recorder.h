@@ -13,11 +13,12 @@
 
 namespace kq {
 
-constexpr std::chrono::seconds longest_recording = std::chrono::minutes(30);  // what comes later is missing
+// What comes later is not recorded.
+constexpr std::chrono::seconds longest_recording = std::chrono::minutes(30);
 
-// A take of the conversation, from both of its sides, which bring their parts on threads of their own. A
-// device that is away brings nothing: silence stands for that time, so that what was said at once is heard at
-// once.
+// Records both sides of the conversation, what the user says and what they hear. Each side adds its sound on
+// a thread of its own. While a device is missing, silence is recorded for its side, so that both stay in
+// step.
 class Recorder {
   public:
     using Time = std::chrono::steady_clock::time_point;
@@ -29,17 +30,20 @@ class Recorder {
     std::vector<std::uint8_t> stop();
     bool is_running() const { return running; }
 
-    // The frames that go out at the end of one; none = the user was silent.
+    // To be called for each frame of the microphone, with all frames that are sent at its end; none = the
+    // user was silent.
     void add_said(std::span<const Frame> sent, Time now);
     void add_heard(std::span<const float, chunk_samples> chunk, Time now);  // allocates nothing
 
-    // The next samples of the take, from this one on; none when there are no more that will stay as they are.
+    // The recording from sample `first` on, as far as it will not change any more. At most ten seconds at a
+    // time.
     std::vector<std::int16_t> samples_from(std::size_t first);
 
   private:
     struct Side {
         std::vector<std::int16_t> samples;
-        std::size_t gap = 0, gap_end = 0;  // the last silence for what never came, and where it ends
+        // Length and end of the last silence that was filled in for missing sound.
+        std::size_t gap = 0, gap_end = 0;
 
         void clear();
         bool make_room(std::size_t count, std::size_t due);
@@ -50,9 +54,9 @@ class Recorder {
     const std::function<void()> started;
     std::atomic<bool> running = false;
     std::mutex lock;
-    std::optional<Time> beginning;  // of the first sample
+    std::optional<Time> beginning;  // when the first sample was recorded
     Side said, heard;
-    bool is_repeated = false;  // what is heard now
+    bool is_repeated = false;  // the loudspeaker plays a time that is already recorded
 };
 
 }  // namespace kq

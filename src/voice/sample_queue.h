@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Samples in the order of their arrival, in a ring buffer. Its room is taken when it is made: adding and
-// taking never allocate. When it is full, the oldest samples make way.
+// A ring buffer of samples. Its memory is allocated when it is created: adding and taking never allocate.
+// When it is full, the oldest samples are dropped.
 class SampleQueue {
   public:
     explicit SampleQueue(std::size_t capacity) : room(capacity) {}
@@ -15,7 +15,7 @@ class SampleQueue {
     std::size_t size() const { return count; }
     bool empty() const { return count == 0; }
 
-    // How many old samples were lost.
+    // Returns how many samples were dropped because the queue was full.
     std::size_t push(std::span<const float> samples) {
         std::size_t lost = 0;
         if (samples.size() > room.size()) {
@@ -47,7 +47,7 @@ class SampleQueue {
         drop(taken);
         return taken;
     }
-    // Other samples in the place of the oldest.
+    // Overwrites the oldest samples.
     void replace(std::span<const float> samples) {
         for (std::size_t i = 0; i < std::min(samples.size(), count); ++i)
             room[(start + i) % room.size()] = samples[i];

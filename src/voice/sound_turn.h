@@ -2,11 +2,11 @@
 
 namespace kq {
 
-// How a sound stands to the words about what happens, of which never two are said at once.
+// When a sound is played. Announcements of events are spoken one at a time.
 enum class SoundTurn {
-    beside,  // is none of them
-    next,    // waits until the last one is said; left out when that would be too late
-    now,     // cuts the others short
+    beside,  // at once: it is no announcement
+    next,    // after the other announcements; left out when that would be too late
+    now,     // at once: it cuts the other announcements short
 };
 
 }  // namespace kq

@@ -11,25 +11,26 @@ namespace kq {
 
 using std::chrono::milliseconds;
 
-// Where these come from stands in README.md.
+// README.md explains where these figures come from.
 namespace {
 
 constexpr std::size_t chunk = 480;            // samples: 10 ms
-constexpr int frame = 960;                    // one packet
-constexpr std::size_t longest_packet = 5760;  // that Opus makes
-constexpr int first_packets = 5;              // of a spurt, which are marked
-constexpr int longest_made_up = 5;            // packets from the last one before a gap to the first behind it
-constexpr int most_concealed = 5;             // packets in a row
-constexpr int furthest = 100;                 // packets from the last one, or he counts anew
-constexpr milliseconds longest_silence(400);  // within a spurt
-constexpr milliseconds longest_wait_alone(60);  // for a packet that is missing, when no other comes
-constexpr std::size_t spare = 14400;            // beyond what is wanted in store, then the oldest goes
-constexpr std::size_t fade = 120;               // so that speech begins and ends without a click
-constexpr std::size_t shortest_period = 120, longest_period = 600;  // of a voice
+constexpr int frame = 960;                    // samples: 20 ms, one packet
+constexpr std::size_t longest_packet = 5760;  // samples in one Opus packet
+constexpr int first_packets = 5;              // packets of a spurt, which are marked as its beginning
+constexpr int longest_made_up = 5;  // distance between the packets before and after a gap that can be made up
+constexpr int most_concealed = 5;   // packets in a row
+constexpr int furthest = 100;       // packets from the last one; beyond that the counter has begun anew
+constexpr milliseconds longest_silence(400);    // within a spurt
+constexpr milliseconds longest_wait_alone(60);  // for a missing packet, when no other packet comes
+constexpr std::size_t spare = 14400;  // samples in store beyond what is wanted, before the oldest are dropped
+constexpr std::size_t fade = 120;     // so that speech begins and ends without a click
+// Samples after which a voice repeats itself.
+constexpr std::size_t shortest_period = 120, longest_period = 600;
 constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8, chunks_of_a_beginning = 15;
-constexpr std::size_t least_left = 2400;  // before something is left out
+constexpr std::size_t least_left = 2400;  // samples: with less in store nothing is left out
 
-// How many packets later; the counter begins anew after 65535.
+// How many packets `to` comes after `from`; the counter begins anew after 65535.
 int distance(std::uint16_t from, std::uint16_t to) {
     return std::int16_t(to - from);
 }
@@ -42,8 +43,7 @@ bool is_quiet(float sample) {
     return std::abs(sample) < 0.003f;
 }
 
-// After how many samples the sound repeats itself best; 0 when it never does so with less `difference` than
-// this.
+// After how many samples the sound repeats itself best; 0 = all repetitions differ by `difference` or more.
 std::size_t repeated_period(std::span<const float> sound, std::size_t longest, float difference) {
     std::size_t best = 0;
     for (std::size_t period = shortest_period; period <= longest; period += 4) {
@@ -60,7 +60,7 @@ std::size_t repeated_period(std::span<const float> sound, std::size_t longest, f
     return best;
 }
 
-// Whether the frame before is also in there, in a coarser form: forward error correction.
+// Whether the packet also holds the frame before, in lower quality: forward error correction.
 bool holds_frame_before(std::string_view payload) {
     auto data = reinterpret_cast<const unsigned char*>(payload.data());
     bool one_speech_frame = payload.size() > 1 && (data[0] & 0x83) == 0;
@@ -81,8 +81,8 @@ void Talker::Arrivals::add(float ahead) {
     uneven += (std::abs(ahead - usual) - uneven) / float(known);
 }
 
-// What is wanted in store is there when the quickest packets have come: the others are later, and use it up.
-// Only when they are later still, more is needed.
+// How much must be in store once the quickest packets have come, because slower ones use it up: what is
+// wanted, or more if the packets' delays differ by more than that.
 float Talker::Arrivals::needed(float in_store) const {
     return std::max(in_store, 8 * uneven);
 }
@@ -100,7 +100,7 @@ Talker::Talker(std::size_t wanted_, Time now)
 // --- packets ---
 
 bool Talker::receive(const VoicePacket& packet, Time now) {
-    // A new spurt may count from anywhere.
+    // The counter of a new spurt may begin anywhere.
     if (packet.starts_spurt && (!talking || ended)) last_sequence.reset();
     if (counts_anew(packet, now)) {
         settle(true);
@@ -110,8 +110,8 @@ bool Talker::receive(const VoicePacket& packet, Time now) {
     expect(packet, now);
     settle();
     if (packet.payload.empty()) return false;
-    // The first packets of a spurt leave together, and say nothing about the way; nor does a jump in the
-    // count.
+    // Learn only from packets that tell how the network is. The first ones of a spurt are sent together, and
+    // after a jump of the counter the distance means nothing.
     if (!buffering && last_sequence && !packet.starts_spurt)
         if (int ahead = distance(*last_sequence, packet.sequence); ahead <= furthest)
             arrivals.add(float(store.size()) + float(ahead * frame));
@@ -123,14 +123,14 @@ bool Talker::receive(const VoicePacket& packet, Time now) {
     return !known;
 }
 
-// Some programs begin to count anew without a word, in the middle of a spurt too. What is this far behind, or
-// comes after such a silence, is not late.
+// Some clients restart their packet counter without notice, even in the middle of a spurt. So a packet that
+// is very far behind, or behind after a long silence, is not late: its counter is new.
 bool Talker::counts_anew(const VoicePacket& packet, Time now) const {
     int behind = last_sequence ? distance(packet.sequence, *last_sequence) : 0;
     return behind > furthest || (behind > 0 && now - last_packet > longest_silence);
 }
 
-// false = too late, or here already.
+// false = the packet is too late, or here already.
 bool Talker::put_in_order(const VoicePacket& packet) {
     if (last_sequence && distance(*last_sequence, packet.sequence) <= 0) return false;
     auto place = std::ranges::find_if(
@@ -140,17 +140,19 @@ bool Talker::put_in_order(const VoicePacket& packet) {
     return true;
 }
 
-// When a word is heard depends on when it was said, and not on which of its packets are late: whoever sends
-// along what came before his gate opened has sent all of that as soon as the first of it is there.
+// Updates `due`. When a word is played depends on when it was said, not on which of its packets are late.
+// Clients that send the sound from before their gate opened send all of it at once: when one of these first
+// packets is here, all of them are on their way.
 void Talker::expect(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
-        // The next one leaves 20 ms after them, or 100 ms after the first.
+        // If the first packets were sent together, the next one leaves 20 ms later, else 100 ms after the
+        // first.
         begins_at_once = now - *beginning < (first_packets - 1) * milliseconds(20);
         beginning.reset();
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // What is lost for good with a long gap is not waited for, and would never be in store.
+    // Do not wait for packets that are lost in a long gap: they are not made up, and will never be in store.
     auto first = waiting.front().sequence;
     bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
     int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
@@ -158,7 +160,7 @@ void Talker::expect(const VoicePacket& packet, Time now) {
     due = std::max(due, float(store.size()) + float(place * frame));
 }
 
-// Decodes what has its turn. A packet that is missing has time until what is in store runs out.
+// Decodes the waiting packets whose turn it is. A missing packet may still come until the store runs out.
 void Talker::settle(bool all) {
     std::size_t done = 0;
     for (; done < waiting.size(); ++done) {
@@ -166,7 +168,8 @@ void Talker::settle(bool all) {
         int left = distance(first, waiting.back().sequence) + 1;
         bool has_turn = last_sequence && distance(*last_sequence, first) == 1;
         bool complete = waiting.back().payload.empty() && left == int(waiting.size() - done);
-        // The first packets of a spurt leave together, and one that is late or lost holds up none of them.
+        // The first packets of a spurt are sent together: one that is late or lost must not hold up the
+        // others.
         bool begins = buffering && done == 0 && store.size() + std::size_t(left) * frame >= wanted;
         bool too_many = (waiting.size() - done) * frame > wanted + spare;
         if (!all && !has_turn && !complete && !begins && !too_many) break;
@@ -182,7 +185,7 @@ bool Talker::has_fallen_silent(Time now) {
     bool finished = ended && store.empty() && waiting.empty();
     if (!talking || (silence <= longest_silence && !finished)) return false;
     talking = false;
-    ended = true;  // a short word without its last packet is still heard
+    ended = true;  // a short word is heard even if its last packet is lost
     return true;
 }
 
@@ -199,8 +202,8 @@ void Talker::take(const VoicePacket& packet) {
     store.grow(most + 2 * frame);
     if (new_spurt) decoder.reset();
     if (!prepare_decoder(packet.codec)) return;
-    // Lost packets are made up, except those that were made up already when their time had come. The last of
-    // them still lies in this packet, in a coarser form.
+    // Make up lost packets, except those that `has_chunk` has made up already when it was time to play them.
+    // This packet also holds the last lost one, in lower quality.
     if (!new_spurt && step <= longest_made_up)
         for (int lost = concealed + 1; lost < step; ++lost)
             decode(lost == step - 1 ? std::string_view(packet.payload) : "", true);
@@ -222,7 +225,8 @@ bool Talker::prepare_decoder(Codec wanted_codec) {
     return decoder != nullptr;
 }
 
-// With `lost`, the frame before the payload; without a payload, a guess from what came before.
+// With `lost` it decodes the frame before the payload's own, or, without a payload, guesses one from the
+// sound before.
 bool Talker::decode(std::string_view payload, bool lost) {
     std::array<std::int16_t, 2 * longest_packet> decoded;
     std::array<float, longest_packet> mono;
@@ -247,11 +251,12 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     std::size_t count = store.pop(samples);
     auto heard = samples.first(count);
     silent_chunks = std::ranges::all_of(heard, is_quiet) ? silent_chunks + 1 : 0;
-    // A rest that is shorter than the fade would end with a click, and so would what is made up.
+    // Fade out when the rest is too short for a fade of its own, or when no more sound may be made up: both
+    // would end with a click.
     bool ends =
         ended ? store.size() < fade : concealed >= most_concealed && waiting.empty() && store.size() < chunk;
     if (ends) store.clear();
-    buffering = ends;  // the next spurt begins with a store of its own
+    buffering = ends;  // the next spurt fills the store anew before it is played
     std::size_t faded = std::min(fade, count);
     if (starts)
         for (std::size_t i = 0; i < faded; ++i) heard[i] *= float(i) / fade;
@@ -260,8 +265,8 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     return count;
 }
 
-// Whether it is time for what waits to be heard. Each frame that is missing in store is waited for as long as
-// it lasts.
+// Whether it is time to play the waiting packets. For each frame that is missing in store, playing begins 20
+// ms later.
 bool Talker::is_due() const {
     if (waiting.empty()) return false;
     int frames = distance(waiting.front().sequence, waiting.back().sequence) + 1;
@@ -277,7 +282,7 @@ bool Talker::has_waited() {
         begun = true;
     }
     buffering = !std::exchange(begun, false) && store.size() < wanted && (!ended || store.empty());
-    // A last packet that comes late brings nothing to hear.
+    // The last packet of a spurt is empty: if it comes alone, there is nothing to play.
     if (store.empty() && waiting.empty()) due = 0;
     if (buffering && due > 0) due += chunk;
     return !buffering;
@@ -296,20 +301,20 @@ void Talker::begin_to_play() {
     std::size_t there = store.size();
     if (last_sequence && !waiting.empty()) {
         int behind = distance(*last_sequence, waiting.back().sequence);
-        there += std::size_t(std::max(behind, 0)) * frame;  // numbers without order may go back
+        there += std::size_t(std::max(behind, 0)) * frame;  // negative if the counter has jumped
     }
     arrivals.begin(std::max(float(there), std::exchange(due, 0.0f)));
     silent_chunks = chunks_of_a_pause;
     chunks = last_cut = 0;
 }
 
-// When the first packets of a spurt are late, or the way becomes shorter, more is in store than is wanted,
-// and all that follows is heard later. That time is made good by leaving out what nobody misses: a part of a
+// When the first packets of a spurt are late, or the network becomes faster, more is in store than is wanted,
+// and the user hears everything later than necessary. To catch up, leave out what nobody misses: a part of a
 // pause, or one of two periods of the voice that are alike.
 void Talker::catch_up() {
     ++chunks;
     std::size_t surplus = arrivals.surplus(float(wanted));
-    // The less is left, the sooner something must be made up when the next packet is late.
+    // Keep a reserve: the less is in store, the sooner a late packet leaves a gap that must be made up.
     if (store.size() + waiting.size() * frame < least_left) return;
     std::array<float, 2 * longest_period> ahead;
     if (ended || !surplus || store.peek(ahead) < ahead.size()) return;
@@ -325,10 +330,10 @@ bool Talker::leave_out_pause(std::span<const float> ahead, std::size_t surplus) 
     return true;
 }
 
-// The more there is in store, the less alike the two periods need to be.
+// Leaves out one of two periods of the voice. The more there is in store, the less alike they need to be.
 void Talker::leave_out_period(std::span<float> ahead, std::size_t surplus) {
-    // A word is short: its first moments are the time to do it. In music nearly all would be missed, and
-    // nobody waits for an answer.
+    // Words are short, so most is left out in their first moments. In music users would notice nearly every
+    // cut, and nobody waits for an answer.
     bool is_music = codec == Codec::opus_music;
     bool begins = !is_music && chunks <= chunks_of_a_beginning;
     if (surplus < shortest_period || chunks - last_cut < (begins ? 1 : chunks_between_cuts)) return;

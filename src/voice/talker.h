@@ -15,28 +15,28 @@ struct OpusDecoder;
 
 namespace kq {
 
-// The speech of one person, from his packets to what is heard: a jitter buffer. It puts packets in order and
-// keeps a little in store, so that they may come late; makes up what is lost (packet loss concealment); and
-// when too much is in store, leaves out what nobody misses (time stretching). README.md has the idea and the
-// figures.
+// Turns the packets of one person into the speech that the user hears: a jitter buffer. It puts packets in
+// order and keeps a little sound in store, so that they may come late; makes up what is lost (packet loss
+// concealment); and when too much is in store, leaves out what nobody misses (time stretching). README.md has
+// the idea and the figures.
 //
-// Not thread-safe; the time comes from outside.
+// Not thread-safe; callers pass the current time.
 class Talker {
   public:
     using Time = std::chrono::steady_clock::time_point;
 
     Talker(std::size_t wanted, Time now);
 
-    void keep_in_store(std::size_t samples) { wanted = samples; }  // against a bad network
+    void keep_in_store(std::size_t samples) { wanted = samples; }  // more helps against a bad network
 
-    // Decodes what has its turn. true = he begins to talk, or to whisper, or no longer whispers.
+    // Takes a packet and decodes what can be decoded by now. Returns true when the person begins to talk or
+    // to whisper, or no longer whispers.
     bool receive(const VoicePacket& packet, Time now);
 
-    // The next 10 ms at 48 kHz. The answer is how many of the samples he has filled. Allocates nothing, as a
-    // rule.
+    // Fills in the next 10 ms at 48 kHz and returns how many samples that were. Usually allocates nothing.
     std::size_t play(std::span<float, 480> samples);
 
-    // Whether he has stopped talking since. To be called about ten times a second.
+    // Whether the person has stopped talking since the last call. To be called about ten times a second.
     bool has_fallen_silent(Time now);
 
     bool is_talking() const { return talking; }
@@ -44,11 +44,12 @@ class Talker {
     Time last_heard_of() const { return last_packet; }
 
   private:
-    // How many samples before their turn his packets are there.
+    // How many samples before their turn the packets arrive.
     struct Arrivals {
-        float usual = 0;   // in this spurt
-        float uneven = 0;  // how far from it, on average; remembered from spurt to spurt
-        // Packets that count, in this spurt and in all: the first ones already tell what the way is like.
+        float usual = 0;   // the average in this spurt
+        float uneven = 0;  // the average distance from `usual`; kept from spurt to spurt
+        // How many packets the averages are made of, in this spurt and in all. So the first ones already tell
+        // what the network is like.
         int count = 0, known = 0;
 
         void begin(float ahead);
@@ -78,21 +79,21 @@ class Talker {
     bool leave_out_pause(std::span<const float> ahead, std::size_t surplus);
     void leave_out_period(std::span<float> ahead, std::size_t surplus);
 
-    std::size_t wanted;  // samples in store
+    std::size_t wanted;  // samples to keep in store
     SampleQueue store;
-    std::vector<VoicePacket> waiting;  // in order, behind one that is still missing
+    std::vector<VoicePacket> waiting;  // in order; a packet before them is still missing
     std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder;
     Codec codec = Codec::opus_voice;
     Time last_packet;
     std::optional<std::uint16_t> last_sequence;
     bool buffering = true;  // not heard until enough is in store
-    bool begun = false;     // enough has come by now, even if a part of it is still missing
-    float due = 0;          // samples that would be in store by now, had all come as soon as the quickest
-    std::optional<Time> beginning;  // when the first packet of the spurt was there
-    bool begins_at_once = false;    // the first packets of his spurts leave together
+    bool begun = false;     // enough has arrived to begin, even if a part of it is still missing
+    float due = 0;  // samples that would be in store now if all packets had been as quick as the quickest
+    std::optional<Time> beginning;  // when the first packet of the spurt arrived
+    bool begins_at_once = false;    // this person's client sends the first packets of a spurt together
     bool talking = false;
     bool whispering = false;
-    bool ended = false;          // the spurt's last packet was there
+    bool ended = false;          // the spurt's last packet has arrived
     std::uint8_t concealed = 0;  // frames made up since the last packet
     Arrivals arrivals;
     int chunks = 0, last_cut = 0, silent_chunks = 0;  // of this spurt

@@ -11,17 +11,18 @@ namespace kq {
 // A sound that the others hear along with the user's voice, or in its place.
 class TransmitSound {
   public:
-    // Mono, 48 kHz. One at a time: the last one holds. Whoever plays it may stop it.
+    // Mono, 48 kHz. One at a time: a new sound replaces the one before. `stop` ends it early.
     void play(std::vector<float> samples, float gain, bool replaces_microphone, std::stop_token stop = {});
     void clear();
     bool is_playing() const;
 
-    // Adds the next part, if there is one, to what decides about a frame; `part` is its place.
+    // Writes the next part of the sound to `part` and points `controls` to it. Does nothing if no sound
+    // plays.
     void add_to(TalkControls& controls, Frame& part);
 
   private:
     mutable std::mutex lock;
-    std::vector<float> samples;  // none = silence
+    std::vector<float> samples;  // empty = no sound plays
     std::size_t position = 0;
     float gain = 1;
     bool replaces_microphone = false;

@@ -7,20 +7,20 @@
 
 namespace kq {
 
-// While a loudspeaker is changed, or away, the others talk on. Nobody asks for what they say then, and it
-// would be missing in a recording: this tells how much of it the recording has to ask for itself.
+// While a loudspeaker is changed, or missing, the others talk on. No device asks for that sound, and a
+// recording would lack it. This class tells how much of it the recording has to ask for itself.
 class UnheardSound {
   public:
     using Time = std::chrono::steady_clock::time_point;
     static constexpr std::chrono::milliseconds chunk{10};
-    // Nothing is lost in this time: as much of each talker is kept in store.
+    // A pause of the loudspeaker that loses nothing: as much of each talker is kept in store.
     static constexpr std::chrono::milliseconds patience{250};
 
     void loudspeaker_asks(Time now) { asked = now; }  // any thread
 
-    // How many chunks since the last call. Always from the same thread.
+    // How many chunks the recording has to ask for now. Must always be called on the same thread.
     int take(bool is_recording, Time now) {
-        // Whoever was held up himself knows nothing about the loudspeaker.
+        // If this thread was held up, it does not know whether the loudspeaker was, too: begin anew.
         bool was_held_up = now - std::exchange(last_call, now) > patience;
         if (!std::exchange(was_recording, is_recording) || was_held_up) from = until = now;
         if (!is_recording || now - std::max(from, asked.load()) < patience) return 0;

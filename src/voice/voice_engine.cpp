@@ -18,7 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_endless_sound = 60;  // seconds, of one that nobody can stop
+constexpr std::size_t longest_endless_sound = 60;  // seconds of a sound that nobody can stop
 
 Result<std::vector<float>> read_sound(const std::filesystem::path& file, bool has_end = true) {
     auto content = read_file(file);
@@ -39,9 +39,11 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
       chosen(std::make_shared<VoiceSettings>(std::move(settings))),
       playback(outlets.talk, [this] { wake_devices(); }) {
     audio.follow_devices([this] {
-        devices_changed = true;  // the next turn sees it: they often come and go several at a time
+        // `run_devices` sees it in its next round: devices often come and go several at a time
+        devices_changed = true;
         if (muted_in_mixer) {
-            // Either he has opened it and speaks, or another one is in its place, which must not hear him.
+            // Either the user has unmuted the microphone and speaks, or another microphone has taken its
+            // place and must not hear them. Until that is clear, no sound is recorded.
             unsure_who_hears = true;
             wake_devices();
         }
@@ -125,7 +127,7 @@ Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double
 }
 
 void VoiceEngine::play_test_sound() {
-    // A quarter of a second apart.
+    // Two notes, a quarter of a second apart.
     std::vector<float> samples(48'000);
     for (auto [start, frequency] : {std::pair<std::size_t, double>(0, 523.25), {12'000, 783.99}})
         for (std::size_t i = 0; start + i < samples.size(); ++i) {
@@ -151,7 +153,8 @@ void VoiceEngine::record_unheard() {
         mix(left, right, false);
 }
 
-// Runs on the sound system's thread, unless no loudspeaker asks. What none plays has no echo either.
+// Runs on the sound system's thread. While no loudspeaker asks for sound, `record_unheard` calls it for a
+// recording: sound that is not played causes no echo.
 bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, bool is_played) {
     float gain;
     bool echo_matters;
@@ -178,7 +181,7 @@ bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, b
 float VoiceEngine::loudness_of_interest() {
     if (talking || microphone_test || recorder.is_running() || transmit_sound.is_playing()) return 0;
     std::lock_guard guard(choices_lock);
-    if (chosen->echo_cancellation) return 0;  // it must hear all that the loudspeakers play
+    if (chosen->echo_cancellation) return 0;  // the echo canceller must hear all that the loudspeakers play
     if (!can_transmit) return std::numeric_limits<float>::infinity();
     return whisper_held ? 0 : opening_amplitude(*chosen, ptt_held);
 }
@@ -198,9 +201,10 @@ void VoiceEngine::run_microphone() {
             std::lock_guard guard(played_lock);
             played.clear();
         }
-        if (is_closed) transmit_sound.clear();  // nobody is there to hear it; later it would be a surprise
-        // Most devices give whole frames. The piece of one that was there before would make each wait for the
-        // next.
+        // Without a microphone the sound is not sent; sent later, it would be a surprise.
+        if (is_closed) transmit_sound.clear();
+        // Most devices deliver whole frames. With a left-over piece from before, each frame would have to
+        // wait for the next one: drop that piece while the user is silent.
         if (!talking && taken.rate == 48000 && taken.samples.size() % frame_samples == 0) {
             converted.clear();
             microphone.begin_frame();
@@ -235,7 +239,8 @@ TalkControls VoiceEngine::talk_controls() const {
     controls.connection_id = transmit;
     controls.whisper_held = whisper_held;
     controls.whisper = controls.whisper_held ? whisper : whisper_list;
-    // At last: a key may do both, and a whisper begins before it and ends after it.
+    // Read the talk key last: one key may both whisper and talk, and then the whisper begins before the
+    // talking and ends after it.
     controls.ptt_held = ptt_held;
     return controls;
 }
@@ -274,12 +279,12 @@ void VoiceEngine::run_devices() {
     Clock::time_point warned{};
     bool was_testing = false, has_asked = false;
     while (!stopping) {
-        // Whoever tries his microphone sees which one it is.
+        // After a microphone test the user has seen which microphone is in use.
         bool is_testing = microphone_test;
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
         if (microphone_closed.exchange(false)) {
             streams.switch_is_off();
-            has_asked = false;  // the next one may be muted as well, and go in this very turn
+            has_asked = false;  // the next microphone may be muted as well, and vanish in this same round
         }
         if (can_transmit) streams.switch_is_on();
         if (devices_changed.exchange(false)) streams.devices_changed();

@@ -28,11 +28,12 @@ namespace kq {
 struct VoiceOutlets {
     std::function<void(UplinkFrame)> uplink = [](auto) {};
     std::function<void(TalkUpdate)> talk = [](auto) {};
-    std::function<void()> changed = [] {};                      // what the engine tells about itself
+    // Something in the engine's state: talking, whispering, a device error.
+    std::function<void()> changed = [] {};
     std::function<void(float)> microphone_level = [](auto) {};  // while set_microphone_test is on
     std::function<void()> devices_changed = [] {};
-    // The user has muted his microphone in the system's mixer, and another one takes its place. That waits
-    // for microphone_is_closed().
+    // The user has muted their microphone in the system's mixer, and another one takes its place. The new one
+    // stays closed until `microphone_is_closed` is called.
     std::function<void()> close_microphone = [] {};
 };
 
@@ -56,23 +57,25 @@ class VoiceEngine {
     // Who hears the user, and when.
     void set_ptt_held(bool held);
     bool is_ptt_held() const { return ptt_held; }
-    void start_whisper(std::shared_ptr<const Audience> audience);  // from now on only these hear the user
+    // From now on only this audience hears the user.
+    void start_whisper(std::shared_ptr<const Audience> audience);
     void stop_whisper();
     bool is_whispering() const { return whisper_held; }
     // Who hears the user while no whisper is held; null = the channel.
     void set_whisper_list(std::shared_ptr<const Audience> list);
 
-    // What the user hears. Reads the file; the volume is in percent. Whoever plays it may stop it.
+    // Plays a sound file that only the user hears. Reads the file, so it may take long. `volume` is in
+    // percent; `stop` ends the sound early.
     Result<> play_local_sound(const std::filesystem::path& file, double volume = 100,
                               SoundTurn turn = SoundTurn::beside, std::stop_token stop = {});
     // See Mixer::play_video.
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs) {
         playback.play_video(connection_id, video, pairs);
     }
-    void play_test_sound();  // two soft notes, so that the user hears where his sound goes
+    void play_test_sound();  // two soft notes, so that the user hears which device plays
 
-    // What the others hear: a sound that goes out with the microphone, or in its place. Reads the file. The
-    // last one holds, until whoever sends it stops it.
+    // Sends a sound file to the others, along with the microphone or in its place. Reads the file, so it may
+    // take long. A new sound replaces the one before; `stop` ends it early.
     Result<> play_transmit_sound(const std::filesystem::path& file, double gain, bool hear_local,
                                  bool mute_microphone, std::stop_token stop = {});
 
@@ -83,9 +86,9 @@ class VoiceEngine {
     void change_settings(const std::function<void(VoiceSettings&)>& change);
     AudioDevices devices() { return audio.devices(); }  // may take a second
     void reopen_devices();
-    void microphone_is_closed();  // see VoiceOutlets
+    void microphone_is_closed();  // see `VoiceOutlets::close_microphone`
     void set_microphone_test(bool on);
-    Error device_error() const;  // for the user; without text all is well
+    Error device_error() const;  // to show to the user; empty text = no problem
 
   private:
     std::shared_ptr<const VoiceSettings> current_settings() const;

@@ -26,7 +26,7 @@ class VoiceGate {
     bool loud_enough(float level, float threshold);
     bool is_speech(float voice);
 
-    // Since the level was last reached.
+    // Samples since the level last reached the threshold.
     std::uint64_t quiet_samples = std::numeric_limits<std::int64_t>::max();
     bool speaking = false;
     float doubt = 0;  // seconds without a voice while speaking
@@ -39,7 +39,7 @@ class AutoGain {
 
   private:
     float gain = 1;
-    float level = 0;  // smoothed loudness of what is no silence; 0 = none yet
+    float level = 0;  // average loudness, pauses left out; 0 = none yet
 };
 
 }  // namespace kq

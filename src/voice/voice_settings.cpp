@@ -13,8 +13,9 @@ namespace {
 using OrderedJson = nlohmann::ordered_json;
 
 constexpr std::string_view settings_file = "audio-device-prefs.json";
-// Empty, so that it finds room on a full disk: whoever speaks by key must not be heard without it, though the
-// settings still say so.
+// A marker file, in case the settings cannot be saved: the old ones may keep the microphone open, but users
+// who have chosen push-to-talk must not be heard without their key. It is empty, so that it fits on a full
+// disk.
 constexpr std::string_view key_mark = "push-to-talk";
 
 template <class Prefs, class Visit>
@@ -90,9 +91,9 @@ VoiceSettings load_voice_settings(const fs::path& folder) {
         settings = std::move(*stored);
     else
         settings.push_to_talk = fs::exists(folder / settings_file, ignored);
-    // Written as null, it would make the whole file unreadable.
+    // An infinite number would be written as null, and then the whole file could not be read.
     if (!std::isfinite(settings.activation_threshold)) settings.activation_threshold = 50;
-    if (file && !stored)  // kept aside
+    if (file && !stored)  // a damaged file: this keeps it aside
         (void)update_json_file(
             folder, settings_file, [&](Json& value) { value = voice_settings_json(settings); },
             [](const Json&) { return false; });
@@ -129,7 +130,7 @@ Result<VoiceSettings> read_voice_settings(const Json& value) {
 
 Result<VoiceSettings> parse_voice_settings(std::string_view file) {
     if (file.starts_with("\xEF\xBB\xBF")) return fail("begins with a byte order mark");
-    // Two values for one setting: nobody knows which one holds.
+    // A file with two values for one setting is damaged: nobody knows which one is right.
     const Json known = voice_settings_json({});
     std::set<std::string> seen;
     bool repeated = false;

@@ -8,13 +8,14 @@
 
 namespace kq {
 
-// The user's devices, and how his voice and the others are to sound. Kept in "audio-device-prefs.json".
+// The user's sound devices, and how the user and the others are to sound. Stored in
+// "audio-device-prefs.json".
 struct VoiceSettings {
     std::string input_device_id = "default";
     std::string output_device_id = "default";
     std::string input_device_name;  // tried when no device has the id
     std::string output_device_name;
-    std::string capture_backend = "wasapi";  // the pages' own notes: stored, without effect
+    std::string capture_backend = "wasapi";  // stored for the pages, without effect here
     std::string playback_backend = "wasapi";
     std::uint32_t master_volume = 100;      // percent
     std::uint32_t microphone_volume = 100;  // percent
@@ -30,12 +31,13 @@ struct VoiceSettings {
     bool operator==(const VoiceSettings&) const = default;
 };
 
-// Both may block. A damaged file is kept aside, and what it may have said of the key for talking holds:
-// whoever spoke by key must not be heard without it.
+// Both functions may block. A damaged file is kept aside, and push-to-talk is turned on: users who had chosen
+// it must not be heard without their key.
 VoiceSettings load_voice_settings(const fs::path& folder);
 Result<> store_voice_settings(const fs::path& folder, const VoiceSettings& settings);
 
-// Keys as in the file. A value of the wrong form is an error for the whole record; unknown keys are skipped.
+// The keys are those of the file. One value of the wrong type is an error for the whole record; unknown keys
+// are ignored.
 Result<VoiceSettings> read_voice_settings(const Json& value);
 Result<VoiceSettings> parse_voice_settings(std::string_view file);
 Json voice_settings_json(const VoiceSettings& settings);

@@ -10,12 +10,14 @@
 
 namespace kq {
 
-// Who hears a whisper, by names that outlast a connection. Numbers are given to others later.
+// Who hears a whisper. People are named by their unique ids, which outlast a connection: client numbers are
+// given to other people later.
 struct Audience {
-    std::string server;  // where it was chosen: on another one nobody is meant
+    std::string server;  // where the audience was chosen; on other servers it reaches nobody
     std::vector<std::string> unique_ids;
     std::vector<std::uint64_t> channel_ids;
-    std::vector<std::string> channel_names;  // theirs then, without which they are others; none = any name
+    // The channels' names at that time: with another name it is another channel; none = any name.
+    std::vector<std::string> channel_names;
 };
 
 // One encoded 20 ms frame of the user's voice on its way to the transmitting connection.
@@ -28,7 +30,7 @@ struct UplinkFrame {
 
 // Somebody starts or stops talking.
 struct TalkUpdate {
-    std::optional<std::string> connection_id;  // none = the user himself
+    std::optional<std::string> connection_id;  // none = the user
     std::uint16_t client_id = 0;
     bool talking = false;
     bool whispering = false;
@@ -37,7 +39,7 @@ struct TalkUpdate {
 // What the voice engine must know about the connections.
 struct VoiceRouting {
     std::string transmit;        // the connection that carries the microphone; empty = none
-    bool any_connected = false;  // devices are needed at all
+    bool any_connected = false;  // else no microphone is needed
     std::vector<std::string> deafened_connections;
     bool operator==(const VoiceRouting&) const = default;
 };
