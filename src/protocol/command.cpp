@@ -17,15 +17,16 @@ constexpr std::pair<char, char> escapes[] = {
     {'\t', 't'},  {'\n', 'n'}, {'\v', 'v'}, {'\f', 'f'}, {'\r', 'r'},
 };
 
-// What a text about several people says once, for all of them.
+// Properties that a command about several people gives only in its first entry, for all of them.
 constexpr std::string_view inherited[] = {"cfid",      "ctid",        "reasonid",  "reasonmsg",
                                           "invokerid", "invokername", "invokeruid"};
 
-// No server has that many of anything; a hostile text of nothing but separators ends here.
+// No honest server sends this many entries. The limit stops a hostile text that consists of separators only.
 constexpr std::size_t max_entries = 100'000;
 constexpr std::size_t max_properties = 1'000,
-                      longest_name = 256;  // of one entry; honest ones have some dozens
-// Each entry gets a copy of the name and of what it inherits: a long first one must not fill the memory.
+                      longest_name = 256;  // limits for one entry; honest ones have some dozens of properties
+// Each entry gets a copy of the name and of the inherited properties: a long first entry must not fill the
+// memory.
 constexpr std::size_t max_copied_bytes = 32 << 20;
 
 std::string_view cut(std::string_view& text, char separator) {
@@ -35,7 +36,8 @@ std::string_view cut(std::string_view& text, char separator) {
     return piece;
 }
 
-// Entries of one text mostly have the same names in the same order: these are sorted only once.
+// Reads the entries of a command text. They mostly have the same names in the same order, so these are sorted
+// only once.
 class EntryReader {
   public:
     PropertyMap read(std::string_view text) {
@@ -48,7 +50,7 @@ class EntryReader {
         }
         if (!std::ranges::equal(words | std::views::keys, names)) sort();
         PropertyMap params;
-        for (auto i : order)  // of two that have one name, the last one counts
+        for (auto i : order)  // if a name occurs twice, its last value counts
             params.insert_or_assign(params.end(), std::string(names[i]), unescape_value(words[i].second));
         return params;
     }
@@ -63,8 +65,8 @@ class EntryReader {
         });
     }
 
-    std::vector<std::pair<std::string_view, std::string_view>> words;  // of this entry
-    std::vector<std::string_view> names;                               // of the entry that was sorted
+    std::vector<std::pair<std::string_view, std::string_view>> words;  // names and values of this entry
+    std::vector<std::string_view> names;  // names of the entry that was sorted last
     std::vector<std::size_t> order;
 };
 
@@ -96,7 +98,7 @@ std::vector<Command> parse_commands(std::string_view text) {
             found != commands[0].params.end() && !found->second.empty())
             common.emplace_back(*found);
 
-    // Which request all of them answer.
+    // The request that all entries answer.
     std::string code;
     if (auto found = commands[0].params.find("return_code"); found != commands[0].params.end())
         code = found->second;
@@ -110,8 +112,8 @@ std::vector<Command> parse_commands(std::string_view text) {
         if (entry.empty()) continue;
         commands.push_back({name, entries.read(entry)});
         if (!code.empty()) commands.back().params.emplace("return_code", code);
-        // In lists of other things each entry speaks for itself: who made the first ban has not made them
-        // all.
+        // Only entries about people inherit. In other lists each entry has its own values: the person who
+        // made the first ban has not made them all.
         if (auto& params = commands.back().params; params.contains("clid"))
             params.insert(common.begin(), common.end());
     }

@@ -17,13 +17,13 @@ struct ShorterName {
     }
 };
 
-// One record of the protocol: property name ("client_nickname") to its text, unescaped. Sorted, as is all
-// that is found by names or numbers of a server: it could choose them so that a hash table takes minutes.
+// One record of the protocol: property names ("client_nickname") and their texts, unescaped. Everything that
+// is looked up by names or numbers from a server is in a sorted map, not in a hash table: a hostile server
+// could choose names that all collide, and each lookup would take minutes.
 using PropertyMap = std::map<std::string, std::string, ShorterName>;
 
-// One entry of a command text. A text with several entries gives one Command each, all with its name. A line
-// that begins with a parameter has no name of its own: the whole first word ("cid=1") then stands in its
-// place.
+// One entry of a command text. All entries of a text get its name. If the text begins with a parameter
+// instead of a name, the whole first word ("cid=1") is taken for the name.
 struct Command {
     std::string name;
     PropertyMap params;
@@ -33,8 +33,9 @@ struct Command {
 // for the key alone.
 using Parameters = std::vector<std::pair<std::string, std::string>>;
 
-// Reads one command text; switch words ("-uid") become keys without value. Entries after the first inherit
-// who did what to whom (cfid, ctid, reasonid, reasonmsg, invokerid, invokername, invokeruid) from it.
+// Reads one command text; switch words ("-uid") become keys without value. Later entries about people inherit
+// who did what to whom (cfid, ctid, reasonid, reasonmsg, invokerid, invokername, invokeruid) from the first
+// entry.
 std::vector<Command> parse_commands(std::string_view text);
 
 std::string build_command_text(std::string_view name, const Parameters& params,
@@ -48,7 +49,7 @@ struct Reason {
     enum : std::int64_t {
         by_himself = 0,
         moved = 1,
-        subscribed = 2,  // he was there all the time, and we see him now
+        subscribed = 2,  // they were there all the time, and the user sees them only now
         timed_out = 3,
         kicked_from_channel = 4,
         kicked = 5,

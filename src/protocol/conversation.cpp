@@ -11,21 +11,23 @@ using std::chrono::microseconds;
 
 constexpr std::size_t piece_header_size = 6;
 constexpr std::size_t max_piece_size = max_payload_size - piece_header_size;
-constexpr std::uint64_t max_window = 256;           // pieces; the receiver keeps no more that come early
-constexpr std::size_t max_queued_bytes = 32 << 20;  // a reader who is so far behind is given up
-constexpr int group_size = 8;                       // pieces whose quickest answer tells how long the way is
-constexpr auto longest_queue = 20ms;                // that our pieces may cause on the way
-// A piece is given up after so many attempts and not before this time: on a narrow line they follow each
-// other quickly, while it still carries others.
+constexpr std::uint64_t max_window = 256;  // pieces; the receiver keeps at most this many early ones
+// If the other side is this far behind, the wire is closed.
+constexpr std::size_t max_queued_bytes = 32 << 20;
+constexpr int group_size = 8;         // pieces; the quickest answer in a group shows the network's delay
+constexpr auto longest_queue = 20ms;  // delay that our pieces may cause by filling queues in the network
+// The wire is dead when a piece has been sent this often without an answer, but not before this time: on a
+// narrow line the attempts follow each other quickly, while the line still carries other pieces.
 constexpr int max_attempts = 25;
 constexpr auto least_patience = 45s;
 
 constexpr auto ping_interval = 1s;
-// Without any packet for a while it pings more often, so that loss alone ends no wire.
+// If no packet has come for this long, pings are sent more often, so that packet loss alone does not end the
+// wire.
 constexpr auto anxious_after = 2s;
 constexpr auto anxious_interval = 250ms;
 constexpr auto silence_limit = 6s;
-constexpr auto time_to_prove_life = 2s;  // longer where the usual answer takes long
+constexpr auto time_to_prove_life = 2s;  // longer if answers usually take long
 constexpr auto longest_resend_delay = 2s;
 constexpr auto good_bye_time = 2s;
 
@@ -87,7 +89,8 @@ Result<> Conversation::send_voice(const VoicePacket& voice, WireTime time) {
 
 void Conversation::doubt(WireTime time, bool way_has_changed) {
     now = time;
-    // Anybody may forge the other reasons, again and again.
+    // The other side is being tested already. Only a changed network starts the test anew: attackers could
+    // forge the other reasons again and again.
     if (prove_life_by != WireTime::max() && !way_has_changed) return;
     doubted_at = now;
     prove_life_by = now + std::max<Duration>(time_to_prove_life, 3 * ping);
@@ -133,7 +136,7 @@ void Conversation::send_pieces() {
         payload += piece.bytes;
         send(PacketType::command, payload);
     }
-    if (lost) send_less(16);  // some lines lose all the time
+    if (lost) send_less(16);  // not below 16 pieces: some lines lose packets all the time
 }
 
 void Conversation::send_less(double at_least) {
@@ -177,7 +180,7 @@ void Conversation::read_stream(std::string_view bytes) {
     stream.erase(0, stream.size() - reader.rest.size());
 }
 
-// The number of the next piece in order, then a bit for each piece after it that came early.
+// Sends the number of the next missing piece, then a bit for each piece after it: 1 = it has come early.
 void Conversation::send_acknowledgement() {
     std::string payload;
     put_number(payload, next_piece, piece_header_size);
@@ -207,7 +210,7 @@ void Conversation::read_acknowledgement(std::string_view payload) {
     };
     for (std::size_t i = 0; i < pieces.size() && first_piece + i < next; ++i) mark(pieces[i]);
 
-    std::uint64_t last = 0;  // place of the last early piece
+    std::uint64_t last = 0;  // index of the last early piece
     for (std::size_t bit = 0; bit < reader.rest.size() * 8; ++bit) {
         if (!(reader.rest[bit / 8] >> (bit % 8) & 1) || next + 1 + bit < first_piece) continue;
         auto place = next + 1 + bit - first_piece;
@@ -215,8 +218,8 @@ void Conversation::read_acknowledgement(std::string_view payload) {
         mark(pieces[place]);
         last = place;
     }
-    // What was sent before three others that have arrived is lost, unless answers vary that much: no need to
-    // wait for its time.
+    // Fast retransmit: if three later pieces have arrived, a piece is lost, unless answer times vary that
+    // much. It is sent again at once.
     for (std::size_t i = 0; i + 3 <= last; ++i)
         if (!pieces[i].arrived && now - pieces[i].sent_at >= ping + 2 * ping_deviation)
             pieces[i].resend_at = now;
@@ -242,9 +245,11 @@ std::uint64_t Conversation::stamp(WireTime time) const {
 void Conversation::read_pong(std::string_view payload) {
     ByteReader reader{payload};
     auto sent = reader.number(8), age = stamp(now) - sent;
-    if (!reader.ok || age > std::uint64_t(microseconds(silence_limit).count())) return;  // no answer to us
+    // This pong answers no ping of ours.
+    if (!reader.ok || age > std::uint64_t(microseconds(silence_limit).count())) return;
     learn_ping(microseconds(age));
-    // Nothing else proves it: what the other side says may still arrive where what we say no longer does.
+    // Only the answer to a new ping proves that the other side is there: its packets may still arrive when
+    // ours no longer do.
     if (sent >= stamp(doubted_at)) prove_life_by = WireTime::max();
 }
 
@@ -299,7 +304,7 @@ void Conversation::keep_alive() {
         std::string payload;
         put_number(payload, stamp(now), 8);
         send(PacketType::ping, payload);
-        quickest_answer += 1ms;  // the way may have become longer
+        quickest_answer += 1ms;  // forget it slowly: the network's delay may have grown
         bool is_anxious = now - last_received >= anxious_after || prove_life_by != WireTime::max();
         next_ping = now + (is_anxious ? anxious_interval : ping_interval);
 
@@ -328,7 +333,8 @@ WireOutput Conversation::take_output() {
     if (std::exchange(acknowledgement_due, false)) send_acknowledgement();
     if (!closed && good_bye_by != WireTime::max()) {
         if (pieces.empty() || now >= good_bye_by) {
-            for (int i = 0; i < 3; ++i) send(PacketType::close, {});  // nobody acknowledges it
+            // Sent three times, as nobody acknowledges a "close".
+            for (int i = 0; i < 3; ++i) send(PacketType::close, {});
             finish({"Getrennt"});
         }
         wake_by(good_bye_by);

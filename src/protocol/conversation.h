@@ -14,9 +14,9 @@ struct SessionKeys {
     std::string sending, receiving;
 };
 
-// A wire whose two ends share their keys: everything after the opening, the same for client and server.
-// Commands that were lost are sent again, and fewer at a time on a busy line (congestion control). Driven
-// like a Wire.
+// The part of a wire after the opening, when both ends share their keys; the same for client and server. Lost
+// commands are sent again, and fewer at a time on a busy line (congestion control). Callers use it like a
+// `Wire`.
 class Conversation {
   public:
     static constexpr std::size_t max_command_size = 4 << 20;
@@ -56,7 +56,7 @@ class Conversation {
     void read_piece(std::string_view payload);
     void read_stream(std::string_view bytes);
     void read_acknowledgement(std::string_view payload);
-    std::uint64_t stamp(WireTime time) const;  // of a ping; its answer brings it back
+    std::uint64_t stamp(WireTime time) const;  // the time that a ping carries, and its answer returns
     void read_pong(std::string_view payload);
     void learn_ping(Duration time);
     void wake_by(WireTime time) { output.wake_at = std::min(output.wake_at, time); }
@@ -68,14 +68,13 @@ class Conversation {
     WireTime good_bye_by = WireTime::max();  // set by close()
 
     // Sending commands
-    std::deque<Piece> pieces;  // not yet arrived; the last may still grow until it is sent
+    std::deque<Piece> pieces;  // not acknowledged yet; the last one may still grow until it is sent
     std::uint64_t first_piece = 0;
     std::size_t queued_bytes = 0;
     double window = 10;      // pieces that may be on their way at once
-    double slow_from = 256;  // the window's size from which on it grows carefully
+    double slow_from = 256;  // from this size on the window grows slowly
     WireTime last_shrink;
-    // A whole group of pieces that took longer than usual waits in some queue on the way, and the voice with
-    // it.
+    // If all pieces of a group were slow, a queue has built up on the way, and it delays the voice, too.
     Duration quickest_answer = std::chrono::hours(1), quickest_of_group = Duration::max();
     int group = 0;
 

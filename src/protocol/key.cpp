@@ -12,7 +12,8 @@
 namespace kq {
 namespace {
 
-// Other kinds of keys have numbers of any size, and calculating with them would take hours.
+// Keys of other kinds can have numbers of any size. The limit keeps out those that would take hours to
+// calculate with.
 constexpr std::size_t longest_text = 4000;
 
 const Botan::EC_Group& group() {

@@ -18,7 +18,7 @@ class PrivateKey {
     static constexpr std::size_t public_key_size = 33;
 
     static PrivateKey generate();
-    // Our own text form, or PKCS #8 (Base64 or PEM).
+    // Reads the form that `text` writes, or PKCS #8 (Base64 or PEM).
     static Result<PrivateKey> from_text(std::string_view text);
     std::string text() const;  // Base64 of the 32-byte number; secret
 

@@ -10,15 +10,15 @@
 
 namespace kq {
 
-// The packets with which a wire begins; README.md beside this file tells their fields and why they are as
-// they are. Client and server share this page.
+// The packets that open a wire. README.md beside this file explains their fields and the reasons for them.
+// Client and server share this file.
 
 constexpr std::string_view protocol_version = "KQ02";
 constexpr std::size_t nonce_size = 16;
 constexpr std::size_t cookie_size = 24;
 constexpr std::size_t solution_size = 8;
 constexpr std::size_t sealed_key_size = PrivateKey::public_key_size + tag_size;
-constexpr std::size_t hello_size = 80;  // padded, as "open" is: no answer is longer than its question
+constexpr std::size_t hello_size = 80;  // padded, like "open", so that no answer is longer than its request
 constexpr std::size_t puzzle_size = header_size + nonce_size + 1 + cookie_size;
 constexpr std::size_t accept_size =
     header_size + nonce_size + PrivateKey::public_key_size + sealed_key_size + tag_size;
@@ -37,13 +37,14 @@ std::string puzzle_packet(std::string_view nonce, int level, std::string_view co
 // they have mixed in differs, the next open() fails.
 class Handshake {
   public:
-    // `packets` are those that went before, `fresh_key` is the client's.
+    // `packets` are all packets of the opening so far, `fresh_key` is the client's.
     Handshake(std::string_view packets, std::string_view fresh_key);
 
     void mix_public(std::string_view bytes);
-    void mix_secret(std::string_view secret);  // out of a key agreement
+    void mix_secret(std::string_view secret);  // the result of a key agreement
     std::string seal(std::string_view text);
-    std::optional<std::string> open(std::string_view sealed);  // none: the other end is not who he seems
+    // Decrypts a text of the other end; none = the other end is not who it claims to be.
+    std::optional<std::string> open(std::string_view sealed);
 
     // After the last step
     SessionKeys client_keys() const;                        // the server swaps them

@@ -114,7 +114,7 @@ bool Opener::is_new(std::uint64_t id) const {
 
 void Opener::remember(std::uint64_t id) {
     if (id > highest_id) {
-        // The places of the ids between stood for packets that are now too old.
+        // Clear the bits of the ids in between: they stood for older packets, which are too old by now.
         auto first = std::max(highest_id + 1, id < window ? 0 : id - window + 1);
         for (auto i = first; i < id; ++i) seen[i % window / 64] &= ~(std::uint64_t(1) << (i % 64));
         highest_id = id;

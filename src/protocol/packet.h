@@ -46,20 +46,21 @@ struct PacketHeader {
 };
 
 void put_header(std::string& packet, const PacketHeader& header);
-std::optional<PacketHeader> read_header(std::string_view packet);  // none: no packet of ours
+std::optional<PacketHeader> read_header(std::string_view packet);  // none = no packet of this protocol
 
 // The part of a voice or whisper packet after the header. Too much for one packet is an error.
 Result<std::string> voice_payload(const VoicePacket& voice);
 std::optional<VoicePacket> read_voice(const PacketHeader& header, std::string_view payload);
 
-// Seals the packets of one direction. Each gets an id of its own, so that no key ever meets an id twice.
+// Encrypts the packets of one direction. Each packet gets a new id, so that a key is never used twice with
+// one id.
 class Sealer {
   public:
     explicit Sealer(std::string_view key);
     Sealer(Sealer&&) noexcept;
     Sealer& operator=(Sealer&&) noexcept;
     ~Sealer();
-    std::string seal(PacketHeader header, std::string_view payload);  // chooses the id
+    std::string seal(PacketHeader header, std::string_view payload);  // sets the id in the header
 
   private:
     struct Buffer;
@@ -68,12 +69,12 @@ class Sealer {
     std::uint64_t next_id = 0;
 };
 
-// Opens what a Sealer with the same key has sealed, each packet once.
+// Decrypts the packets of a `Sealer` that has the same key. A packet that comes twice is opened only once.
 class Opener {
   public:
     struct Packet {
         PacketHeader header;
-        std::string_view payload;  // until the next call
+        std::string_view payload;  // valid until the next call
     };
 
     explicit Opener(std::string_view key);
@@ -86,7 +87,7 @@ class Opener {
     std::uint64_t opened = 0;  // number of packets so far
 
   private:
-    static constexpr std::uint64_t window = 4096;  // packets that are later than that are dropped
+    static constexpr std::uint64_t window = 4096;  // packets that are this far behind the newest are dropped
     bool is_new(std::uint64_t id) const;
     void remember(std::uint64_t id);
 

@@ -15,8 +15,9 @@ class AEAD_Mode;
 
 namespace kq {
 
-// A file on its way, so that nobody there can read it, change it, cut it or put another in its place: sealed
-// pieces, numbered, the last one marked. One object for each end of a transfer. See "Files" in README.md.
+// Encrypts or decrypts a file during its transfer, so that nobody on the way can read, change, truncate or
+// replace it. The pieces are sealed and numbered, and the last one is marked. Each end of a transfer has its
+// own object. See "Files" in README.md.
 class SealedPieces {
   public:
     static constexpr std::size_t key_size = 32, most_in_one = 65'536;
@@ -29,7 +30,7 @@ class SealedPieces {
 
     std::string seal(std::string_view piece, bool is_last);
 
-    // The next piece, from a function that fills the whole span or fails. Empty at most at the end.
+    // Reads the next piece. `fill` must fill the whole span or fail. Only the last piece may be empty.
     Result<std::string> read(const std::function<Result<>(std::span<char>)>& fill);
     bool has_ended() const { return ended; }
 

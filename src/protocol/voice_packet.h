@@ -17,7 +17,7 @@ struct WhisperTargets {
 
 // One frame of somebody's voice.
 struct VoicePacket {
-    std::uint16_t client_id = 0;  // who talks; the server writes it, whatever the talker claims
+    std::uint16_t client_id = 0;  // who talks; set by the server, whatever the talker's client claims
     std::uint16_t sequence = 0;   // counts up by one for each packet of a talker
     Codec codec = Codec::opus_voice;
     bool whisper = false;

@@ -9,14 +9,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int attempts_at_once = 4096;  // at the puzzle: about a millisecond
-constexpr auto patience = 3s;  // then the server may have started anew and know nothing of the puzzle
-constexpr int highest_puzzle_level = 20;  // a quarter of a second; nobody honest asks for more
+constexpr int attempts_at_once = 4096;  // at solving the puzzle; they take about a millisecond
+constexpr auto patience = 3s;  // then begin again: the server may have restarted, and forgotten the puzzle
+constexpr int highest_puzzle_level = 20;  // takes a quarter of a second; no honest server asks for more
 
 }  // namespace
 
-// The client's way to the shared keys: says hello, solves the puzzle, learns who the server is, and then
-// tells him who the user is.
+// The client's side of the opening: says hello, solves the server's puzzle, learns who the server is, and
+// only then tells it who the user is. After that both sides share their keys.
 class Opening {
   public:
     Opening(PrivateKey identity_, std::string known_server_, WireTime now)
@@ -59,7 +59,7 @@ class Opening {
         return output;
     }
 
-    std::string server_key, transcript;  // once the server has shown himself
+    std::string server_key, transcript;  // empty until the server has proved who it is
 
   private:
     void say(std::string bytes, WireTime now) {
@@ -73,7 +73,7 @@ class Opening {
         ByteReader reader{datagram.substr(header_size + nonce_size)};
         auto level = int(reader.number(1));
         if (level > highest_puzzle_level) return false;
-        if (puzzle || packet != hello) return true;  // once is enough
+        if (puzzle || packet != hello) return true;  // the puzzle is being solved, or solved already
         puzzle_level = level;
         asked = datagram;
         answer = opening_packet(PacketType::open, datagram.substr(header_size)) + fresh.public_key();
@@ -129,18 +129,18 @@ class Opening {
     WireTime give_up_at;
     std::optional<WireOutput::Closed> end;
 
-    std::string packet;  // said again and again until the server answers
+    std::string packet;  // sent again and again until the server answers
     WireTime say_at, start_again_at;
     WireTime::duration pause;
 
-    std::optional<WorkMeter> puzzle;  // while it is not solved
+    std::optional<WorkMeter> puzzle;  // until it is solved
     int puzzle_level = 0;
     std::uint64_t solution = 0;
     std::string asked, answer;
 };
 
 struct Wire::State {
-    std::optional<Opening> opening;            // until the server speaks under the shared keys
+    std::optional<Opening> opening;            // until the server's first packet under the shared keys
     std::optional<Conversation> conversation;  // once there are keys
     std::string peer_key, transcript;
     WireTime now;

@@ -19,8 +19,8 @@ constexpr std::string_view silence = "silence";        // the other side does no
 constexpr std::string_view server_key = "server-key";  // the server is not the one that we know
 }  // namespace failure
 
-// What a wire wants from the one who drives it. The rule: after every call on a wire, take its output, send
-// the datagrams, look at what arrived, and call tick() again no later than `wake_at`.
+// What the caller must do for a wire. After every call on a wire, take its output, send the datagrams, look
+// at what arrived, and call `tick` again no later than `wake_at`.
 struct WireOutput {
     struct Opened {  // keys are agreed; commands may be sent
         bool operator==(const Opened&) const = default;
@@ -40,8 +40,8 @@ struct WireStatistics {
     std::chrono::microseconds ping{0};
     std::chrono::microseconds ping_deviation{0};
     std::uint64_t packets_sent = 0, packets_received = 0, bytes_sent = 0, bytes_received = 0;
-    double loss = 0;      // share of the other side's packets that did not arrive lately, 0 to 1
-    WireTime last_piece;  // when something new of a command arrived
+    double loss = 0;      // share of the other side's recent packets that were lost, 0 to 1
+    WireTime last_piece;  // when a new piece of a command last arrived
 };
 
 class Conversation;
@@ -51,9 +51,9 @@ class Conversation;
 // reason; voice arrives as it comes.
 class Wire {
   public:
-    // The client's end. Fails when the identity's key cannot be read. To a server with another lasting key
-    // than `known_server` (empty = any will do) the wire closes before he learns anything about the user. The
-    // server's end comes from a WireServer.
+    // Makes the client's end; the server's end comes from a `WireServer`. Fails when the identity's key
+    // cannot be read. If the server has another lasting key than `known_server` (empty = any will do), the
+    // wire closes before that server learns anything about the user.
     static Result<Wire> connect(const Identity& identity, WireTime now, std::string known_server = {});
 
     Wire(Wire&&) noexcept;
@@ -68,14 +68,15 @@ class Wire {
     Result<> send_command(std::string_view text, WireTime now);
     Result<> send_voice(const VoicePacket& packet, WireTime now);
 
-    // Something speaks for the other side being gone, or the way to it: it has two seconds to answer, or
-    // three times as long as usual. Once the way has changed, older answers prove nothing.
+    // Call this when the other side, or the network to it, may be gone. The other side must then answer a
+    // ping within two seconds, or within three times the usual time if that is longer. `way_has_changed`: the
+    // network is another one, so the time begins anew and answers to earlier pings prove nothing.
     void doubt(WireTime now, bool way_has_changed = true);
     void close(WireTime now);  // says good-bye once everything sent so far has arrived, or after two seconds
 
     void set_client_id(std::uint16_t id);  // written into every packet from now on
-    // Who the other end has proved to be: the public key of the server, or that of the client's identity.
-    // Empty before.
+    // The public key by which the other end has proved who it is: that of the server, or of the client's
+    // identity. Empty before that.
     const std::string& peer_key() const;
     const std::string& transcript() const;  // 32 bytes that both ends know and no other wire has
     WireStatistics statistics() const;

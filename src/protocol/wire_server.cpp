@@ -23,7 +23,8 @@ std::uint64_t WireServer::time_since_start(WireTime now) {
     return std::uint64_t(std::chrono::duration_cast<milliseconds>(now - *start).count());
 }
 
-// The time and a proof that we have sent it to this address with this puzzle, as an answer to this nonce.
+// The time, and a proof that this server has sent it to this address, with this puzzle level, as an answer to
+// this nonce.
 std::string WireServer::cookie(std::string_view address, std::string_view nonce, int level,
                                std::uint64_t time) const {
     std::string bytes;
@@ -85,7 +86,7 @@ std::string WireServer::accept(std::string_view address, std::string_view datagr
     return answer;
 }
 
-// The guest tells who he is, and proves it.
+// Reads "introduce", in which a guest proves the user's identity. Gives the new wire, or nothing.
 std::optional<Wire> WireServer::meet(std::string_view address, std::string_view datagram, WireTime now) {
     for (auto known = guests.lower_bound({std::string(address), {}});
          known != guests.end() && known->first.first == address; ++known) {
@@ -93,7 +94,7 @@ std::optional<Wire> WireServer::meet(std::string_view address, std::string_view 
         auto beginning = opening_packet(PacketType::introduce, guest.accept.substr(header_size, nonce_size));
         if (!guest.handshake || !datagram.starts_with(beginning)) continue;
         ByteReader reader{datagram.substr(beginning.size())};
-        auto handshake = *guest.handshake;  // a forged packet must not spoil it
+        auto handshake = *guest.handshake;  // a copy: a forged packet must not spoil the original
         auto identity_key = handshake.open(reader.take(sealed_key_size));
         auto identity_secret = identity_key ? guest.fresh.agree_with(*identity_key) : fail("");
         if (!identity_secret) continue;

@@ -11,11 +11,11 @@
 
 namespace kq {
 
-// The server's side of the opening. Datagrams that belong to no wire go here. It keeps nothing about anybody
-// who has not shown that he receives at his address and has solved a puzzle.
+// The server's side of the opening: it gets all datagrams that belong to no wire. It stores nothing about
+// clients until they have shown that they receive packets at their address, and have solved a puzzle.
 class WireServer {
   public:
-    explicit WireServer(PrivateKey key);  // lasting: by it clients know the server again
+    explicit WireServer(PrivateKey key);  // the server's lasting key, by which clients recognise it
 
     struct Answer {
         std::string datagram;      // to send back to the address, unless empty
@@ -27,11 +27,11 @@ class WireServer {
     int puzzle_level = 12;  // about 4,000 attempts, a millisecond for the client
 
   private:
-    // Somebody who has solved his puzzle. Kept until his cookie is too old to be used again.
+    // A client that has solved its puzzle. Kept until its cookie is too old to be used again.
     struct Guest {
         std::string accept;
         PrivateKey fresh;
-        std::optional<Handshake> handshake;  // none once he has introduced himself
+        std::optional<Handshake> handshake;  // none once the client has introduced itself
         WireTime forget_at;
     };
 

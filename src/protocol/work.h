@@ -11,8 +11,8 @@ class HashFunction;
 
 namespace kq {
 
-// Proof of work: a number is worth as many levels as SHA-256(subject, number) begins with zero bits. To find
-// a number takes about 2^level attempts, to check it takes one.
+// Proof of work: the level of a number is how many zero bits SHA-256(subject, number) begins with. Finding a
+// number takes about 2^level attempts, checking it takes one.
 class WorkMeter {
   public:
     explicit WorkMeter(std::string_view subject);  // fastest with at most 47 bytes
