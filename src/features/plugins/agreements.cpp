@@ -7,7 +7,8 @@ namespace kq {
 namespace {
 
 constexpr const char *file = "plugin-permissions.json", *origins = "plugin-origins.json";
-// Beside the permissions, where no manifest can ask for them.
+// The user's answers about the number pad are stored in the same list as the permissions. A manifest cannot
+// ask for them, because they are no known permissions.
 constexpr const char *digits = "digits", *no_digits = "no digits";
 
 Result<> change_notes(const fs::path& data_dir, const char* name, const std::function<void(Json&)>& change) {
@@ -21,7 +22,8 @@ Result<> change_notes(const fs::path& data_dir, const char* name, const std::fun
     return {};
 }
 
-// What we do not know gives no right, and is nothing to agree to: a later version may know it.
+// The known permissions that a manifest asks for. Unknown ones allow nothing, so there is nothing to agree
+// to. If a later version of the program knows them, the user is asked then.
 std::vector<std::string> wishes_of(const PluginManifest& manifest) {
     std::vector<std::string> wishes;
     for (auto& permission : manifest.permissions)
@@ -34,7 +36,7 @@ std::vector<std::string> wishes_of(const PluginManifest& manifest) {
 void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed) {
     std::error_code error;
     if (fs::exists(data_dir / file, error) || error) return;
-    // Meanwhile the user may agree to another one.
+    // The user may agree to another plugin at the same time: `emplace` keeps entries that are there already.
     (void)change_notes(data_dir, file, [&](Json& notes) {
         for (auto& plugin : installed)
             if (plugin.enabled) notes.emplace(plugin.manifest.id, wishes_of(plugin.manifest));

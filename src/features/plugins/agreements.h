@@ -6,33 +6,36 @@
 
 namespace kq {
 
-// What the user has agreed to is kept where no plugin can write. All may block.
+// Which permissions the user has granted to each plugin. They are stored outside the plugins' folders, where
+// no plugin can write. All functions may block.
 
-// Plugins that are switched on before there are any notes may go on. Whatever comes later waits for the user,
-// even if it has switched itself on.
+// For the first start with these notes: plugins that were switched on before keep running with all that they
+// ask for. Any later plugin has to wait for the user's consent, even if it has switched itself on.
 void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed);
 
-// What the user has not agreed to yet: all that a plugin asks for which he has never switched on, else what
-// is new in its manifest. None when it may start.
+// The permissions that the user still has to agree to: all that the manifest asks for if they have never
+// switched the plugin on, else those that are new in it. nullopt = the plugin may start.
 std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& data_dir,
                                                                const PluginManifest& manifest);
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest);
 
-// The keys of the number pad without Ctrl or the like, which the plugin hears in other programs as well. None
-// = the user has not been asked. Whoever has refused is asked anew once he has switched the plugin on again.
+// Whether the plugin may hear keys of the number pad that are pressed without Ctrl or the like. It hears them
+// in other programs as well, so the user is asked. nullopt = not asked yet. After a refusal the user is asked
+// again once they have switched the plugin on anew.
 std::optional<bool> may_read_digits(const fs::path& data_dir, const std::string& id);
 Result<> decide_on_digits(const fs::path& data_dir, const std::string& id, bool may_read);
 
 Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, const std::string& new_id);
 
-// From which offer of the catalog a plugin has come; "" = from none. `archive` is what its server has said
-// about the archive, to tell it from the next one.
+// The catalog offer that the plugin was installed from; "" = none. `archive` is what the download server said
+// about the archive, to recognise a newer one.
 std::string plugin_origin(const fs::path& data_dir, const std::string& id);
 Json installed_archive(const fs::path& data_dir, const std::string& catalog_id);
 Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id,
                             const Json& archive = nullptr);
 
-bool is_known_plugin(const fs::path& data_dir, const std::string& id);    // there is something to forget
-Result<> forget_plugin(const fs::path& data_dir, const std::string& id);  // all of this
+bool is_known_plugin(const fs::path& data_dir, const std::string& id);  // whether anything is stored about it
+// deletes all that is stored about it
+Result<> forget_plugin(const fs::path& data_dir, const std::string& id);
 
 }  // namespace kq

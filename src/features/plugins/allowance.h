@@ -7,7 +7,8 @@
 
 namespace kq {
 
-// So much in a time, far above what a plugin needs: one that floods the program is refused, or has to wait.
+// A rate limit for a plugin: at most `most` units in each `time`, far above what a plugin needs. One that
+// floods the program is refused (`take`) or has to wait (`wait`).
 class Allowance {
   public:
     Allowance(std::size_t most, Clock::duration time) : most(most), time(time) {}
@@ -16,8 +17,9 @@ class Allowance {
         begin_anew(now);
         return ++used <= most;
     }
-    // One after the other: the turn ends with what this gives. Once the plugin has ended nobody waits any
-    // more. Too much at once is all that there is of a time.
+    // Waits until the limit allows `amount` more. Callers get their turn one after the other: a turn lasts
+    // until the returned pointer is destroyed. If the plugin has ended, this no longer waits for the limit.
+    // An `amount` above the limit counts as the whole limit.
     boost::asio::awaitable<std::shared_ptr<void>> wait(Runtime& runtime, const Scope& plugin,
                                                        std::size_t amount = 1) {
         auto turn = co_await turns.take(runtime);

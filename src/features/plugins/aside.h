@@ -4,8 +4,8 @@
 
 namespace kq {
 
-// What takes long is done elsewhere, so that the other plugins need not wait for it. `size` is that of the
-// text to be read or written.
+// Runs `function` in the thread pool if the text that it reads or writes is large, so that the other plugins
+// need not wait for it. `size` is the length of that text.
 constexpr std::size_t large_message = 32 << 10;
 
 template <class Function>

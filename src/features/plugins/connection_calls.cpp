@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-// Servers throw out who asks too much of them, and that would be the user.
+// A rate limit: servers kick a client that sends too many commands, and that client would be the user.
 struct ServerChanges {
     Allowance allowance{10, seconds(10)};
 };
@@ -46,7 +46,7 @@ Json state_of(const Session& session) {
     return state;
 }
 
-// Whoever is called so, else the first one with that in his name.
+// The client with this nickname, else the first one whose nickname contains it.
 Json find_client(const Session& session, std::string_view wanted) {
     auto query = plain(wanted);
     Json similar;

@@ -5,8 +5,8 @@
 
 namespace kq {
 
-// Calls about the servers that the user is on: "connection.list" and its like. A plugin moves and renames
-// only the user himself.
+// Serves calls about the servers that the user is on, like "connection.list". A plugin can move and rename
+// only the user, nobody else.
 void serve_connection_calls(Plugins& plugins, TabRegistry& tabs);
 Task<Json> call_connection(TabRegistry& tabs, std::string op, Json arguments);
 

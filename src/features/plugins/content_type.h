@@ -5,7 +5,7 @@
 
 namespace kq {
 
-// What a browser is told of a plugin's file, by the end of its name.
+// The MIME type of a plugin's file, by its extension.
 std::string content_type(std::string_view file);
 
 }  // namespace kq

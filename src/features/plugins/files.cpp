@@ -34,7 +34,7 @@ std::unexpected<Error> file_error(int error, const fs::path& path, std::string t
     return fail(std::string(code) + ": " + text + ", '" + path_for_plugin(path) + "'", code);
 }
 
-// A path that the plugin has named: as it is shown, and where it really is.
+// A path that the plugin has named: `shown` is for error messages, `real` is the one to open.
 struct Place {
     fs::path shown, real;
 
@@ -42,7 +42,7 @@ struct Place {
         if (error) return file_error(error.value(), shown);
         return Json();
     }
-    // For an error that has only words: whether the place can be touched at all says the rest.
+    // Adds a code to an error that has only a text: `access` on the path `touched` tells which one.
     std::unexpected<Error> failure(const Error& error, const fs::path& touched, int mode) const {
         return file_error(::access(touched.c_str(), mode) != 0 ? errno : EIO, shown, error.text);
     }
@@ -61,15 +61,16 @@ Result<Place> to_read(const PluginFiles& files, const Json& arguments, std::stri
     return no_access(path);
 }
 
-// What the client keeps in the folder about the plugin: with it a plugin could give itself rights, or switch
-// itself on again. On some disks the case of letters does not count.
+// The program's own files in the plugin's folder. The plugin must not write them: it could give itself
+// permissions or switch itself on again. Some disks ignore the case of letters, so the names are compared in
+// lower case.
 bool is_clients_own(const fs::path& place, const fs::path& folder) {
     auto name = lower(place.filename().string());
     return place.parent_path() == folder && (name == "manifest.json" || name == "state.json");
 }
 
-// With `entry` it is about the name in its folder, not about what a link there leads to. The plugin's folder
-// itself is then outside.
+// The path to write to, if the plugin may change it. With `entry` it means the entry in its folder (to rename
+// or delete it), not what a symlink there leads to; the plugin's folder itself is then refused.
 Result<Place> to_change(const PluginFiles& files, const Json& arguments, std::string_view key,
                         bool entry = false) {
     auto path = TRY(named_path(files, arguments, key));
@@ -109,7 +110,7 @@ Result<> replace(const fs::path& place, std::string_view bytes) {
     return file.finish(false);
 }
 
-// Only one who asks gets a name that is free, also when several do at once.
+// Creates an empty file. If several callers want the same free name at once, only one of them gets it.
 Result<> take_name(const Place& place) {
     TRY(expect_data_folder(place.real));
     int file = ::open(place.real.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
@@ -177,7 +178,7 @@ std::optional<std::string> from_strict_base64(std::string_view text) {
 
 std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path& path) {
     if (path_within(files.folder, path)) return real_path_within(files.folder, path);
-    // Links in there are the user's own.
+    // Symlinks in there are the user's own, so they are followed.
     for (const fs::path& picked : files.picked)
         if (auto place = path_within(picked, path)) return place;
     return {};

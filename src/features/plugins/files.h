@@ -9,37 +9,39 @@
 
 namespace kq {
 
-// Only the one form that base64() gives.
+// Decodes Base64, but only if it is written exactly as `base64()` writes it.
 std::optional<std::string> from_strict_base64(std::string_view text);
 
-// What a plugin may do with files: write in its own folder, read there and in what the user has picked for
-// it.
+// A plugin may write in its own folder. It may read there, and in files and folders that the user has picked
+// for it.
 struct PluginFiles {
     fs::path folder;
     std::vector<fs::path> picked;
 };
 
-// Where it really is, if the plugin may read there: a link that leads out of its folder or of what was picked
-// is outside. May block.
+// The path to open if the plugin may read it, else nullopt. A symlink in the plugin's folder must not lead
+// out of it. Symlinks in picked folders are followed: they are the user's own. May block.
 std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path& path);
 
-// Carries out "fs.readFile" and the like. Bytes travel as Base64. Blocks.
+// Carries out calls like "fs.readFile". Bytes are sent as Base64. Blocks.
 //
-// Errors that have a code for plugins, like "ENOENT", have it as their `kind`.
+// An error that plugins know by a code, like "ENOENT", has that code as its `kind`.
 Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, const Json& arguments);
-// Where the file really is that a call wants to read, with the same errors.
+// The path to open for a call that reads a file, which the argument `key` names. Fails like
+// `call_plugin_files`.
 Result<fs::path> file_to_read(const PluginFiles& files, const Json& arguments, std::string_view key);
 
-Result<Json> plugin_digest(const Json& arguments);  // of `data` by `alg`
+Result<Json> plugin_digest(const Json& arguments);  // the hash of `data` by the algorithm `alg`
 
-// Values by name in the plugin's "storage.json". Both block.
+// The plugin's key-value storage in its "storage.json". Both functions block.
 Json read_plugin_storage(const fs::path& folder, const Json& arguments);
 Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments);
 
-// What a plugin's pages store in the browser, which lets them have the whole disk. All block.
-using BrowserFolders = std::array<fs::path, 2>;  // first what is missed least
+// The folders in which the browser keeps what a plugin's pages store. The browser sets no limit: pages could
+// fill the whole disk. All functions block.
+using BrowserFolders = std::array<fs::path, 2>;  // the least important one first
 std::uintmax_t stored_in_browser(const BrowserFolders& folders);
-// Whether what has come since leaves too little to others.
+// Whether the disk is almost full and the plugin has stored a lot since `stored_before` was measured.
 bool fills_disk(const BrowserFolders& folders, std::uintmax_t stored_before);
 void make_room(const BrowserFolders& folders);
 

@@ -16,9 +16,11 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t largest_message = 100 << 20;  // a file of 64 MiB in Base64; pages/runtime.js knows it
+// a file of 64 MiB in Base64; pages/runtime.js has the same limit
+constexpr std::size_t largest_message = 100 << 20;
 
-// Far above what a plugin needs. One that floods the program has to wait, and the others do not.
+// These limits are far above what a plugin needs. A plugin that floods the program has to wait, and the
+// others do not.
 constexpr int calls_in_a_moment = 50;
 constexpr milliseconds moment{10};
 constexpr int most_calls_under_way = 2000, most_messages_under_way = 1000;
@@ -26,7 +28,8 @@ constexpr int most_log_lines = 1000;  // in a minute
 constexpr std::size_t longest_log_line = 4000;
 constexpr std::size_t heaviest_call = 64 << 10;
 constexpr seconds patience_for_web{60};
-// Files travel as one long text. Many small values take fifty times the memory that they have as text.
+// The most JSON values in one message: many small values take fifty times the memory of their text. A file is
+// no problem, because it is sent as one long text.
 constexpr std::size_t most_values = 4'000'000;
 
 bool is_about_files(std::string_view op) {
@@ -40,8 +43,8 @@ Result<Json> call_files(const PluginFiles& files, const std::string& op, const J
     return call_plugin_files(files, op, arguments);
 }
 
-// Whether the arguments of a call can go to the thread that carries the voice and not hold it up: few values,
-// and short texts but where it takes scripts.
+// Whether the arguments of a call are small enough for the thread that carries the voice: few values and
+// short texts. With `takes_scripts` the length of texts does not count.
 bool is_light(const Json& value, bool takes_scripts, std::size_t& left) {
     std::size_t weight = 1;
     if (value.is_string() && !takes_scripts) weight += value.get_ref<const std::string&>().size();
@@ -62,7 +65,7 @@ Result<Json> parse_message(std::string_view text) {
     return parse_json(text);
 }
 
-// The members that tell a page how its call went.
+// The result of a call as JSON members, without the braces around them.
 std::string outcome_text(const Result<Json>& result) {
     if (result) return "\"ok\":true,\"value\":" + json_text(*result);
     auto code = result.error().kind.starts_with('E') ? Json(result.error().kind) : Json();
@@ -107,20 +110,22 @@ struct PluginHost::Page {
     std::set<std::string, std::less<>> permissions;
 
     const std::string key = random_hex(32), name = random_hex(32);
-    // Only the window that loads the page first has it. What else knows the key, like another browser, finds
-    // nothing.
+    // A cookie that only the first window that loads the page gets. Another program that knows the key, like
+    // a browser, finds nothing without it.
     const std::string pass = random_hex(32);
     const std::string folder = "/host/" + key + "/";
     const std::string questions = "/ask/" + random_hex(32) + "/";
     std::string host, origin;
-    // Errors name the files in which they were made, and with them what is secret.
+    // Removes the page's address from an error text: errors name the script in which they happened, and its
+    // address has the secret key in it.
     std::string without_address(std::string text) const {
         replace_all(text, origin + folder, "");
         return text;
     }
-    // One after the other: nobody has asked for it, the window loads it, it can be asked, it has gone.
+    // The page's stages, in this order: not requested yet, being loaded by its window, ready for calls,
+    // closed.
     enum class Stage { offered, loading, ready, closed } stage = Stage::offered;
-    Signal went_on;  // to the next one
+    Signal went_on;  // to the next stage
     void go_on(Stage next) {
         stage = next;
         went_on.notify();
@@ -138,7 +143,7 @@ struct PluginHost::Page {
 
     Turns turn_for_files{1};
     int blocked = 0;       // calls for which the whole page waits
-    Signal takes_answers;  // maybe again
+    Signal takes_answers;  // the page may take answers again
     const std::shared_ptr<UrgentCall> urgent = std::make_shared<UrgentCall>();
     Signal urgent_answered;
 
@@ -154,7 +159,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
 
     Runtime& runtime;
     Program program;
-    std::optional<LocalServer> server;  // while there are pages
+    std::optional<LocalServer> server;  // runs while there are pages
     std::map<std::string, std::shared_ptr<Page>> pages;
     std::uint64_t last_call = 0;
 
@@ -170,7 +175,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     void send(const PagePointer& page, std::string item) {
         page->unsent.push_back(std::move(item));
         if (page->unsent.size() > 1) return;
-        // With all that comes at this moment.
+        // Sends one message with all items that are added until this task runs.
         runtime.post([page] {
             std::string message;
             for (auto& text : page->unsent) message.append(message.empty() ? "[" : ",").append(text);
@@ -179,7 +184,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         });
     }
 
-    // The arguments are JSON already.
+    // `arguments` is JSON text.
     Task<Json> ask(PagePointer page, std::string method, std::string arguments, Clock::duration patience) {
         CO_TRY(page->still_runs());
         auto number = last_call++;
@@ -210,7 +215,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
 
     // ---- From the page
 
-    // The one gate: is there such a call, may the plugin make it, does it still run?
+    // All calls are checked here: is there such a call, may the plugin make it, does the plugin still run?
     Result<> admit(const Page& page, const std::string& op, const Json& arguments) {
         auto permission = permission_for_call(op);
         if (!permission) return unknown_call(op);
@@ -235,10 +240,11 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return outcome_text(co_await program.call(page->key, std::move(op), std::move(arguments)));
     }
 
-    // One after the other.
+    // The file calls of a plugin run one after the other.
     boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
         auto turn = co_await page->turn_for_files.take(runtime);
-        // A page that does not take its answers gets no more of them; one that is blocked cannot.
+        // A page that does not read its answers gets no more of them. A page that is blocked cannot read
+        // them, so it gets them all the same.
         while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
             co_await page->takes_answers.wait();
         if (auto there = page->still_runs(); !there) co_return outcome_text(std::unexpected(there.error()));
@@ -316,7 +322,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
 
     // ---- The page's own server
 
-    // The page that the address belongs to. Others than its window do not learn that there is one.
+    // The page that the requested address belongs to. Also nullptr if another page or program asks: it must
+    // not learn that this page exists.
     PagePointer page_of(const LocalRequest& request) {
         constexpr std::string_view beginning = "/host/";
         const std::string path = request.path();
@@ -332,7 +339,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         return request.header("cookie").contains("pass=" + page.pass);
     }
 
-    // The one whose windows ask there.
+    // The page of the plugin whose windows ask the user at the requested address.
     PagePointer page_asked(const LocalRequest& request) {
         for (auto& [key, page] : pages)
             if (request.path().starts_with(page->questions)) return page;
@@ -385,7 +392,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return bytes ? found(content_type(name), std::move(*bytes)) : not_found();
     }
 
-    // Without a call it gives the answer to the urgent one, as soon as that is there.
+    // Answers a call that blocks the page. With an empty `call` the page fetches the answer to its urgent
+    // call (see urgent_call.h), and waits until that is there.
     Task<LocalAnswer> serve_call(PagePointer page, std::string call) {
         std::string answer = call.empty() ? "" : co_await answer_blocked(page, std::move(call));
         while (answer.empty() && !page->is_closed())
@@ -412,7 +420,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return "{" + outcome + "}";
     }
 
-    // Lets a plugin that calls without end wait. The call ends with what this gives.
+    // A rate limit: a plugin that calls without end has to wait. The call counts as under way until the
+    // returned pointer is destroyed.
     boost::asio::awaitable<std::shared_ptr<void>> pace(PagePointer page) {
         if (runtime.now() >= page->moment_end) {
             page->calls_now = 0;
@@ -446,7 +455,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             if (!items || !items->is_array()) break;
             for (auto& item : *items) {
                 auto turn = co_await pace(page);
-                // Large calls go one by one: so many of them would not fit into the memory.
+                // Large calls run one after the other: many at once would not fit into memory.
                 if (size / items->size() > large_message)
                     (void)co_await answer(page, std::move(item), std::move(turn));
                 else

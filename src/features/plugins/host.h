@@ -20,25 +20,26 @@ struct PluginPage {
 };
 
 namespace failure {
-constexpr std::string_view plugin_silent = "plugin-silent";  // it has not answered in time
+constexpr std::string_view plugin_silent = "plugin-silent";  // the plugin has not answered in time
 }
 
-// Serves the pages in which plugins run and carries the calls between them and the program; pages/README.md
-// says how. Whatever a plugin wants comes through here, and it is decided here whether it may.
+// Serves the hidden pages in which plugins run, and carries the calls between them and the program.
+// pages/README.md describes the protocol. All calls of plugins come through here, and this class checks
+// whether the plugin may make them.
 //
-// Everything runs on the thread of `runtime`, which is not the one of the voice: files travel whole, and a
-// plugin may flood it. Each running plugin has a key, which is secret.
+// Everything runs on the thread of `runtime`. That is not the thread that carries the voice: files are sent
+// whole, and a plugin may flood this thread. Each running plugin has a secret key.
 class PluginHost {
   public:
     struct Program {
-        // A call that is neither about files nor about the page itself, like "connection.list"; the plugin
-        // may make it.
+        // Carries out a call that is neither about files nor about the page itself, like "connection.list".
+        // Whether the plugin may make it has been checked.
         std::function<Task<Json>(std::string key, std::string op, Json arguments)> call;
-        // The page has gone, by itself or by the plugin's doing.
+        // The connection to the page has ended: the page has crashed, or the plugin has caused it.
         std::function<void(std::string key)> lost;
-        // Its script has made a mistake that nobody in it has caught.
+        // The plugin's script has thrown an error that it did not catch.
         std::function<void(std::string key, std::string mistake)> mistaken;
-        // A file of pages/: "shim/fs.js". Any thread.
+        // Reads a file of the folder pages/, like "shim/fs.js". Called on any thread.
         std::function<std::optional<std::string>(std::string_view name)> page_file;
         std::string version;
     };
@@ -48,31 +49,32 @@ class PluginHost {
 
     struct Opened {
         std::string key;
-        std::string origin;   // of the page: nobody else has it
+        std::string origin;   // of the page; no other page has it
         std::string address;  // the page can be loaded from there once
-        // For pages of the plugin's windows: what they ask here, followed by the window's number, is the call
-        // "window.ask". They wait for its answer.
+        // Where pages in the plugin's windows ask the user something; they append the number of their window.
+        // Such a request becomes the call "window.ask", and the page waits for its answer.
         std::string questions;
-        // A call for which the page waits, the quick way: it asks again with "" as long as "" comes back.
-        // "later": the answer is long, or takes long, and comes from the address "rpc". Any thread.
+        // The quick way for a call that blocks the page. It returns "" while there is no answer yet: the page
+        // then asks again with "". "later" = the answer is long or takes long: the page fetches it from the
+        // address "rpc". Any thread.
         std::function<std::string(std::string call)> ask_at_once;
     };
     Result<Opened> open(PluginPage page);
-    // From now on nothing that the plugin wants is done, and what it serves is closed.
+    // From now on all calls of the plugin are refused, and its web servers are closed.
     void close(const std::string& key);
-    bool has_server(const std::string& key, std::uint16_t port) const;  // the plugin itself answers there
+    bool has_server(const std::string& key, std::uint16_t port) const;  // the plugin itself serves this port
     void set_picked_files(const std::string& key, std::vector<fs::path> picked);
 
-    // Until the page can be asked.
+    // Waits until the page is ready for calls; false if it is not by `until`.
     boost::asio::awaitable<bool> wait_until_ready(std::string key, Time until);
-    // Asks the page: "activate", "deactivate", "openUi".
+    // Calls a function of the page: "activate", "deactivate" or "openUi".
     Task<Json> ask(std::string key, std::string method, Json arguments, Clock::duration patience);
-    // Fails when it does nothing but run in circles; one that waits for an answer of the program, or of the
-    // user, is well.
+    // Checks that the page still reacts. Fails if it hangs in an endless loop. A page that waits for an
+    // answer of the program or of the user is fine.
     Task<> ask_how_it_is(std::string key, Clock::duration patience);
-    // A line in the plugin's log, beside its own and within the same bounds.
+    // Writes a warning into the log, among the plugin's own lines and within the same rate limit.
     void warn(const std::string& key, std::string_view text);
-    // An event; a page that does not listen misses it.
+    // Sends an event to the page. A page that is not connected or reads too slowly misses it.
     void tell(const std::string& key, std::string_view kind, const Json& payload);
 
   private:

@@ -16,10 +16,10 @@ namespace {
 constexpr DownloadLimits download_limits{.size = 1 << 30, .time = seconds(300)};
 constexpr double step_of_progress = 0.02;
 
-// By which a server tells one archive from the next at the same address, the surest first.
+// The HTTP headers that change when there is a new archive at the same address, the most reliable first.
 constexpr std::array archive_marks = {"etag", "last-modified", "content-length"};
 
-// For what deletes files when it ends: that may take long.
+// Lets the thread pool destroy the object: its destructor deletes files, and that may take long.
 template <class T>
 std::shared_ptr<T> ends_in_pool(Runtime& runtime, std::unique_ptr<T> object) {
     return {object.release(), [&runtime](T* last) {
@@ -37,18 +37,18 @@ std::string shown_plugin(const PluginManifest& manifest) {
     return shown.empty() ? manifest.id : shown;
 }
 
-// A plugin that lies ready.
+// A plugin that has been copied or unpacked, and is ready to be installed.
 struct Arrival {
     std::shared_ptr<StagedPlugin> staged;
-    std::string catalog_id = "";  // "" when the user has picked the file himself
-    Json archive = nullptr;       // what its server has said about it
-    // The id of the plugin that the user knows will be replaced; "" = he knows of none. Without it nobody
-    // asks him.
+    std::string catalog_id = "";  // "" if the user has picked a file
+    Json archive = nullptr;       // the `archive_marks` of its download
+    // The id of the installed plugin that the user has agreed to replace; "" = they know of none. nullopt =
+    // replace a plugin without asking.
     std::optional<std::string> replaces = {};
 };
 
-// Those about which the user is asked, by a name that only the page knows which asks him. His answer is about
-// what he has been told of, whatever lies by now where that came from.
+// Plugins that wait for the user's answer, by a random name that only the asking page knows. The copy that
+// the question was about is kept: the file or the download may have changed since.
 using Questions = std::map<std::string, Arrival>;
 
 std::string wait_for_answer(std::shared_ptr<Questions> questions, Scope page, Arrival arrival) {
@@ -63,8 +63,8 @@ struct Installer {
     std::shared_ptr<Questions> questions = std::make_shared<Questions>();
 };
 
-// Changes nothing yet, and the user's files may lie on a share that has fallen silent: the other plugins do
-// not wait.
+// Copies or unpacks the plugin, and changes no installed one yet. Other plugins need not wait for this, even
+// if the user's file lies on a network share that no longer answers.
 Task<std::shared_ptr<StagedPlugin>> stage(const PluginList& list, fs::path source) {
     auto& runtime = list.program.runtime;
     co_return ends_in_pool(runtime,
@@ -73,8 +73,8 @@ Task<std::shared_ptr<StagedPlugin>> stage(const PluginList& list, fs::path sourc
                            })));
 }
 
-// An update goes on as the plugin was: switched on or off, with all that it has stored. What only bears the
-// name of a plugin from elsewhere is new, and off.
+// Installs the plugin. An update stays switched on or off as the old version was, and keeps all that it has
+// stored. A plugin of the catalog that only has the same id as one from elsewhere counts as new, and is off.
 Task<Json> install(Installer installer, Arrival arrival, Scope page) {
     auto& [staged, catalog_id, archive, replaces] = arrival;
     auto& list = installer.list;
@@ -88,7 +88,7 @@ Task<Json> install(Installer installer, Arrival arrival, Scope page) {
     const bool is_same_offer = old && !catalog_id.empty() && *co_await runtime.on_pool([&] {
         return plugin_origin(data, old_id);
     }) == catalog_id;
-    // Anybody can give his plugin the id of another.
+    // Any author can give a plugin the id of another one, so the user is asked.
     if (replaces && old && !is_same_offer && *replaces != old_id) {
         WordValues values{
             {"name", shown_plugin(old->manifest)}, {"other", shown_plugin(staged->manifest)}, {"id", old_id}};
@@ -96,11 +96,12 @@ Task<Json> install(Installer installer, Arrival arrival, Scope page) {
         co_return fail("failure.pluginReplaces", std::move(values), takes_a_place);
     }
     const bool was_running = old && list.plugins.find(old_id);
-    co_await list.plugins.stop(old_id);  // even if somebody has taken its folder away
+    co_await list.plugins.stop(old_id);  // even if its folder has been deleted
 
     auto replaced = co_await runtime.on_pool([&]() -> Result<> {
         const bool is_update = old && (catalog_id.empty() || is_same_offer);
-        // First, so that a kill costs a question at most, and nothing new has old rights.
+        // The permissions change before the files. If the program is killed in between, the user is asked
+        // once more at most, and no new plugin has the permissions of an old one.
         const bool was_agreed = old && !new_plugin_permissions(data, old->manifest);
         const auto offer = old ? plugin_origin(data, old_id) : "";
         const Json offered = installed_archive(data, offer);
@@ -135,7 +136,7 @@ Task<Json> install_offer(Installer installer, IpcRequest& request) {
     const std::string catalog_id = request.text("catalogId"),
                       address = trimmed_text_at(request.payload, "downloadUrl");
     if (trim(catalog_id).empty()) co_return fail("catalogId fehlt");
-    // Its scripts run as soon as it is there: nobody on the way may change them.
+    // The plugin's scripts run as soon as it is installed, so nobody may change them on the way.
     if (!is_secret_way(address)) co_return fail("failure.downloadAddress");
     auto tell = [&events = list.program.events, catalog_id](double progress, const char* message) {
         emit_event(events, "soundpack:on-download-progress",
@@ -144,7 +145,7 @@ Task<Json> install_offer(Installer installer, IpcRequest& request) {
     auto scratch =
         ends_in_pool(list.program.runtime, std::make_unique<ScratchPath>(list.program.data, "tkq-plugin"));
     const auto archive = scratch->path / "plugin.zip";
-    std::error_code ignored;  // whoever writes there notices
+    std::error_code ignored;  // then the download fails
     fs::create_directory(scratch->path, ignored);
     tell(0, "Plugin-Download wird gestartet…");
     auto downloaded = co_await download_offer(
@@ -171,7 +172,7 @@ Task<Json> install_file(Installer installer, IpcRequest& request) {
     co_return co_await install(installer, std::move(arrival), request.page);
 }
 
-// Without `replaces` the user does not want it.
+// The user's answer to the question from `install`. Without `replaces` they do not want the plugin.
 Task<Json> answer_question(Installer installer, IpcRequest& request) {
     auto asked = installer.questions->extract(request.text("question"));
     if (asked.empty()) co_return fail("no such question");
@@ -180,7 +181,8 @@ Task<Json> answer_question(Installer installer, IpcRequest& request) {
     co_return co_await install(installer, std::move(asked.mapped()), request.page);
 }
 
-// Whether the catalog has another archive than the installed one. Where nobody can tell, the user may try.
+// Whether the catalog has another archive than the installed one. If that is not known, the answer is yes:
+// the user may try the update.
 Task<Json> has_update(PluginList list, IpcRequest& request) {
     auto& program = list.program;
     const auto address = trimmed_text_at(request.payload, "downloadUrl");
@@ -201,14 +203,14 @@ Task<Json> has_update(PluginList list, IpcRequest& request) {
     co_return true;
 }
 
-// With what its pages have stored in the browser, and what is known of it.
+// Deletes the plugin, what its pages have stored in the browser, and the user's consent.
 Task<Json> uninstall(PluginList list, IpcRequest& request) {
     auto& runtime = list.program.runtime;
     auto turn = co_await list.plugins.changes.take(runtime);
     const auto id = text_or_member(request.payload, "id");
     const auto data = list.program.data;
     auto entry = co_await list.find(request);
-    // Somebody may have taken its folder away since the page has listed it.
+    // The plugin's folder may have been deleted since the page got the list. The rest still has to go.
     if (!entry && !*co_await runtime.on_pool([=] { return is_known_plugin(data, id); }))
         co_return std::unexpected(entry.error());
     co_await list.plugins.stop(id);

@@ -37,9 +37,10 @@ Result<fs::path> folder_with_manifest(const fs::path& folder) {
     return *found;
 }
 
-// A file, or a folder with all its files and folders. They can be written afterwards, whatever they were.
-// Each is opened once and read by that: where others may write, too, a link could take its place meanwhile
-// and lead to the user's own files. `links` is O_NOFOLLOW for what has been found to be none.
+// Copies a file, or a folder with all files and folders in it. The copies are writable, even if the originals
+// are not. Each original is opened once and read through that descriptor: in a folder where others may write,
+// too, a symlink to the user's own files could replace it meanwhile (a race). `links` is O_NOFOLLOW for an
+// entry that was no symlink when its folder was read.
 Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
     const int file = ::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | links);
     std::error_code error(file < 0 ? errno : 0, std::generic_category());
@@ -55,14 +56,16 @@ Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
         fs::remove(to, error);
         errno = 0;
         if (!error) fs::copy_file(opened, to, error);
-        if (error == std::errc::io_error && errno) error = {errno, std::generic_category()};  // "disk full"
+        // errno tells more, like "disk full"
+        if (error == std::errc::io_error && errno) error = {errno, std::generic_category()};
         if (!error) fs::permissions(to, fs::perms::owner_write, fs::perm_options::add, error);
     }
     if (error) return fail(valid_text((links ? to.filename() : from).string()) + ": " + error.message());
     return {};
 }
 
-// What a plugin has stored goes with it into its new version, and comes before what lies there already.
+// Copies what the plugin has stored into the folder of its new version. It replaces what the new version
+// brings under the same names.
 Result<> take_over(const fs::path& old, const fs::path& folder) {
     std::error_code ignored;
     for (const char* item : {"storage.json", "sounds"}) {
@@ -74,8 +77,8 @@ Result<> take_over(const fs::path& old, const fs::path& folder) {
     return {};
 }
 
-// An error when some of it could not be deleted. Folders that the user has closed himself are open
-// afterwards.
+// Makes all folders in it writable, also those that the user has protected, so that they can be deleted. An
+// error if some of them could not be deleted even so.
 Result<> open_for_removal(const fs::path& folder) {
     std::error_code error;
     if (!fs::is_directory(fs::symlink_status(folder, error))) return {};
@@ -104,9 +107,9 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
     TRY(make_folder(plugins));
     std::unique_ptr<StagedPlugin> staged(new StagedPlugin(plugins));
     if (fs::is_directory(source, error)) {
-        if (is_within(source, plugins)) return fail("failure.pluginFormat");  // it would hold itself
+        if (is_within(source, plugins)) return fail("failure.pluginFormat");  // the copy would contain itself
         auto found = TRY(folder_with_manifest(source));
-        TRY(read_plugin_manifest(found));  // before all is copied
+        TRY(read_plugin_manifest(found));  // fails before anything is copied
         TRY(copy_files(found, staged->staging));
         staged->folder = staged->staging;
         staged->manifest = TRY(read_plugin_manifest(staged->folder));
@@ -122,9 +125,9 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
 
 Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool enabled) const {
     const auto place = plugins / manifest.id;
-    // What cannot run takes no place from what can.
+    // A version that cannot run must not replace one that can.
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
-    TRY(take_over(old ? old->folder : place, folder));  // it may have lost its manifest
+    TRY(take_over(old ? old->folder : place, folder));  // a plugin without a manifest may lie there
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);
 
@@ -153,10 +156,11 @@ Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<Install
 }
 
 Result<> remove_plugin_folder(const fs::path& folder) {
-    auto open = expect_data_folder(folder);  // or it would count as deleted while its disk is gone
+    auto open = expect_data_folder(folder);  // if its disk is gone, it must not count as deleted
     if (open) open = open_for_removal(folder);
     if (!open) return fail("failure.pluginRemove", {{"reason", open.error()}});
-    // At once: nobody ever meets half of it. What is left after a kill goes at the next start.
+    // Renaming takes the whole plugin away at once, so that nobody ever finds half of it. What a kill leaves
+    // behind is deleted at the next start.
     auto aside = folder.parent_path() / (staging_name + random_hex(16));
     std::error_code error;
     fs::rename(folder, aside, error);

@@ -7,18 +7,20 @@
 
 namespace kq {
 
-// All of them may block. `plugins` is the folder that has one for each plugin.
+// Installs and removes plugins. All functions may block. `plugins` is the folder that has a subfolder for
+// each plugin.
 
-// A plugin that lies ready beside the others. Gone with the object, unless it has been put into its place.
+// A plugin that has been copied or unpacked into a temporary folder beside the installed ones. The destructor
+// deletes it, unless `replace` has installed it.
 class StagedPlugin {
   public:
-    // From a folder or a ZIP archive; the plugin may lie in a folder within it.
+    // `source` is a folder or a ZIP archive. The plugin may also lie in a subfolder of it.
     static Result<std::unique_ptr<StagedPlugin>> from(const fs::path& plugins, const fs::path& source);
     ~StagedPlugin();
     StagedPlugin(const StagedPlugin&) = delete;
 
-    // Takes the place of `old`, which no longer runs, and over what that has stored. When this fails or the
-    // program is killed, the old one is there as before, and whole.
+    // Installs the plugin in place of `old`, which must not run any more, and takes over what `old` has
+    // stored. If this fails or the program is killed, `old` is still there, and complete.
     Result<> replace(const std::optional<InstalledPlugin>& old, bool enabled) const;
 
     PluginManifest manifest;
@@ -26,16 +28,17 @@ class StagedPlugin {
   private:
     explicit StagedPlugin(const fs::path& plugins);
     const fs::path plugins, staging;
-    fs::path folder;  // in `staging`, with the manifest
+    fs::path folder;  // the one with the manifest: `staging` or a subfolder
 };
 
-// The one that the new one replaces: with exactly its id, else one whose id differs in letter case alone. An
-// error when another one lies in its place.
+// The installed plugin that a new one with this id replaces: the one with exactly this id, else one whose id
+// differs only in the case of letters. An error if a different plugin lies in the folder that the new one
+// needs.
 Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<InstalledPlugin>& installed,
                                                        std::string_view id);
 
-Result<> remove_plugin_folder(const fs::path& folder);  // harmless when it has gone already
+Result<> remove_plugin_folder(const fs::path& folder);  // no error if it has gone already
 void finish_plugin_changes(
-    const fs::path& plugins);  // at the start: what was under way when the program was killed
+    const fs::path& plugins);  // at the start: cleans up what was under way when the program was killed
 
 }  // namespace kq

@@ -47,7 +47,8 @@ Result<> take(PluginManifest::Ui& field, std::string_view key, const Json& value
     return {};
 }
 
-// Questions have it between quotation marks: one in it would end there, and go on as if the program spoke.
+// The text without quotation marks. Questions show the name between such marks: a mark in it would end the
+// quotation there, and the rest would read as if the program said it.
 std::string name_to_ask_about(const std::string& text) {
     static const QRegularExpression marks(
         R"((?<=\p{L})['’](?=\p{L})(*SKIP)(*FAIL)|["'\p{Pi}\p{Pf}„‚〝-〟「-』])",
@@ -68,7 +69,8 @@ Result<PluginManifest> read_fields(const Json& value) {
     }
     for (const char* key : {"name", "version", "permissions", "entry"})
         if (!value.contains(key)) return fail("missing field \"" + std::string(key) + "\"");
-    // A line of the list that fills the window leaves no way to its switch, nor to other plugins.
+    // Long texts are cut. An entry that fills the whole plugin list would push its own switch and the other
+    // plugins out of reach.
     manifest.name = name_to_ask_about(manifest.written_name);
     manifest.version = name_to_ask_about(manifest.written_version);
     if (manifest.description)
@@ -98,7 +100,7 @@ bool is_valid_plugin_id(std::string_view id) {
             return is_plain(letter) || letter == '-' || letter == '.' || letter == '_';
         }))
         return false;
-    // On Windows these are devices, whatever follows the point.
+    // Windows reserves these names for devices, with any file extension.
     auto stem = ascii_lower(id.substr(0, id.find('.')));
     if (stem == "con" || stem == "prn" || stem == "aux" || stem == "nul") return false;
     bool port = stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt"));
@@ -133,7 +135,7 @@ Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manife
 }
 
 bool read_plugin_switch(const fs::path& folder) {
-    // With a byte order mark it is none of ours, and says nothing.
+    // A file with a byte order mark was not written by this program, and is ignored.
     auto text = read_file(folder / "state.json");
     if (!text || text->starts_with("\xef\xbb\xbf")) return false;
     const Json state = parse_json(*text).value_or(Json());
@@ -145,7 +147,7 @@ bool read_plugin_switch(const fs::path& folder) {
 }
 
 Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
-    auto write = enabled ? write_file : write_or_remove;  // without the file it is off, too
+    auto write = enabled ? write_file : write_or_remove;  // without the file the plugin is off, too
     auto written = write(folder / "state.json", json_text({{"enabled", enabled}}, true));
     if (!written) return fail("failure.pluginSwitch", {{"reason", written.error()}});
     return {};

@@ -14,10 +14,10 @@ namespace kq {
 struct PluginManifest {
     std::string id;
     std::string name;     // as users see it
-    std::string version;  // likewise
+    std::string version;  // as users see it
     std::string written_name, written_version;
     std::optional<std::string> description;
-    std::vector<std::string> permissions;  // as written
+    std::vector<std::string> permissions;  // as written in the manifest
     std::string entry;                     // its main script
     struct Ui {
         std::optional<bool> openable;
@@ -33,23 +33,25 @@ struct InstalledPlugin {
     PluginManifest manifest;
     fs::path folder;
     bool enabled = false;
-    Words problem;  // why its manifest cannot be read: then it has only the name of its folder
+    Words problem;  // why its manifest cannot be read; `manifest` then has only the folder's name
 };
 
-// Also a file name on every system.
+// A valid id is also a valid file name on every system.
 bool is_valid_plugin_id(std::string_view id);
 Error invalid_plugin_id(const Json& id);  // null = none was given
 
 // All of them may block.
 Result<PluginManifest> read_plugin_manifest(const fs::path& folder);
-Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manifest);  // whether it is there
-bool read_plugin_switch(const fs::path& folder);                                      // from "state.json"
+// whether the main script exists
+Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manifest);
+bool read_plugin_switch(const fs::path& folder);  // is it switched on?
 Result<> write_plugin_switch(const fs::path& folder, bool enabled);
-// Writes a "package.json" that says so of its scripts, where its author has none.
+// Writes a "package.json" that declares the plugin's scripts as modules, unless the author has provided one.
 void declare_plugin_modules(const fs::path& folder, std::string_view id);
-std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins);  // by name
+std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins);  // sorted by name
 
-// For the list that the pages get. `has_open_ui`: it runs, and has told that it can be opened.
+// The plugin's entry in the list that pages get. `has_open_ui`: it runs, and its script has a function
+// `openUi`.
 Json plugin_entry_to_json(const InstalledPlugin& plugin, bool running, bool has_open_ui);
 
 }  // namespace kq

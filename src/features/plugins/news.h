@@ -11,18 +11,18 @@
 
 namespace kq {
 
-// What plugins hear of the active tab: whether it is connected, the user's switches, who talks. Looked at
-// only while one of them follows any of it.
+// Events for plugins about the active tab: whether it is connected, whether the user's microphone and sound
+// are muted, who talks. The tab is watched only while a plugin has subscribed to one of them.
 void serve_news(Plugins& plugins, TabRegistry& tabs);
 
-// What they have heard last.
+// The state that plugins have been told last.
 struct PluginNews {
     std::string tab;
     bool connected = false, microphone_muted = false, sound_muted = false;
-    std::map<std::int64_t, std::string> talking;  // client to name
+    std::map<std::int64_t, std::string> talking;  // client id to nickname
     bool operator==(const PluginNews&) const = default;
 };
-// Brings it up to date; gives the kinds and contents of what is new.
+// Brings `last` up to date with the active tab. Returns the kind and the content of an event for each change.
 std::vector<std::pair<std::string, Json>> take_news(PluginNews& last, const Tab* active);
 
 }  // namespace kq

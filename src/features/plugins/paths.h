@@ -8,20 +8,22 @@
 
 namespace kq {
 
-// Plugins write paths as on Windows: "\" is a "/", and the case of letters does not count. Nothing here asks
-// the disk but real_path_within.
+// Plugins write paths as on Windows: "\" means "/", and the case of letters does not count. Only
+// `real_path_within` reads the disk.
 
-// The path as plugins get to see it, in the form that their module "path" gives everything.
+// The path as plugins get to see it: with "\", like the results of their module "path".
 std::string path_for_plugin(const fs::path& path);
 
-// Where the text leads from the folder, without "." and ".."; an absolute one leaves it.
+// The path that `text` means, seen from the folder, with "." and ".." resolved. An absolute `text` leads out
+// of the folder.
 fs::path plugin_path(const fs::path& folder, std::string_view text);
 
-// The path as written, with the base in its own spelling; none when it lies outside.
+// The path if it lies in `base`, else nullopt. The case of letters does not count there, so the result begins
+// with `base` exactly as given.
 std::optional<fs::path> path_within(const fs::path& base, const fs::path& path);
 
-// The path as a real place in the base, with links followed; none when it lies outside, also by a link. The
-// base itself is within, and may be a link.
+// The path with its symlinks resolved; nullopt when it lies outside of `base`, also if a symlink leads there.
+// `base` itself counts as inside, and may be a symlink.
 std::optional<fs::path> real_path_within(const fs::path& base, const fs::path& path);
 
 }  // namespace kq

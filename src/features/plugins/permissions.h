@@ -6,13 +6,14 @@
 
 namespace kq {
 
-// What a plugin's manifest can ask for. Unknown names are allowed and open nothing.
+// Whether a plugin's manifest can ask for this permission. Unknown permissions in a manifest are no error,
+// and allow nothing.
 bool is_known_plugin_permission(std::string_view permission);
 
-// What a call needs: "" = nothing, none = there is no such call. Whether one with a known beginning exists,
-// like "fs.fly", whoever carries it out says.
+// The permission that a call needs: "" = none, nullopt = there is no such call. In groups like "fs." only the
+// beginning of the name is checked here: "fs.fly" passes, and fails when it is carried out.
 std::optional<std::string_view> permission_for_call(std::string_view op);
-// For news of a kind: "talk" needs "events.talk".
+// The permission that a plugin needs for events of this kind: "talk" needs "events.talk".
 std::optional<std::string_view> permission_for_news(std::string_view kind);
 
 std::string missing_permission_text(std::string_view plugin, std::string_view permission);

@@ -18,7 +18,8 @@ Task<std::vector<PluginList::Entry>> PluginList::read() const {
         }
         return entries;
     }));
-    // One that runs can be switched off, even if somebody has taken its folder away.
+    // A running plugin stays in the list even if its folder has been deleted, so that the user can switch it
+    // off.
     for (auto& plugin : plugins.all()) {
         auto entry = std::ranges::find_if(
             entries, [&](auto& each) { return each.plugin.manifest.id == plugin->manifest.id; });
@@ -52,7 +53,8 @@ Task<Json> PluginList::as_json() const {
 
 Task<PluginList::Entry> PluginList::find(const IpcRequest& request) const {
     auto id = text_or_member(request.payload, "id");
-    // One that cannot be read bears the name of its folder, whatever that is.
+    // Search before checking the id: a plugin whose manifest cannot be read has the name of its folder as id,
+    // and that may be no valid one.
     for (auto& entry : CO_TRY(co_await read()))
         if (entry.plugin.manifest.id == id) co_return std::move(entry);
     co_return std::unexpected(is_valid_plugin_id(id) ? make_error("Plugin not found: " + id)

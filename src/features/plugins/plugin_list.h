@@ -8,24 +8,25 @@
 
 namespace kq {
 
-// Why a plugin does not start stands in the list: pages need not tell it twice.
+// The `kind` of errors that say why a plugin does not start. The plugin list shows them, so a page need not
+// show them a second time.
 constexpr const char* start_failed = "plugin-start";
 Error failed_start(const Words& reason);
 
-// The installed plugins as pages see them. Copies are the same list.
+// The installed plugins as pages see them. Copies refer to the same list.
 struct PluginList {
     Program& program;
     Plugins& plugins;
 
     struct Entry {
         InstalledPlugin plugin;
-        std::optional<std::vector<std::string>> new_permissions;  // to agree to before it starts
+        std::optional<std::vector<std::string>> new_permissions;  // the user has to agree first
         std::string catalog_id;
     };
     Task<std::vector<Entry>> read() const;
     Task<Entry> find(const IpcRequest& request) const;
     Task<Json> as_json() const;
-    void tell() const;  // to the pages
+    void tell() const;  // sends the list to the pages
 
     Task<> start(InstalledPlugin plugin) const;
     Task<> start_enabled() const;

@@ -15,11 +15,12 @@ namespace {
 using Stage = RunningPlugin::Stage;
 
 constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
-constexpr milliseconds patience_for_silent{300};  // one that has not answered before is asked first
-// In which a plugin at the start of the program holds up those behind it.
+// When a plugin is stopped that has not answered lately, it gets this long to show that it still reacts.
+constexpr milliseconds patience_for_silent{300};
+// When the program starts, a plugin waits at most this long for the one before it.
 constexpr seconds patience_for_earlier{5};
 constexpr seconds between_looks{10}, patience_for_look{5};
-// A plugin gets a fifth of this thread, and some of that ahead.
+// Calls of a plugin get a fifth of the runtime thread's time, and may use a little of that in advance.
 constexpr int rest_for_work = 5;
 constexpr milliseconds most_ahead{100}, longest_call{5};
 
@@ -30,8 +31,8 @@ boost::asio::awaitable<void> wait_for_end(Runtime& runtime, Scope& scope, Time u
     ending.withdraw();
 }
 
-// The plugin as it lies there now: since somebody asked for the start, the user may have switched it off, or
-// another version may have come. None when it is not to run.
+// Reads the plugin's folder right before the start. Since the start was requested, the user may have switched
+// the plugin off, or another version may have been installed. nullopt = the plugin must not run.
 Result<std::optional<PluginManifest>> prepare_folder(const fs::path& data_dir, const std::string& id,
                                                      const fs::path& folder) {
     auto manifest = TRY(read_plugin_manifest(folder));
@@ -112,8 +113,9 @@ void Plugins::serve(std::string op, Handler handler) {
     handlers[std::move(op)] = std::move(handler);
 }
 
-// This thread carries the voice. The next call begins when all others have had their turn, and what the last
-// one took is known by then.
+// Limits how much time a plugin takes from the runtime thread, which also carries the voice. The plugin's
+// next call begins only after everything else that waits for the thread. By then it is known how long the
+// last call took.
 boost::asio::awaitable<void> Plugins::share_thread(Pointer plugin) {
     auto& runtime = needs.runtime;
     auto turn = co_await plugin->turn.take(runtime);
@@ -190,8 +192,8 @@ Error Plugins::error_of(const std::string& id) const {
     return found == errors.end() ? Error() : found->second;
 }
 
-// The one place where a plugin gets from one stage to the next. `failure` is why it has ended by itself, or
-// has not done so in good order.
+// The one place that changes the stage of a plugin. `failure` says why the plugin has ended by itself, or
+// what went wrong when it was stopped.
 void Plugins::enter(Pointer plugin, Stage stage, const Error& failure) {
     if (plugin->stage == Stage::over) return;
     const Stage before = std::exchange(plugin->stage, stage);
@@ -250,15 +252,17 @@ Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
         co_await wait_for_end(needs.runtime, earlier->until_next_stage,
                               needs.runtime.now() + patience_for_earlier);
     auto answer = co_await ask(plugin, "activate", patience_for_start);
-    // Whoever waits for what has failed says nothing, and the failure says why.
+    // A plugin that waits for something that has failed never answers. The error that it did not catch then
+    // says why.
     if (!answer && answer.error().kind == failure::plugin_silent && !plugin->mistake.empty())
         co_return fail(plugin->mistake);
     plugin->can_open = flag_at(CO_TRY(answer), "hasOpenUi");
     co_return Result<>();
 }
 
-// Why a fetch has failed, for one, only the browser says, and it speaks for the page itself. What the scripts
-// there say or throw comes into the plugin's log by its own way.
+// Passes messages of the browser itself to the plugin's log: only the browser says why a `fetch` has failed,
+// for example. They name the page as their source. Messages of the plugin's scripts are left out here,
+// because they come into the log through the page.
 std::function<void(std::string, std::string)> Plugins::hear_browser(const Pointer& plugin, std::string page) {
     return [this, weak = std::weak_ptr(plugin), page = std::move(page)](std::string text,
                                                                         const std::string& script) {
@@ -314,7 +318,8 @@ Task<> Plugins::load_page(Pointer plugin) {
     co_return Result<>();
 }
 
-// The user wants to know which one to switch off.
+// Checks regularly whether a running plugin still reacts and whether it fills the disk. The plugin list shows
+// which one hangs, so that the user knows which one to switch off.
 Task<> Plugins::watch(Pointer plugin) {
     auto& id = plugin->manifest.id;
     auto& runtime = needs.runtime;
@@ -324,7 +329,7 @@ Task<> Plugins::watch(Pointer plugin) {
         co_await wait_for_end(runtime, plugin->until_next_stage, runtime.now() + between_looks);
         if (plugin->stage != Stage::running) co_return Result<>();
         const bool is_flood = *co_await runtime.on_pool([=] { return fills_disk(folders, stored); });
-        if (plugin->stage != Stage::running) co_return Result<>();  // its next run may store there by now
+        if (plugin->stage != Stage::running) co_return Result<>();  // the data may be that of its next run
         if (is_flood) co_return co_await end_flood(plugin);
         auto answer = co_await ask_host(
             [key = plugin->key](PluginHost& there) { return there.ask_how_it_is(key, patience_for_look); });
@@ -337,11 +342,11 @@ Task<> Plugins::watch(Pointer plugin) {
     }
 }
 
-// As browsers do: what pages have stored goes when the disk is full.
+// Ends the plugin and deletes what its pages have stored, as browsers do when the disk is full.
 Task<> Plugins::end_flood(Pointer plugin) {
     enter(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
-    auto turn = co_await changes.take(needs.runtime);  // it does not begin again meanwhile
-    co_await needs.desktop.window_labels();            // its windows have closed by then
+    auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again meanwhile
+    co_await needs.desktop.window_labels();            // answered after the plugin's windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
         make_room(folders);
         return {};

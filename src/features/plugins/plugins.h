@@ -18,67 +18,70 @@ namespace kq {
 
 // A plugin that runs, or is about to.
 //
-// What is made or changed for it outside its page ends with it: whoever does that says in `scope` how. When
-// the plugin has been stopped meanwhile, that happens at once.
+// What a call creates or changes for the plugin outside of its page must end with the plugin: register in
+// `scope` how to undo it. If the plugin has been stopped meanwhile, that is done at once.
 struct RunningPlugin {
-    // One after the other; "over" may follow any of them. Plugins::enter is where it goes on.
+    // The stages follow each other in this order, and `over` may follow any of them. `Plugins::enter` changes
+    // them.
     enum class Stage { starting, running, stopping, over };
 
     PluginManifest manifest;
     PluginFiles files;
     Stage stage = Stage::starting;
-    Scope scope;                 // until it is over
+    Scope scope;                 // ends with the plugin
     std::string window;          // label of its hidden page
     std::set<std::string> news;  // the kinds that it follows: "talk", "mute", "connection"
-    bool can_open = false;       // it has a function for it
-    Time unwanted_until{};       // its windows: the user has closed too many; he may still ask for them
-    Time wanted_until{};         // one of them, meanwhile: he has pressed a key of the plugin
-    bool wants_digits = false;   // see may_read_digits; the user has to be asked
-    std::string mistake;         // nobody in it has caught this one, so something of it may no longer work
+    bool can_open = false;       // its script has a function `openUi`
+    Time unwanted_until{};       // no windows until then, unless the user asks: they have closed too many
+    Time wanted_until{};         // until then one window may come: the user has pressed a key of the plugin
+    bool wants_digits = false;   // it wants keys of the number pad: the user has to be asked
+    std::string mistake;         // its first error that it did not catch; some of it may no longer work
 
-    Result<> still_runs() const;  // for whoever has waited in one of its calls
+    Result<> still_runs() const;  // fails once the plugin is over: check it after each wait in a call
 
-    // State of whoever serves its calls.
+    // What the code that serves the plugin's calls keeps for it: one object of each type.
     template <class State>
     State& of() {
         return seats.of<State>();
     }
     Seats seats;
 
-    Turns turn{1};     // of calls that begin
-    Time rested_at{};  // from its calls so far
+    Turns turn{1};     // calls begin one after the other
+    Time rested_at{};  // when its share of the thread is free again, see `share_thread`
 
     std::string key, questions;  // see PluginHost::Opened
     Scope until_next_stage;
 };
 
-// A call of a plugin, which may make it.
+// A call of a plugin. Whether the plugin may make it has been checked.
 struct PluginCall {
     std::shared_ptr<RunningPlugin> plugin;
     Json arguments;
 };
 
-// Starts and ends plugins, and takes their calls to whoever serves them. Each plugin has a hidden page of its
-// own; see host.h and pages/README.md. Runtime thread only.
+// Starts and ends plugins, and passes their calls to the functions that serve them. Each plugin has its own
+// hidden page; see host.h and pages/README.md. Runtime thread only.
 class Plugins {
   public:
     struct Needs {
         Runtime& runtime;
         Desktop& desktop;
         fs::path data_dir;
-        std::function<std::optional<std::string>(std::string_view name)> page_file;  // of pages/; any thread
-        Runtime* host_runtime = nullptr;  // none = a thread of its own, which begins with the first plugin
+        // reads a file of pages/; called on any thread
+        std::function<std::optional<std::string>(std::string_view name)> page_file;
+        // null = the host gets its own thread, which starts with the first plugin
+        Runtime* host_runtime = nullptr;
     };
     explicit Plugins(Needs needs);
     ~Plugins();
 
-    // "connection.list"; permissions.cpp has to know the name. An error with a `kind` like "ENOENT" hands
-    // that to the plugin as its code.
+    // Registers the function that serves a call like "connection.list". permissions.cpp has to know the name,
+    // too. If an error has a `kind` like "ENOENT", the plugin gets it as the error's code.
     using Handler = std::function<Task<Json>(PluginCall call)>;
     void serve(std::string op, Handler handler);
 
-    void tell(std::string_view kind, const Json& payload);     // news, to those who follow them
-    void warn(const RunningPlugin& plugin, std::string text);  // its author, in its log
+    void tell(std::string_view kind, const Json& payload);     // an event, to the plugins that follow it
+    void warn(const RunningPlugin& plugin, std::string text);  // in the log, for its author
     bool has_followers(std::string_view kind) const;
     void tell(const RunningPlugin& plugin, std::string_view kind, Json payload);
     Task<Json> ask(std::shared_ptr<RunningPlugin> plugin, std::string method, Clock::duration patience);
@@ -86,12 +89,12 @@ class Plugins {
     // The user has picked these files and folders for the plugin, which may read them from now on.
     void grant(RunningPlugin& plugin, const std::vector<std::string>& paths);
 
-    // When it runs already, or is about to, this waits until it does. It fails when the user no longer wants
-    // it to run by the time it begins.
+    // Starts the plugin and waits until it runs. If it runs already or is about to, it is not started twice.
+    // Fails if the user has switched it off again before it begins.
     Task<> start(InstalledPlugin installed);
-    // In this order, but side by side as far as they can.
+    // Starts the plugins in this order, but in parallel as far as possible.
     void start_all(std::vector<InstalledPlugin> installed);
-    boost::asio::awaitable<void> stop(std::string id);  // never waits for a start
+    boost::asio::awaitable<void> stop(std::string id);  // does not wait for a start that is under way
     void stop_all();                                    // for good: the program ends
 
     std::shared_ptr<RunningPlugin> find(std::string_view id) const;
@@ -99,18 +102,19 @@ class Plugins {
     fs::path folder() const { return needs.data_dir / "plugins"; }
     // What the plugin's pages store in the browser.
     fs::path browser_folder(const std::string& id) const { return needs.data_dir / "plugin-pages" / id; }
-    // The same of its script, whose page has another address at each start: nobody finds it there again.
+    // What the hidden page of the plugin's script stores in the browser. That page has a new origin at each
+    // start, so it never finds its old data again.
     fs::path script_folder(const std::string& id) const { return browser_folder(id + "~script"); }
-    static constexpr char icon[] = "/brand/plugin-128.png";  // of all that they show
+    static constexpr char icon[] = "/brand/plugin-128.png";  // for all windows and dialogs of plugins
     BrowserFolders browser_folders(const std::string& id) const {
         return {script_folder(id), browser_folder(id)};
     }
-    // Why its last start or run has failed, or what is wrong with it now; without a text nothing.
+    // Why the plugin's last start or run has failed, or what is wrong with it now. An empty text = nothing.
     Error error_of(const std::string& id) const;
 
     const Needs needs;
-    std::function<void()> changed = [] {};  // which plugins run, or why they do not
-    // For whoever changes what lies in the folders: no plugin begins meanwhile.
+    std::function<void()> changed = [] {};  // called when the state or the error of a plugin has changed
+    // Take a turn before you change anything in the plugins' folders: no plugin starts meanwhile.
     Turns changes{1};
 
   private:
@@ -119,7 +123,7 @@ class Plugins {
     Runtime& host_runtime() { return thread ? thread->runtime : *needs.host_runtime; }
     void post_to_host(std::move_only_function<void(PluginHost&)> work);
     template <class Work>
-    auto ask_host(Work work);  // a task there, for which the caller waits
+    auto ask_host(Work work);  // runs a task on the host's thread and waits for it
     Pointer find_by_key(std::string_view key) const;
     boost::asio::awaitable<void> share_thread(Pointer plugin);
     Task<Json> carry_out(std::string key, std::string op, Json arguments);

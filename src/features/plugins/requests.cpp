@@ -20,7 +20,7 @@ namespace {
 
 constexpr seconds patience_to_open{30};
 
-// Whoever switches a plugin on agrees to all that it asks for.
+// By switching a plugin on, the user agrees to all permissions that it asks for.
 Task<Json> enable(PluginList list, IpcRequest& request) {
     auto turn = co_await list.plugins.changes.take(list.program.runtime);
     auto entry = CO_TRY(co_await list.find(request));
@@ -42,7 +42,8 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
     auto entry = CO_TRY(co_await list.find(request));
     auto written = co_await list.program.runtime.on_pool([folder = entry.plugin.folder]() -> Result<> {
         std::error_code unknown;
-        if (!fs::exists(folder, unknown) && expect_data_folder(folder)) return {};  // somebody has deleted it
+        // the folder was deleted by hand
+        if (!fs::exists(folder, unknown) && expect_data_folder(folder)) return {};
         return write_plugin_switch(folder, false);
     });
     turn.reset();
@@ -52,7 +53,7 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
     co_return co_await list.as_json();
 }
 
-// He has been asked because the plugin wants them.
+// The user's answer to the question whether the plugin may hear keys of the number pad.
 Task<Json> answer_digits(PluginList list, TalkKeys& keys, IpcRequest& request) {
     auto plugin = list.plugins.find(text_at(request.payload, "id"));
     if (!plugin || !plugin->wants_digits) co_return Json();
@@ -64,7 +65,7 @@ Task<Json> answer_digits(PluginList list, TalkKeys& keys, IpcRequest& request) {
     co_return Json();
 }
 
-// With whatever has changed in its folder.
+// Starts the plugin anew, with all changes in its folder.
 Task<Json> restart(PluginList list, IpcRequest& request) {
     co_await list.plugins.stop(text_or_member(request.payload, "id"));
     list.tell();
@@ -75,7 +76,7 @@ Task<Json> restart(PluginList list, IpcRequest& request) {
     co_return co_await list.as_json();
 }
 
-// That of one plugin, else the one in which all of them are.
+// Opens the folder of one plugin, or the folder of all plugins if the request names none.
 Task<Json> open_folder(PluginList list, IpcRequest& request) {
     auto folder = list.plugins.folder();
     if (text_or_member(request.payload, "id").empty())
@@ -112,8 +113,8 @@ Task<Json> open_ui(PluginList list, IpcRequest& request) {
 
 }  // namespace
 
-// Other people's programs within ours, each in a folder below "plugins". Those that are switched on start
-// once the main window shows, and end with it.
+// Plugins are other people's programs that run within this one, each in a folder below "plugins". Those that
+// are switched on start once the main window shows, and end with it.
 void add_plugins(Program& program) {
     auto& plugins =
         program.keep<Plugins>(Plugins::Needs{.runtime = program.runtime,

@@ -11,9 +11,10 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_shortcuts = 100, longest_accelerator = 100;
-// The desktop may begin anew with all keys whenever some change, also with the one to talk.
+// Changes are collected for this long: with each change the desktop may register all shortcuts anew, also the
+// push-to-talk key.
 constexpr milliseconds pause{50};
-constexpr seconds time_for_window{2};  // from the press that asks for it
+constexpr seconds time_for_window{2};  // for a window to come after the key press that asks for it
 
 struct Shortcuts {
     std::vector<std::string> accelerators;  // as the plugin writes them
@@ -72,7 +73,8 @@ bool is_meta(KeyCode code) {
     return code == 0x5b || code == 0x5c;
 }
 
-// Soundboards use them. Whoever hears them also reads what is typed there elsewhere, like PINs.
+// Keys of the number pad. Soundboards use them, but a plugin that hears them can also read what the user
+// types in other programs, like PINs.
 bool types_digit(KeyCode code) {
     return (code >= 0x60 && code <= 0x69) || code == 0x6c || code == 0x6e;
 }
@@ -104,7 +106,7 @@ Result<std::string> plugin_hotkey(std::string_view accelerator) {
     bool has_plus = false;
     for (auto piece : split(accelerator, '+')) {
         auto word = word_for(piece);
-        // "Ctrl++" has two empty pieces for the one key.
+        // "Ctrl++" is split into two empty pieces for the one key "+".
         if (word == "vk187" && std::exchange(has_plus, true)) continue;
         text.append(text.empty() ? "" : "+").append(word);
     }
@@ -122,13 +124,15 @@ Result<std::string> plugin_hotkey(std::string_view accelerator) {
 bool asks_for_plugin(std::string_view accelerator) {
     auto text = plugin_hotkey(accelerator);
     auto hotkey = text ? parse_hotkey(*text) : std::nullopt;
-    // Whoever closes a window by Alt+F4 or leaves it by Alt+Tab presses these, too.
+    // F4 and Tab do not count: the user also presses them to close a window (Alt+F4) or to leave it
+    // (Alt+Tab).
     auto leads_away = [](KeyCode code) { return code == 0x73 || code == 0x09; };
     if (!hotkey || has_key(*hotkey, leads_away)) return false;
     auto is_enough = [](KeyCode code) {
         return (code >= 0x70 && code <= 0x87) || (code >= 0x60 && code <= 0x69);  // F1 to F24, Numpad0 to 9
     };
-    // Who writes presses Ctrl or Alt with many keys, and changes the layout with Meta and the space bar.
+    // While they write, users press Ctrl or Alt with many keys, and they change the keyboard layout with Meta
+    // and the space bar. So only Meta or Ctrl+Alt together with an ordinary key counts.
     auto is_key = [](KeyCode code) {
         return !is_ctrl(code) && !is_meta(code) && !is_alt(code) && !is_shift(code) && code != 0x20;
     };
@@ -153,7 +157,7 @@ void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPl
         }
         if (std::exchange(plugin->wants_digits, has_to_ask) != has_to_ask) plugins.changed();
 
-        // Others may have the same keys: each has a name of its own.
+        // Several plugins may use the same keys, so each name has the plugin's id in it.
         const std::string beginning = "plugin " + plugin->manifest.id + " \"";
         auto name = first_characters(without_steering(plugin->manifest.name), 60);
         auto wanted = Json::array();

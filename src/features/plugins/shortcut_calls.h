@@ -5,19 +5,21 @@
 
 namespace kq {
 
-// Calls about keys that work in every window: "shortcut.register" and its like. The plugin hears of a press
-// as the event "__shortcut".
+// Serves calls about global shortcuts (keys that work in every window), like "shortcut.register". The plugin
+// hears of a press as the event "__shortcut".
 void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys);
 
-// Also once the user has decided which of them it may have.
+// Watches the keys that the plugin has registered. Call it after each change, and when the user has decided
+// about keys of the number pad.
 void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin);
 
-// What plugins write as "CommandOrControl+Shift+X", in the words of parse_hotkey. Fails for what is no key,
-// for keys that only type text: whoever hears them reads passwords; and for clicks, which are meant for what
-// lies under the pointer.
+// Turns a shortcut as plugins write it, "CommandOrControl+Shift+X", into a text for `parse_hotkey`. Fails for
+// unknown keys; for keys that only type text, because a plugin that hears them can read passwords; and for
+// clicks, which are meant for what lies under the pointer.
 Result<std::string> plugin_hotkey(std::string_view accelerator);
 
-// Whether he who presses it wants something of the plugin. He may also write, or close its windows.
+// Whether a press of these keys is surely meant for the plugin. Some keys the user also presses to write, or
+// to close the plugin's windows.
 bool asks_for_plugin(std::string_view accelerator);
 
 }  // namespace kq

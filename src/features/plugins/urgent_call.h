@@ -7,14 +7,15 @@
 
 namespace kq {
 
-// The call that a page waits for, on its way between two threads.
+// A call that blocks a plugin's page, and its answer. The thread of the windows asks for the answer, the
+// plugins' thread provides it. Thread-safe.
 class UrgentCall {
   public:
     std::string ask(std::string call) {
         std::scoped_lock lock(mutex);
         if (!begin) return "later";
         if (!call.empty()) {
-            if (std::exchange(is_under_way, true)) return "later";  // a frame asks beside its page
+            if (std::exchange(is_under_way, true)) return "later";  // a frame and its page ask at once
             answer.clear();
             times_asked = 0;
             begin(std::move(call));
@@ -39,7 +40,7 @@ class UrgentCall {
     }
 
   private:
-    // What goes over the thread of the windows.
+    // Limits for what goes over the thread of the windows. The page fetches other answers by a request.
     static constexpr int most_times_asked = 20;
     static constexpr std::size_t longest_quick_answer = 64 << 10;
 

@@ -18,8 +18,9 @@ struct UserCalls {
     Allowance links{10, seconds(10)};
 };
 
-// Where the plugin wants, if it may read there, else where the user has picked a file last. Somebody who only
-// presses Enter picks the folder in which a dialog for folders begins: that is the plugin's own.
+// Where a file dialog begins: where the plugin wants if it may read there, else where the user has picked a
+// file last. A dialog for folders begins in the plugin's own folder instead: a user who only presses Enter
+// picks the folder that is shown.
 std::string start_of(const PluginFiles& files, std::string_view wanted, FileDialog::Kind kind) {
     const bool save = kind == FileDialog::Kind::save;
     const bool picks_folders = kind == FileDialog::Kind::folder || kind == FileDialog::Kind::several_folders;
@@ -52,7 +53,7 @@ std::vector<FileFilter> read_filters(const Json& arguments) {
     return filters;
 }
 
-// The dialog belongs to the plugin's hidden window: it goes with it, and locks nothing else.
+// The dialog belongs to the plugin's hidden window: it closes with that window, and blocks no other.
 Task<Json> choose_files(Plugins& plugins, Windows& windows, PluginCall call, bool save) {
     auto& plugin = *call.plugin;
     auto dialog = CO_TRY(co_await plugins.needs.runtime.on_thread(

@@ -5,27 +5,29 @@
 
 namespace kq {
 
-// Calls by which a plugin speaks to the user: "dialog.open" and its like, one dialog at a time, and
+// Serves calls by which a plugin speaks to the user: "dialog.open" and other dialogs, one at a time, and
 // "shell.open".
 void serve_user_calls(Plugins& plugins, Windows& windows);
 
-// What a page in one of the plugin's windows asks by alert(), confirm() or prompt(), which is the `kind`.
+// Shows the dialog that a page in one of the plugin's windows opens by `alert`, `confirm` or `prompt` (the
+// question's `kind`).
 Task<Json> ask_for_page(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
                         std::string window, Json question);
 
-// What a plugin, or a page of its windows, wants to show in the user's browser or mail program: only so much
-// in a short time.
+// Opens a link for a plugin, or for a page of its windows, in the user's browser or mail program. A rate
+// limit allows only so many in a short time.
 Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address);
-// The same where the user may not have pressed anything for it: it waits as windows of plugins do, since the
-// browser takes the keyboard, too.
+// Like `open_plugin_link`, for links that may open without a click of the user. It waits while the program
+// asks something that no window of a plugin may cover, because the browser takes the keyboard, too.
 Task<> follow_plugin_link(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
                           std::string address);
 bool is_openable_url(std::string_view text);  // https, http or mailto
 
-// Of a dialog that the plugin opens: the user always sees who asks.
+// The title of a dialog that the plugin opens. It always begins with the plugin's name, so that the user sees
+// who asks.
 std::string plugin_dialog_title(const PluginManifest& plugin, std::string_view title = {});
-// May block. Whoever confirms one for folders without thinking gives nothing away: it begins where the plugin
-// may read.
+// The dialog in which the user picks files or folders for the plugin. A dialog for folders begins where the
+// plugin may read anyway: a user who confirms it without thinking gives nothing away. May block.
 FileDialog plugin_file_dialog(const PluginPage& plugin, const Json& arguments, bool save);
 
 }  // namespace kq

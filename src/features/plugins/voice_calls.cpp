@@ -16,7 +16,7 @@ namespace {
 
 struct PluginSounds {
     Turns reading{1};
-    Scope wanted;  // what the others hear: all since the last "stop"
+    Scope wanted;  // all sounds for the others since the last "stop"
 };
 
 struct PluginWhisper {
@@ -44,7 +44,7 @@ Task<Json> set_muted(Voice& voice, PluginCall call) {
     co_return co_await change_audio(voice, std::move(call), change);
 }
 
-// All windows show who hears a whisper: of many changes only the newest counts.
+// All windows show who hears a whisper, so changes are collected (debounced): only the newest counts.
 Task<Json> choose_whisper(Voice& voice, PluginCall call, Json target) {
     auto& own = call.plugin->of<PluginWhisper>();
     own.target = std::move(target);
@@ -59,25 +59,25 @@ Task<Json> set_whisper(Voice& voice, PluginCall call) {
     std::vector<std::int64_t> people;
     for (auto id : integers_at(call.arguments, "clientIds")) {
         if (id > 0 && std::ranges::find(people, id) == people.end()) people.push_back(id);
-        if (people.size() > most_whisper_people) break;  // too many, however many more there are
+        if (people.size() > most_whisper_people) break;  // too many already: the rest does not matter
     }
     Json target;
     if (!people.empty()) {
         target = {{"clientIds", people}, {"channelIds", Json::array()}};
-        // Plugins know the people of the tab in front. Another server may hear the user, and has others under
-        // their numbers.
+        // Plugins know the people of the active tab. The server that hears the user may be another one, where
+        // the same numbers belong to other people.
         if (voice.tabs.active) target["connectionId"] = *voice.tabs.active;
     }
     co_return co_await choose_whisper(voice, std::move(call), std::move(target));
 }
 
-// What the user says to a few is never for all because a plugin has changed its mind: a whisper under way
-// goes on until he lets go of the key.
+// A whisper that is under way goes on until the user releases the key. Otherwise everybody would hear what is
+// meant for a few, only because a plugin has changed its mind.
 Task<Json> clear_whisper(Voice& voice, PluginCall call) {
     co_return co_await choose_whisper(voice, std::move(call), nullptr);
 }
 
-// Also without its ".wav".
+// Finds a sound file. The plugin may leave out its ".wav".
 Result<fs::path> find_sound(const PluginFiles& files, const Json& arguments) {
     auto name = trimmed_text_at(arguments, "file");
     for (auto ending : {"", ".wav"}) {

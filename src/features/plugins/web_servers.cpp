@@ -9,8 +9,8 @@ namespace {
 
 constexpr std::size_t most_servers = 50;
 
-// A page of another site can reach this computer under a name of its own; such a request is not for the
-// plugin.
+// A protection against DNS rebinding: a web site can give this computer a host name of its own, and its pages
+// could then reach the plugin. Such requests are refused.
 bool is_for_this_computer(const LocalRequest& request) {
     auto given = request.headers.find("host");
     if (given == request.headers.end()) return true;

@@ -18,7 +18,8 @@ class PluginWebServers {
 
     explicit PluginWebServers(Runtime& runtime) : runtime(runtime) {}
 
-    Result<std::uint16_t> listen(std::uint16_t port, AskPage ask_page);  // 0 = any free one; gives its port
+    // port 0 = any free one; returns the port
+    Result<std::uint16_t> listen(std::uint16_t port, AskPage ask_page);
     void close(std::uint16_t port) { open.erase(port); }
     void close_all() { open.clear(); }
     bool has(std::uint16_t port) const { return open.contains(port); }

@@ -10,32 +10,32 @@
 namespace kq {
 namespace {
 
-using Number = std::uint64_t;  // the plugin's own for a window
+using Number = std::uint64_t;  // the plugin's number for a window
 
 constexpr std::size_t most_windows = 20, longest_title = 300;
-// In a minute. Who closes all that lie over the program has to get to its settings before others come: once
-// he has closed some within a minute, none comes for another one.
+// Limits for one minute. When a plugin's windows cover the program, a user who closes them needs time to get
+// to the settings: after a few closed windows within a minute, no new ones come for another minute.
 constexpr std::size_t most_openings = 30, most_closed = 3;
 constexpr seconds time_to_close{60}, time_without_windows{60};
 constexpr double largest_side = 16384;
-// All windows of the program share a thread: so much may a plugin ask of it in a second. A new window costs
-// more, and a script the more the longer it is.
+// All windows of the program share a thread: this is how much work a plugin may give it in a second. Most
+// calls count as 1, a new window counts more, and a script more the longer it is.
 constexpr std::size_t most_work = 100, work_of_window = 20, script_for_work = 10'000;
 constexpr std::size_t longest_script = 1 << 20;
 
 struct OwnWindow {
     std::string label;
     Scope::Ending ending;
-    bool is_on_top = false;  // by the plugin's wish
-    WindowChange later;      // once a question that it must not cover is answered
+    bool is_on_top = false;  // because the plugin wants it
+    WindowChange later;      // changes that wait until a question that it must not cover is answered
 };
 struct OwnWindows {
     std::map<Number, OwnWindow> open;
     Allowance work{most_work, seconds(1)};
     Allowance openings{most_openings, seconds(60)};
-    std::vector<Time> closed;  // lately, by the user
-    Time answered{};           // see RunningPlugin::wanted_until
-    Number answer = 0;         // the one that has come for it
+    std::vector<Time> closed;  // when the user has closed some lately
+    Time answered{};           // the last `RunningPlugin::wanted_until` for which a window has come
+    Number answer = 0;         // the number of that window
 };
 
 struct WindowCalls {
@@ -69,7 +69,7 @@ void forget(WindowCalls& calls, const std::string& label) {
     calls.owners.erase(label);
 }
 
-// As if the one had been told after the other.
+// Adds a change to earlier ones, as if the window had been given one after the other.
 void add_change(WindowChange& all, const WindowChange& next) {
     auto take = [](auto& value, const auto& newer) {
         if (newer) value = newer;
@@ -88,8 +88,8 @@ bool comes_forward(const WindowChange& change) {
            change.always_on_top == true;
 }
 
-// What decides where it lies waits while one of ours asks something that it must not cover, or for a
-// password: the plugin would read the rest.
+// Changes the window. What could bring it to the front or give it the keyboard waits while the program asks
+// something that the window must not cover, or asks for a password: the plugin would read the rest of it.
 void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
     window.is_on_top = change.always_on_top.value_or(window.is_on_top);
     WindowChange place;
@@ -159,7 +159,7 @@ Size size_at(const Json& object) {
     return {side_at(object, "width", 800), side_at(object, "height", 600)};
 }
 
-// As far as its scheme, host and port: "http://localhost:8123".
+// The origin of an address, its scheme, host and port: "http://localhost:8123".
 std::string origin_of(const std::string& address) {
     return address.substr(0, address.find('/', std::string_view("http://").size()));
 }
@@ -168,7 +168,7 @@ std::uint16_t port_of(const std::string& address) {
     return parse_integer<std::uint16_t>(std::string_view(origin).substr(origin.rfind(':') + 1)).value_or(80);
 }
 
-// One that takes its time is waited for by the page.
+// Fails if no server answers at the address. A slow server is no failure: the page waits for it.
 Task<> expect_server(Runtime& runtime, std::string address) {
     const auto host = address_host(address), port = ":" + std::to_string(port_of(address));
     for (std::string each : {"127.0.0.1", "[::1]"}) {
@@ -185,7 +185,7 @@ std::string title_of(std::string_view text) {
 
 void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, const std::string& link);
 
-// See pages/dialogs.js.
+// The script that replaces the browser's dialogs in the window's pages, see pages/dialogs.js.
 std::string dialogs_of(const Plugins& plugins, const RunningPlugin& plugin, Number window) {
     auto script = plugins.needs.page_file("dialogs.js").value_or("");
     replace_all(script, "{{ADDRESS}}", plugin.questions + std::to_string(window));
@@ -228,7 +228,7 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
     auto& own = plugin->of<OwnWindows>();
     auto& runtime = calls.plugins.needs.runtime;
     auto turn = co_await own.work.wait(runtime, plugin->scope, work_of_window);
-    // The window opens all the same, and says so to the user.
+    // If no server answers, the window opens all the same, and its page tells the user.
     auto reached = co_await expect_server(runtime, address);
     CO_TRY(plugin->still_runs());
 
@@ -249,8 +249,7 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
         forget(calls, label);
         co_return std::unexpected(opened.error());
     }
-    if (auto runs = plugin->still_runs();
-        !runs) {  // the window was still to come when all others were closed
+    if (auto runs = plugin->still_runs(); !runs) {  // the plugin has ended while this window was opening
         calls.desktop.close_window(label);
         co_return std::unexpected(runs.error());
     }
@@ -271,8 +270,8 @@ Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     co_return Json();
 }
 
-// What a page wants to open: those of this computer come in a window of their own, which the plugin has no
-// number for.
+// Opens a link that a page in a plugin's window has followed. Pages of this computer get a new window, for
+// which the plugin has no number. All other links leave the program.
 void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, const std::string& link) {
     auto address = local_page_address(link);
     auto& runtime = calls.plugins.needs.runtime;
@@ -282,7 +281,8 @@ void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, cons
     });
 }
 
-// Only in pages that the plugin serves itself: others trust who reaches them.
+// Runs a script, but only in pages that the plugin serves itself. Other programs on this computer may trust
+// every page that reaches them, so a plugin must not act in theirs.
 Task<> run_script(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, std::string label,
                   std::string script) {
     auto state = co_await calls.desktop.window_state(label);
@@ -362,7 +362,7 @@ void tell(WindowCalls& calls, const WindowEvent& event) {
                                                    {Kind::focused, "focus"},
                                                    {Kind::lost_focus, "blur"},
                                                    {Kind::destroyed, "closed"}};
-    // Its page may have filled the screen by itself.
+    // The page itself may have switched to full screen, and would cover the question.
     if (event.kind == Kind::resized && must_cover_none(calls) && find_window(calls, event.window)) {
         calls.desktop.change_window(event.window, {.fullscreen = false});
         clear_question(calls);

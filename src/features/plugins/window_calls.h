@@ -5,8 +5,9 @@
 
 namespace kq {
 
-// Calls about the plugin's own windows: "window.open" and "window.action". They show pages of programs on
-// this computer, as a rule those that the plugin serves itself. It hears of them as the event "__window".
+// Serves calls about the plugin's own windows: "window.open" and "window.action". The windows show pages of
+// programs on this computer, usually those that the plugin serves itself. The plugin hears of their events as
+// "__window".
 void serve_window_calls(Plugins& plugins, Windows& windows);
 
 }  // namespace kq

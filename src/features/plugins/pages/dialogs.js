@@ -1,5 +1,5 @@
-// For the pages of a plugin's windows: the browser's own dialogs would hold up all pages of the program, these only the
-// one that asks.
+// Replaces `alert`, `confirm` and `prompt` in the pages of a plugin's windows. The browser's own dialogs
+// would block all pages of the program, these block only the page that asks.
 'use strict';
 (() => {
   function ask(kind, message, text) {
@@ -9,7 +9,7 @@
       http.send(JSON.stringify({ kind, message: String(message).slice(0, 5000), text: String(text).slice(0, 5000) }));
       return JSON.parse(http.responseText).value;
     } catch {
-      return null; // the page may ask nobody but its own server
+      return null; // the page's security policy may forbid this request
     }
   }
   window.alert = (message = '') => void ask('alert', message, '');

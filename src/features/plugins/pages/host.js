@@ -1,4 +1,4 @@
-// Loads the plugin, hands it what it may use of the program, and answers the program's calls.
+// Loads the plugin, hands it its context (`ctx`), and answers the program's calls.
 import './shim/electron.js';
 import './shim/http.js';
 
@@ -21,14 +21,14 @@ function requirePermission(permission) {
   if (!permissions.has(permission)) throw new Error(`Plugin ${info.id} missing permission: ${permission}`);
 }
 
-// A function of the context: refused here without its permission, before anything is sent.
+// Makes a function of `ctx`. Without the permission a call fails here, before anything is sent.
 const guarded =
   (permission, op, toArgs = () => ({})) =>
   async (...parameters) => {
     requirePermission(permission);
     return (await rpc(op, toArgs(...parameters))) ?? undefined;
   };
-// The same for answers in which null means "there is none".
+// Like `guarded`, but null stays null: the answer means "there is none".
 const guardedOrNull =
   (permission, op, toArgs) =>
   async (...parameters) => {
@@ -153,7 +153,8 @@ const methods = {
   },
   async deactivate() {
     await pluginModule?.deactivate?.();
-    // It may not have waited for what it saves. After this its folder belongs to its next version.
+    // The plugin may not have waited for files that it is saving, so this does. After this answer the
+    // plugin's folder belongs to its next version.
     const end = performance.now() + 2000;
     while (isSaving() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve));
     return null;
@@ -170,8 +171,8 @@ const methods = {
   },
 };
 
-// When a module cannot be loaded the browser names the entry alone, whoever has imported it, and for a package it speaks
-// of paths.
+// Finds the module that is missing. When an import fails, the browser's error names only the entry script,
+// not the script with the import, and for a package it only says how paths must begin.
 async function missingImport(address, importer = '', seen = new Set()) {
   const nameOf = (script) => script.slice(script.indexOf('/plugin/') + 1);
   const cannotFind = (name, by) =>
@@ -180,7 +181,7 @@ async function missingImport(address, importer = '', seen = new Set()) {
   seen.add(address);
   const response = await fetch(address);
   if (!response.ok) return cannotFind(nameOf(address), importer);
-  const comments = /^\s*(\/\/.*|\/\*[^]*?\*\/)/gm; // they may name what has gone long ago
+  const comments = /^\s*(\/\/.*|\/\*[^]*?\*\/)/gm; // comments may name modules that are long gone
   const code = (await response.text()).replace(comments, '');
   for (const [, name] of code.matchAll(/\b(?:from|import)\s*["']([^"'\n]+)["']/g)) {
     const isPackage = name.startsWith('node:') || !/^\.{0,2}\/|:/.test(name);
@@ -196,7 +197,8 @@ async function missingImport(address, importer = '', seen = new Set()) {
 async function placeOf(error) {
   const place = /[^\s(]*\/plugin\/[^\s)]+:\d+:\d+/.exec(error?.stack)?.[0];
   if (place || !(error instanceof SyntaxError)) return place;
-  // An error in the grammar of a file does not say where it is. To a script element it is told.
+  // A SyntaxError does not say where in the file it is. When a script element loads the file, the `error`
+  // event tells.
   const script = Object.assign(document.createElement('script'), { type: 'module', src: info.entryUrl });
   return new Promise((resolve) => {
     const tell = ({ filename, lineno, colno }) => resolve(filename && `${filename}:${lineno}:${colno}`);
@@ -247,7 +249,8 @@ window.__tkqHost = {
   },
 };
 
-// The first one that nobody has caught stands in the list: the plugin goes on, maybe without what it was about.
+// The plugin list shows the first error that the plugin did not catch: the plugin goes on, but some of it may
+// not work.
 let hasMistake = false;
 async function noteMistake(error) {
   if (hasMistake) return;

@@ -1,11 +1,13 @@
-// Runs before every module of a plugin's page: the way to the program, and what plugins expect of Node from the start.
+// Runs before all modules of a plugin's page. It connects to the program and provides the globals that
+// plugins expect from Node.
 'use strict';
 (() => {
   const folder = location.href.slice(0, location.href.replace(/[?#].*/, '').lastIndexOf('/') + 1);
 
-  // ---- The way to the program: see README.md beside this file.
+  // ---- Calls to the program: README.md beside this file describes the protocol
 
-  // What the program takes at once: a file of 64 MiB in Base64. Its own bounds are in host.cpp.
+  // The most that one message may have, enough for a file of 64 MiB in Base64. The program's own limits are
+  // in host.cpp.
   const mostBytes = (100 << 20) - 2;
   const mostValues = 4_000_000;
   const mostLevels = 120;
@@ -15,7 +17,8 @@
     typeof value === 'object' &&
     (levels === 0 || Object.values(value).some((inner) => isDeeper(inner, levels - 1)));
 
-  // JSON as the program reads it: half an emoji, as texts have that were cut there, is no letter.
+  // JSON that the program can read. Half an emoji (a lone surrogate, left where a text was cut) is no valid
+  // character, so it is replaced.
   function textOf(value) {
     const text = JSON.stringify(value);
     if (!text.includes('\\ud')) return text;
@@ -53,14 +56,15 @@
     }
   }
 
-  // The browser hands over a short text in a tenth of the time that a request takes. It cuts off what is longer than 10 KB.
+  // Short calls go through the browser's `prompt`, which takes a tenth of the time of a request. It cuts off
+  // texts above 10 KB.
   const longestQuestion = 8000;
   const askAtOnce = window.prompt.bind(window);
-  window.prompt = () => null; // nobody would see it
+  window.prompt = () => null; // nobody would see a dialog of this hidden page
 
   // Blocks the whole page until the answer is there.
   function rpcSync(op, args) {
-    send(); // what was called before need not wait for this
+    send(); // earlier calls need not wait for this one
     const text = request(op, args);
     if (text.length > longestQuestion) return answered(post(text));
     let answer = askAtOnce(text);
@@ -68,7 +72,7 @@
     return answered(answer === 'later' ? post('') : JSON.parse(answer));
   }
 
-  const longestMessage = 1 << 20; // more calls than that in one moment make several messages
+  const longestMessage = 1 << 20; // in characters; more calls are split into several messages
   const waiting = new Map(); // the calls under way, by their number
   let lastCall = 0;
   let unsent = []; // as JSON texts
@@ -87,7 +91,7 @@
 
   function send() {
     isSending = false;
-    if (socket.readyState !== 1) return; // onopen sends it
+    if (socket.readyState !== 1) return; // `onopen` sends the calls
     const texts = unsent;
     unsent = [];
     while (texts.length > 0) {
@@ -108,7 +112,7 @@
       waiting.set(id, { op, resolve, reject });
       if (isSending) return;
       isSending = true;
-      queueMicrotask(send); // with all that is called at this moment
+      queueMicrotask(send); // sends all calls of this moment together
     });
   }
 
@@ -127,7 +131,7 @@
   // ---- Bytes
 
   function bytesToBase64(bytes) {
-    let text = ''; // by apply: to spread the bytes takes seven times as long
+    let text = ''; // `apply` is seven times as fast as spreading the bytes
     for (let i = 0; i < bytes.length; i += 0x8000)
       text += String.fromCharCode.apply(null, bytes.subarray(i, i + 0x8000));
     return btoa(text);
@@ -139,7 +143,8 @@
       .replace(/-/g, '+')
       .replace(/_/g, '/');
     const binary = atob(plain.padEnd(Math.ceil(plain.length / 4) * 4, '='));
-    const bytes = new Uint8Array(binary.length); // by hand: Uint8Array.from takes seconds for a large file
+    // a loop, because Uint8Array.from takes seconds for a large file
+    const bytes = new Uint8Array(binary.length);
     for (let i = 0; i < binary.length; i++) bytes[i] = binary.charCodeAt(i);
     return bytes;
   }
@@ -379,7 +384,7 @@
   window.setImmediate ??= (fn, ...args) => setTimeout(fn, 0, ...args);
   window.clearImmediate ??= (id) => clearTimeout(id);
 
-  // What a plugin says on the console is for the log, too: nobody sees this page.
+  // The plugin's console output goes to the program's log, too: nobody sees the console of this hidden page.
   for (const [name, level] of Object.entries({ log: 'info', info: 'info', warn: 'warn', error: 'error' })) {
     const write = console[name].bind(console);
     console[name] = (...values) => {
@@ -388,7 +393,7 @@
     };
   }
 
-  // An error that nobody in the plugin has caught.
+  // Handles an error that the plugin did not catch.
   function uncaught(error, ...words) {
     console.error(...words, error);
     window.__tkq.noteMistake?.(error);

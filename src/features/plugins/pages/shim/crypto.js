@@ -5,7 +5,7 @@ export const subtle = webcrypto.subtle;
 export const randomUUID = () => webcrypto.randomUUID();
 export const getRandomValues = (array) => webcrypto.getRandomValues(array);
 
-const longestFill = 65536; // the page's source gives no more at once
+const longestFill = 65536; // `getRandomValues` fills no more bytes at once
 
 export function randomBytes(size, callback) {
   const bytes = Buffer.alloc(size);

@@ -84,7 +84,7 @@ export class BrowserWindow extends EventEmitter {
       if (error.code !== 'ERR_CONNECTION_REFUSED') {
         Object.assign(this, { address: before, opened: wasOpen, loading: false });
         this.webContents.emit('did-stop-loading');
-      } // else the window is there, with a page that tells the user
+      } // else the window is open, and its page shows the user the error
       throw error;
     }
   }
@@ -195,7 +195,7 @@ window.__tkq.windowEvent = ({ winId, event }) => {
 
 // ---- Dialogs
 
-// They may be asked with their parent window first.
+// The functions for dialogs may get the parent window as their first argument.
 function optionsOf(args) {
   if (args.length > 1) return args[1] ?? {};
   return args[0] instanceof BrowserWindow ? {} : (args[0] ?? {});

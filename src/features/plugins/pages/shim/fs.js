@@ -4,7 +4,7 @@ const { info, rpc, rpcSync, Buffer, EventEmitter, bytesToBase64, base64ToBytes }
 
 export const constants = { F_OK: 0, R_OK: 4, W_OK: 2, X_OK: 1, COPYFILE_EXCL: 1 };
 
-// ---- What the functions take
+// ---- Arguments of the functions
 
 function pathOf(path) {
   if (path instanceof URL && path.origin === location.origin) return fileURLToPath(path);
@@ -30,7 +30,7 @@ function writing(path, data, options) {
     throw Object.assign(new Error(`EIO: File too large, '${pathOf(path)}'`), { code: 'EIO' });
   return { path: pathOf(path), data: bytesToBase64(bytes) };
 }
-// The operation for a flag like 'w', 'a' or 'wx', and what it needs.
+// The call to the program for a flag like 'w', 'a' or 'wx', with its arguments.
 function writingBy(path, data, options, usual) {
   const flag = String(options?.flag ?? usual);
   const what = writing(path, data, options);
@@ -44,7 +44,7 @@ const removing = (path, options) => ({
 });
 const moving = (from, to) => ({ from: pathOf(from), to: pathOf(to) });
 
-// ---- What they give
+// ---- Results of the functions
 
 function content(base64, options) {
   const bytes = Buffer.from(base64ToBytes(base64));
@@ -81,7 +81,7 @@ export class Dirent {
 const missing = (path) =>
   Object.assign(new Error(`ENOENT: no such file or directory, access '${path}'`), { code: 'ENOENT' });
 
-// ---- While the page waits
+// ---- Synchronous functions, which block the page
 
 export function existsSync(path) {
   try {
@@ -153,7 +153,7 @@ export function rmdirSync(path, options) {
 }
 export const realpathSync = Object.assign((path) => pathOf(path), { native: (path) => pathOf(path) });
 
-// ---- As promises
+// ---- Functions that return promises
 
 export const promises = {
   readFile: async (path, options) => content(await rpc('fs.readFile', { path: pathOf(path) }), options),
@@ -185,7 +185,7 @@ export const promises = {
   realpath: async (path) => pathOf(path),
 };
 
-// ---- With a callback at the end
+// ---- Functions with a callback as last argument
 
 const withCallback =
   (name) =>
@@ -215,7 +215,8 @@ export function exists(path, callback) {
   );
 }
 
-// ---- Streams: a file travels whole, and whoever listens only after `end` or `pipe` hears that it has
+// ---- Streams. A file is read or written as a whole, and the last events come a little later: plugins may
+// add their listeners only after calling `end` or `pipe`.
 
 class ReadStream extends EventEmitter {
   constructor(path, options) {

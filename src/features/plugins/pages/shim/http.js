@@ -30,7 +30,8 @@ export class IncomingMessage extends EventEmitter {
     Object.assign(this, { httpVersion: '1.1', httpVersionMajor: 1, httpVersionMinor: 1 });
     this.socket = this.connection = { remoteAddress: '127.0.0.1', remotePort: 0, encrypted: false };
     this.hasFlowed = false;
-    Object.defineProperty(this, 'bytes', { value: Buffer.from(base64ToBytes(body)) }); // `body` is the plugin's
+    // plugins use the name `body` themselves
+    Object.defineProperty(this, 'bytes', { value: Buffer.from(base64ToBytes(body)) });
   }
   on(name, fn) {
     super.on(name, fn);
@@ -121,7 +122,8 @@ export class ServerResponse extends EventEmitter {
       headers: this.getHeaders(),
       body: bytesToBase64(Buffer.concat(this.pieces)),
     });
-    // Many listen only after this call, or after the `pipe` that makes it.
+    // The events come a little later: many plugins add their listeners only after calling `end`, or `pipe`,
+    // which calls it.
     queueMicrotask(() => {
       this.emit('finish');
       this.emit('close');
@@ -211,7 +213,7 @@ export function request() {
 }
 export const get = request;
 
-// A request that the program has taken at one of the plugin's ports.
+// Passes a request that came in at one of the plugin's ports to its server.
 window.__tkq.httpDispatch = (forwarded) =>
   new Promise((resolve) => {
     const failed = (status) => resolve({ status, headers: {}, body: '' });

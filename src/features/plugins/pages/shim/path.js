@@ -1,6 +1,6 @@
 const { info } = window.__tkq;
 
-// The paths of one kind of system, Windows or all others.
+// The functions of the module "path", for Windows or for all other systems.
 function flavour(isWindows) {
   const sep = isWindows ? '\\' : '/';
   const separators = isWindows ? /[\\/]+/ : /\/+/;
@@ -11,7 +11,7 @@ function flavour(isWindows) {
     return text.slice(0, end);
   };
 
-  // What a path begins with, and the rest behind it.
+  // Splits a path into its root, like "C:\" or "/", and the rest.
   function split(path) {
     const share = isWindows && /^[\\/]{2}[^\\/]+[\\/]+[^\\/]+(?=[\\/]|$)/.exec(path);
     if (share)

@@ -1,4 +1,5 @@
-// What does not take its callback last, with an error first, has a form of its own here.
+// `promisify` needs its own version of functions that do not take a callback as last argument, or whose
+// callback does not get an error first.
 const custom = Symbol.for('nodejs.util.promisify.custom');
 window.setTimeout[custom] ??= (ms, value) => new Promise((resolve) => setTimeout(resolve, ms, value));
 window.setImmediate[custom] ??= (value) => new Promise((resolve) => setImmediate(resolve, value));
