@@ -61,7 +61,7 @@ Refusal key_delete(CommandCall& call) {
                : no_key;
 }
 
-// What a key does, as one action: 1 = into a server group, 3 = into a group of a channel.
+// What a privilege key does, as a list of one action: 1 = adds to a server group, 3 = to a channel group.
 Refusal key_actions(CommandCall& call) {
     auto* key = find_row(keys(call), "token", text_of(call.params, "token"));
     if (!key) return no_key;
@@ -72,7 +72,7 @@ Refusal key_actions(CommandCall& call) {
                   {"action_id2", text_of(*key, "token_id2")}}});
 }
 
-// It puts its user into a group, once.
+// A privilege key puts the client who uses it into a group. It works once.
 Refusal key_use(CommandCall& call) {
     auto* found = find_row(keys(call), "token", text_of(call.params, "token"));
     if (!found) return no_key;
@@ -90,7 +90,7 @@ Rows& complaints(CommandCall& call) {
     return call.server.records.lists["complaints"];
 }
 
-// Complaints about somebody, perhaps only those of one person.
+// A filter for complaints: those about one person, those by one person, or both.
 auto about(const PropertyMap& params) {
     return [&](const PropertyMap& complaint) {
         return std::ranges::all_of(std::array{"tcldbid", "fcldbid"}, [&](auto key) {
@@ -129,7 +129,7 @@ Refusal complaint_delete(CommandCall& call) {
     return std::erase_if(complaints(call), about(call.params)) ? ok : no_result;
 }
 
-// Everybody sees his own only.
+// Clients see only the messages that are addressed to them.
 Rows own_messages(CommandCall& call) {
     Rows rows;
     for (auto& message : call.server.records.lists["messages"])

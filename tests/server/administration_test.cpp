@@ -26,7 +26,7 @@ struct AdministrationTest : testing::Test {
         runtime.run_for(1s);
         return client;
     }
-    // "" = he is in; else why not.
+    // "" = the server let the client in; else the reason why not.
     std::string knock(const std::string& name, const Identity& identity, Parameters login = {}) {
         auto client = join(name, identity, std::move(login));
         if (!client->id) return text_of(client->heard.back().params, "msg");
@@ -34,7 +34,7 @@ struct AdministrationTest : testing::Test {
         runtime.run_for(1s);
         return "";
     }
-    // One property of every row that answers; "error 5" when the server refuses.
+    // This property from every row of the answer; "error 5" when the server refuses.
     std::vector<std::string> ask(HeadlessClient& client, std::string_view command,
                                  const std::string& key = "") {
         client.heard.clear();
@@ -58,7 +58,7 @@ TEST_F(AdministrationTest, BansKeepOutWhomTheyNameUntilTheyEnd) {
     runtime.run_for(1s);
     struct Case {
         std::string ban;
-        std::vector<std::string> kept_out, let_in;  // nicknames; Bob comes with his identity
+        std::vector<std::string> kept_out, let_in;  // nicknames; only Bob has Bob's identity
     };
     for (auto& [ban, kept_out, let_in] :
          {Case{"uid=" + bobs_uid, {"Bob", "Robert"}, {"Cleo"}},
@@ -108,7 +108,7 @@ TEST_F(AdministrationTest, ThePrivilegeKeyThatCameWithTheConnectIsUsedOnce) {
     EXPECT_EQ(groups(*bob), "6");
     auto cleo = join("Cleo", make_identity(), {{"client_default_token", key}});
     EXPECT_EQ(groups(*cleo), "8");
-    // What he has got is his, also the next time.
+    // The person keeps the group and the database id at the next visit.
     auto id = server->author(bob->id)["cldbid"];
     bob->leave();
     runtime.run_for(1s);

@@ -59,7 +59,7 @@ Refusal client_info(CommandCall& call) {
     return ok;
 }
 
-// The counters of a wire, as both kinds of connection information name them.
+// The counters of a connection, named as in both "notifyconnectioninfo" and "notifyserverconnectioninfo".
 PropertyMap statistics_row(const WireStatistics& wire) {
     auto number = [](auto value) { return std::to_string(value); };
     PropertyMap row{
@@ -126,7 +126,7 @@ Refusal conversation_history(CommandCall& call) {
 
 }  // namespace
 
-// Who is not in a channel needs its password.
+// To read the conversation of a channel that they are not in, clients need its password.
 Refusal may_read_conversation(const CommandCall& call) {
     auto id = number_of(call.params, "cid");
     if (!id) return ok;

@@ -5,7 +5,7 @@
 
 namespace kq {
 
-// A screen (type 1) or a camera (type 0) that somebody shows to his channel.
+// A screen (type 1) or a camera (type 0) that a client shows to its channel.
 struct Broadcast {
     std::uint64_t id = 0;
     ClientId client = 0;
@@ -16,13 +16,13 @@ struct Broadcast {
 struct Broadcasts {
     std::vector<Broadcast> all;
     std::uint64_t last_id = 0;
-    std::unique_ptr<ForwardingUnit> unit;  // without one only the words are exchanged
+    std::unique_ptr<ForwardingUnit> unit;  // null = no media is sent, clients only exchange commands
 };
 
-// Pictures and sound go through a child process from now on: that script.
+// From now on a child process that runs this script forwards the pictures and the sound.
 void forward_media(TestServer& server, const std::string& script);
 
-// He has gone, or to another channel: what he showed is no longer there, and he watches nothing.
+// For a client that has left the channel or the server: ends its broadcasts, and it watches none any more.
 void end_broadcasts_of(TestServer& server, ClientId client);
 
 }  // namespace kq

@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-// The properties that a command sets, without those that say whose they are.
+// The properties that a command sets, without those that only name the client or channel.
 Parameters changes_in(const PropertyMap& params, std::string_view prefix) {
     Parameters changes;
     for (auto& [key, value] : params)
@@ -79,7 +79,7 @@ Refusal client_update(CommandCall& call) {
             for (auto& [id, other] : call.server.world.clients)
                 if (id != call.client && text_of(other.properties, key) == value)
                     return {513, "nickname is already in use"};
-    // Each request to talk has words of its own, or none.
+    // A request to talk without a message clears the message of the request before.
     if (call.params.contains("client_talk_request") && !call.params.contains("client_talk_request_msg"))
         changes.emplace_back("client_talk_request_msg", "");
     call.server.update(call.client, std::move(changes));
@@ -141,7 +141,7 @@ Refusal send_text_message(CommandCall& call) {
     return ok;
 }
 
-// The newest ones of a time.
+// Deletes the newest messages of a period.
 Refusal delete_messages(CommandCall& call) {
     if (auto refusal = may_read_conversation(call); refusal.id) return refusal;
     if (auto refusal = may(call, "b_channel_conversation_message_delete"); refusal.id) return refusal;
@@ -175,7 +175,7 @@ Refusal change_all_subscriptions(CommandCall& call, bool wanted) {
     return ok;
 }
 
-// "composing" and "closed" of a private chat.
+// Tells the partner of a private chat that the client is writing, or has closed the chat.
 Refusal tell_chat_state(CommandCall& call) {
     auto id = client_in(call.params);
     if (!call.server.world.clients.contains(id)) return no_client;
@@ -184,7 +184,7 @@ Refusal tell_chat_state(CommandCall& call) {
     return ok;
 }
 
-// What plugins say to each other: 1 in the channel, 2 on the server.
+// Messages between plugins. Target 1 = all in the channel, 2 = all on the server.
 Refusal plugin_command(CommandCall& call) {
     auto& [server, client, entries, params] = call;
     auto channel = server.world.clients[client].channel;
@@ -197,7 +197,7 @@ Refusal plugin_command(CommandCall& call) {
     return ok;
 }
 
-// As the permissions call it.
+// The channel's lifetime, as the names of permissions spell it.
 const char* kind_of(const PropertyMap& channel) {
     return number_of(channel, "channel_flag_permanent")        ? "permanent"
            : number_of(channel, "channel_flag_semi_permanent") ? "semi_permanent"
@@ -291,7 +291,7 @@ Refusal channel_delete(CommandCall& call) {
         if (std::ranges::count(doomed, someone.channel)) inside.push_back(other);
     if (!inside.empty() && !number_of(params, "force")) return {772, "channel not empty"};
     for (auto other : inside) server.move(other, world.default_channel, 4, "channel deleted", client);
-    if (!world.channels.contains(id)) return ok;  // it went with the last one in it
+    if (!world.channels.contains(id)) return ok;  // a temporary channel vanished with the last client in it
     world.remove_channel(id);
     server.tell_all("notifychanneldeleted cid=" + std::to_string(id) + server.signature(client));
     return ok;
@@ -314,7 +314,7 @@ Refusal server_edit(CommandCall& call) {
     auto changes = changes_in(call.params, "virtualserver_");
     for (auto& [key, value] : changes) {
         if (auto refusal = may(call, right_to_set(key)); refusal.id) return refusal;
-        if (key == "virtualserver_password") continue;  // as the user has typed it
+        if (key == "virtualserver_password") continue;  // comes as plain text and is hashed below
         if (!world.server.contains(key) || std::ranges::count(fixed, key)) return {1538, "invalid parameter"};
         if (server_numbers.contains(key) && !number_text(value)) return {1538, "invalid parameter"};
         if (key == "virtualserver_name" && trim(value).empty()) return {1541, "invalid parameter size"};
@@ -325,7 +325,7 @@ Refusal server_edit(CommandCall& call) {
             continue;
         }
         world.set_password(value);
-        key = "virtualserver_flag_password";  // what the others may know
+        key = "virtualserver_flag_password";  // clients only learn whether there is a password
         value = world.server[key];
     }
     world.security_level = int(number_of(world.server, "virtualserver_needed_identity_security_level"));

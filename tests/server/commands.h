@@ -6,10 +6,10 @@
 
 namespace kq {
 
-// One command while it is carried out.
+// A command of a client while the server carries it out.
 struct CommandCall {
     TestServer& server;
-    ClientId client;  // who has sent it
+    ClientId client;  // the sender
     const std::vector<Command>& entries;
     const PropertyMap& params;  // of the first entry
 };
@@ -17,8 +17,8 @@ struct CommandCall {
 using Action = Refusal (*)(CommandCall&);
 using Actions = std::unordered_map<std::string_view, Action>;
 
-extern const Actions administration_commands;  // privilege keys, complaints, messages, query logins
-extern const Actions answers;                  // commands that only ask, see answers.cpp
+extern const Actions administration_commands;  // privilege keys, complaints, offline messages, query logins
+extern const Actions answers;                  // commands that only read, see answers.cpp
 extern const Actions broadcast_commands;       // screens, cameras and who watches them
 extern const Actions change_commands;          // commands that change something, see change_commands.cpp
 extern const Actions entrance_commands;        // bans, temporary passwords
@@ -30,7 +30,8 @@ extern const Actions people_commands;
 extern const Actions permission_commands;
 extern const Actions playlist_commands;
 
-Refusal may_read_conversation(const CommandCall& call);  // of the channel "cid", 0 = the server
+// May the client read the messages of the channel "cid"? 0 = the server's chat.
+Refusal may_read_conversation(const CommandCall& call);
 
 inline const Refusal ok;
 inline const Refusal no_client{512, "invalid clientID"};

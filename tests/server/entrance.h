@@ -4,11 +4,12 @@
 
 namespace kq {
 
-// Somebody at the door: "uid", "name", "ip", "hwid".
-// Refused while a ban fits him, and the ban remembers that he was here.
+// Checks a client that wants to enter, given as "uid", "name", "ip", "hwid". Refuses it while a ban matches,
+// and notes the attempt with the ban.
 Refusal check_bans(TestServer& server, const PropertyMap& visitor);
 
-// Those that still let people in, hashed like the server's own, with the channel to which each leads.
+// A temporary password that is still valid. It is hashed like the server's own password, and can lead into a
+// channel.
 struct TemporaryPassword {
     std::string hash;
     ChannelId channel = 0;

@@ -1,34 +1,34 @@
-// Carries pictures and sound from those who send them to those who watch, for the test server, whose child it is.
-//
-// They speak in lines of JSON. The server says, of a client and his streams:
-//   {client, offer}                 his session description; the answer comes back as {client, answer}
-//   {client, candidate, line}       an ICE candidate for a media line; ours come back in the same form
-//   {client, reset: true}           he begins anew, or has gone
-//   {client, begin: stream, type, ssrc, sound}   what he sends under these numbers is this stream from now on
+// The selective forwarding unit (SFU) of the test server: forwards pictures and sound from those who send them to
+// those who watch. It is a child process of the server.
+// The two exchange lines of JSON. The server sends orders about a client and its streams:
+//   {client, offer}                 its session description; the answer goes back as {client, answer}
+//   {client, candidate, line}       an ICE candidate for a media line; ours go back in the same form
+//   {client, reset: true}           the client starts again from nothing, or has gone
+//   {client, begin: stream, type, ssrc, sound}   from now on what it sends with this SSRC is this stream
 //   {client, end: stream}
-//   {client, watch: stream}         the next lines that he offers to receive are for it
+//   {client, watch: stream}         it gets this stream over the next receiving lines that it offers
 //   {client, leave: stream}
-//   {loss}                          of a hundred packets, so many are lost on the way to those who watch
+//   {loss}                          so many percent of the packets to watchers are dropped, for tests
 import { createRequire } from 'node:module';
 import { createInterface } from 'node:readline';
 
 const require = createRequire(new URL('../../ui/package.json', import.meta.url));
 const { PeerConnection, Video, Audio } = require('node-datachannel');
 
-const mostKept = 2000; // packets of each source, to send them again
-const bitrate = 8_000_000; // the bandwidth that senders may count on: who hears of none shrinks his picture
-const askAgainEvery = 200; // ms
+const mostKept = 2000; // packets of each source, kept to send them again
+const bitrate = 8_000_000; // the bandwidth that we report to senders: without a report they shrink their picture
+const askAgainEvery = 200; // ms between requests for lost packets
 const mostTimesAsked = 10;
 const mostAskedAtOnce = 200;
-const codecs = { video: ['H264', 'VP8'], audio: ['opus'] }; // that we pass on
-const ticks = { video: 90, audio: 48 }; // of their clocks, in a millisecond
+const codecs = { video: ['H264', 'VP8'], audio: ['opus'] }; // the codecs that we forward
+const ticks = { video: 90, audio: 48 }; // ticks of the RTP clocks in a millisecond
 
 const say = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
-const clients = new Map(); // number -> Client
-const streams = new Map(); // id -> {id, client, video, audio}: the sources
+const clients = new Map(); // client number -> Client
+const streams = new Map(); // stream id -> {id, client, video, audio}, the last two of class Source
 let loss = 0;
 
-// ---- Packets
+// ---- RTP and RTCP packets
 
 const isControl = (packet) => packet[1] >= 192 && packet[1] <= 223;
 
@@ -51,7 +51,7 @@ function controlPacket(type, form, ...words) {
 const wholePicture = (ssrc) => controlPacket(206, 1, 1, ssrc);
 const missingPackets = (ssrc, numbers) =>
   controlPacket(205, 1, 1, ssrc, ...numbers.map((number) => number << 16));
-// `lost`: the share since the last report.
+// `lost` is the share of packets that were lost since the last report.
 function lineReport(ssrc, lost, newest) {
   const exponent = 8;
   return Buffer.concat([
@@ -60,16 +60,16 @@ function lineReport(ssrc, lost, newest) {
   ]);
 }
 
-// What one client sends under one number.
+// All packets that a client sends with one SSRC.
 class Source {
   constructor(ssrc) {
     this.ssrc = ssrc;
-    this.kept = new Map(); // by their number, oldest first
-    this.watchers = new Set(); // lines
-    this.line = null; // on which it comes
+    this.kept = new Map(); // packets by their sequence number, oldest first
+    this.watchers = new Set(); // the lines of those who watch
+    this.line = null; // the line that the packets come from
     this.newest = null;
-    this.expected = this.arrived = 0; // since the last report
-    this.missing = new Map(); // numbers, and how often we have asked for them
+    this.expected = this.arrived = 0; // packets since the last report
+    this.missing = new Map(); // sequence number of a lost packet -> how often we have asked for it
   }
 
   take(line, packet) {
@@ -93,7 +93,7 @@ class Source {
     for (const watcher of this.watchers) watcher.pass(packet);
   }
 
-  // What has been asked for may be lost, too.
+  // Asks for lost packets again, since the first request or its answer may be lost, too.
   askAgain() {
     const numbers = [...this.missing.keys()].slice(-mostAskedAtOnce);
     if (numbers.length > 0) this.line.send(missingPackets(this.ssrc, numbers));
@@ -113,8 +113,8 @@ class Source {
   }
 }
 
-// One media line of a client. Who sends keeps to the codec that he has named first. A line to a watcher takes them all,
-// since what it carries changes.
+// One media line of a client. A line that receives from a sender has one codec, the first that the sender offers. A
+// line to a watcher offers all codecs, since it can carry another stream later.
 class Line {
   constructor(client, { kind, mid, direction, offered }) {
     const sends = direction === 'sendonly' || direction === 'sendrecv';
@@ -129,8 +129,9 @@ class Line {
     this.track.onMessage((packet) => (this.sends ? this.takeSent(packet) : this.takeReport(packet)));
     this.stream = null;
     this.source = null;
-    this.last = { number: 0, time: 0, at: 0 }; // of what went out here, and when it did
-    this.shift = null; // from the source's numbers and times to ours
+    // the last packet sent on this line: its sequence number, its RTP time and when it was sent
+    this.last = { number: 0, time: 0, at: 0 };
+    this.shift = null; // what to add to the source's sequence numbers and times; null = the next packet decides
   }
 
   send(packet) {
@@ -139,7 +140,7 @@ class Line {
 
   takeSent(packet) {
     if (!isControl(packet)) return this.client.sourceOf(packet.readUInt32BE(8))?.take(this, packet);
-    // The sender's clock: with it, lips and voice stay together.
+    // Sender reports carry the clock that keeps lips and voice in sync.
     for (const part of partsOf(packet)) {
       if (part[1] !== 200) continue;
       for (const watcher of this.client.sourceOf(part.readUInt32BE(4))?.watchers ?? [])
@@ -171,7 +172,8 @@ class Line {
     const number = packet.readUInt16BE(2);
     const time = packet.readUInt32BE(4);
     if (!this.shift) {
-      // As much later as it is: else the watcher's browser takes the pause for a slow line, and shows all late.
+      // The RTP time moves on by the length of the pause. Without that the watcher's browser takes the pause for a
+      // slow network and shows everything late.
       const pause = Math.ceil((performance.now() - this.last.at) * ticks[this.kind]);
       this.shift = { number: this.last.number + 1 - number, time: this.last.time + pause - time };
     }
@@ -206,7 +208,8 @@ class Line {
 
 // ---- Clients
 
-// The media lines of a session description, with the numbers that the client gives to our codecs, his favourite first.
+// The media lines of a session description. Each lists the codecs that we know, with the client's payload types, in
+// the client's order of preference.
 const linesOf = (sdp) =>
   sdp
     .split(/^(?=m=)/m)
@@ -230,8 +233,8 @@ const linesOf = (sdp) =>
 class Client {
   constructor(number) {
     this.number = number;
-    this.lines = new Map(); // by their names in the descriptions
-    this.wishes = []; // streams that wait for lines
+    this.lines = new Map(); // by the name (mid) of the line in the session descriptions
+    this.wishes = []; // streams that the client wants to watch and that have no line yet
     this.connection = new PeerConnection(`client-${number}`, { iceServers: [] });
     this.connection.onLocalDescription((sdp) => say({ client: number, answer: this.named(sdp) }));
     this.connection.onLocalCandidate((candidate, mid) =>
@@ -260,7 +263,8 @@ class Client {
       if (wish) ours.carry(wish);
     }
     this.wishes = [];
-    // A sender who is promised these reports waits for them.
+    // Removes transport-wide congestion control from the offer: we never send its reports, and a sender would wait
+    // for them.
     const known = offer.replace(
       /^a=(rtcp-fb:\S+ transport-cc|extmap:\S+ \S*transport-wide-cc\S*)\r?\n/gm,
       '',
@@ -268,7 +272,7 @@ class Client {
     this.connection.setRemoteDescription(known, 'offer');
   }
 
-  // Names the streams in our answer.
+  // Puts the ids of the streams into our answer.
   named(sdp) {
     return sdp
       .split(/^(?=m=)/m)

@@ -9,7 +9,7 @@
 
 namespace kq {
 
-// The child process that carries pictures and sound, see forwarding.mjs. It ends with this.
+// The child process that forwards pictures and sound, see forwarding.mjs. It ends with this object.
 class ForwardingUnit {
   public:
     ForwardingUnit(Runtime& runtime, const std::string& script, std::function<void(Json)> heard);

@@ -1,8 +1,8 @@
 #include "server/permission_values.h"
 #include "server/rights.h"
 
-// Server groups and channel groups: the lists, and who is in them. Both know the same commands; only the
-// names differ.
+// Server groups and channel groups: their lists and their members. Both kinds have the same commands under
+// different names.
 
 namespace kq {
 namespace {
@@ -13,7 +13,7 @@ struct GroupKind {
     std::string id;      // "sgid" or "cgid"
     std::string prefix;  // "s" or "c"
     std::string answer;
-    std::string standard;  // the property of the server that names the default one
+    std::string standard;  // the server's property that holds the default group
 };
 
 GroupKind group_kind(TestServer& server, bool of_server) {
@@ -46,8 +46,8 @@ void tell_groups(TestServer& server, const GroupKind& kind) {
     for (auto& [id, client] : server.world.clients) server.tell_rows(id, kind.answer, kind.groups);
 }
 
-// Has he enough power over the group? What it demands stands in its row. Without the permission he has none,
-// not even over groups that demand nothing.
+// Does the client have enough power over the group? The group's row says how much is needed. A client without
+// the permission has no power, not even over groups that need none.
 Refusal may_touch(CommandCall& call, const PropertyMap& group, std::string_view power, const char* demanded) {
     if (!call.server.is_real(call.client) ||
         permission_of(call.server, call.client, power) >=

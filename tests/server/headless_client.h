@@ -13,29 +13,30 @@
 
 namespace kq {
 
-// A client without a face, for tests and as a partner to talk to. Runtime thread only; lives until its wire
-// ends.
+// A client without a user interface, for tests and as a partner to talk to. Runtime thread only; lives until
+// its connection ends.
 class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
   public:
     using Sender = std::move_only_function<void(std::string_view datagram)>;
     using Receiver = std::function<void(std::string_view datagram)>;
     using Cable = std::function<Sender(Receiver)>;  // TestServer::plug_in, or cable_to()
 
-    // Logs in as soon as the wire is open. `login` adds to the parameters of "clientinit"; passwords in it
-    // are hashes, and are proved as the protocol wants it.
+    // Logs in as soon as the connection is open. `login` adds parameters to "clientinit". Passwords in it are
+    // hashes; the client proves that it knows them, as the protocol demands.
     static std::shared_ptr<HeadlessClient> join(Runtime& runtime, const Cable& cable,
                                                 const std::string& nickname, Parameters login = {},
                                                 Identity identity = make_identity());
 
     void send(std::string_view command);
-    // One frame; an empty one ends the spurt.
+    // Sends one Opus frame. An empty frame ends the sentence.
     void speak(std::string_view frame, std::optional<WhisperTargets> whisper = {});
-    Task<> speak(std::vector<std::string> frames, std::optional<WhisperTargets> whisper = {});  // 20 ms each
+    // a frame every 20 ms
+    Task<> speak(std::vector<std::string> frames, std::optional<WhisperTargets> whisper = {});
     void leave();
 
-    std::uint16_t id = 0;            // 0 until the server has let us in
-    std::vector<Command> heard;      // "error" lines too
-    std::optional<std::string> end;  // why the wire has ended
+    std::uint16_t id = 0;            // 0 = not logged in yet
+    std::vector<Command> heard;      // all commands from the server, with its "error" lines
+    std::optional<std::string> end;  // why the connection has ended; none = it is open
     std::function<void(const Command&)> on_command = [](auto&) {};
     std::function<void(const VoicePacket&)> on_voice = [](auto&) {};
 

@@ -86,12 +86,13 @@ void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count
 
 std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
     struct Memory {
-        std::uint16_t talker = 0;  // one at a time; 0 = nobody
+        std::uint16_t talker = 0;  // the client whose sentence is recorded; 0 = nobody
         std::vector<std::string> frames;
         bool repeating = false;
     };
     auto identity = make_identity();
-    meet(server, *unique_id(identity), "Echo");  // no stranger, so that the first one who comes administers
+    // the server knows it already, so that the first real user becomes administrator
+    meet(server, *unique_id(identity), "Echo");
     auto echo = HeadlessClient::join(
         runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, "Echo", {}, identity);
     auto* self = echo.get();
@@ -122,7 +123,7 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
 
 namespace {
 
-// The rows of an answer, each with its number in place of "{n}".
+// `count` rows made from a pattern (base64), each with its number in place of "{n}".
 std::vector<PropertyMap> made_up_rows(std::string_view text, int count) {
     auto pattern = from_base64(text).value_or("");
     std::vector<PropertyMap> rows;
@@ -134,7 +135,7 @@ std::vector<PropertyMap> made_up_rows(std::string_view text, int count) {
     return rows;
 }
 
-// What no honest server would say.
+// Sends a command text to everybody, for tests with a hostile server.
 void say(TestServer& server, std::string_view text, int times) {
     auto pattern = from_base64(text).value_or("");
     replace_all(pattern, "{long}", std::string(16'000, 'x'));
@@ -152,7 +153,7 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
         if (!text.starts_with("sendtextmessage ")) return;
         auto message = text_of(parse_commands(text)[0].params, "msg");
         if (!message.starts_with('!')) return;
-        // Not now: the server is in the middle of a command.
+        // Runs later, since the server is still handling the chat message.
         runtime.post([&runtime, weak, message] {
             auto self = weak.lock();
             if (!self) return;
@@ -164,7 +165,7 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
             if (words[0] == "!jitter") self->weather.jitter = milliseconds(number);
             if (words[0] == "!restart") self->restart();
             if (words[0] == "!say" && words.size() == 3) say(*self, words[2], number);
-            if (words[0] == "!read" && words.size() == 2)  // aloud, what stands in a file
+            if (words[0] == "!read" && words.size() == 2)  // sends the commands in a file to everybody
                 self->tell_all(read_file(words[1]).value_or(""));
             if (words[0] == "!lie" && words.size() == 4)
                 self->lies[std::string(words[2])] =

@@ -5,23 +5,25 @@
 
 namespace kq {
 
-// Made-up people spread over the channels. Now and then one of them moves, writes something, or
-// leaves, and another one comes.
+// Adds made-up people, spread over the channels. Now and then one of them moves, writes something or leaves,
+// and a new one comes.
 void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count);
 
 // Made-up people in the default channel who talk without a pause.
 void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count);
 
-// A partner who repeats what he hears: each sentence once it is over, a whisper to him as a whisper, and
-// private messages.
+// A partner who repeats each sentence once it is over, answers a whisper with a whisper, and sends private
+// messages back.
 std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server);
 
-// Lets whoever is on the server give it orders in the server's chat: "!people 500", "!talkers 20", "!silence
-// 20" (seconds), "!loss 5" (percent), "!jitter 40" (ms), "!restart", "!say 100 BASE64" (a command text for
-// everybody, as often as that, with its number in place of "{n}" and 16,000 letters in place of "{long}"),
-// "!lie 100000 banlist BASE64" (as many such rows are the answer to that command from now on; 0 = it gets
-// none), "!honest", "!file letter.txt BASE64" (what lists say of this file from now on).
-// For tests that reach it only as a client.
+// Lets every user give the server orders in the server's chat, for tests that reach the server only as a
+// client:
+// "!people 500", "!talkers 20", "!silence 20" (seconds), "!loss 5" (percent), "!jitter 40" (ms), "!restart";
+// "!say 100 BASE64": sends this command text to everybody 100 times, with a running number in place of "{n}"
+// and 16,000 letters in place of "{long}";
+// "!lie 100000 banlist BASE64": answers "banlist" with that many rows of this text from now on, 0 = with
+// nothing at all; "!honest" ends all lies;
+// "!file letter.txt BASE64": lists of files show these properties for this file from now on.
 void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server);
 
 }  // namespace kq

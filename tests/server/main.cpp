@@ -21,7 +21,7 @@ constexpr const char* usage =
     "MS] "
     "[--permissions N] [--key FILE] [FILE]\n";
 
-// By default beside the program, so that clients know the server again when it is started anew.
+// The server's key lies beside the program by default, so that clients recognize the server after a restart.
 constexpr const char* key_file = "test-server.key";
 
 struct Options {
@@ -59,7 +59,8 @@ Result<Options> read_options(std::vector<std::string_view> arguments) {
     return options;
 }
 
-// Reads the lasting key; makes it at the first start, and only once when several servers start together.
+// Reads the server's key, or creates it at the first start. When several servers start together, one creates
+// the key and the others read it.
 Result<PrivateKey> read_or_make_key(const fs::path& file) {
     if (!fs::exists(file)) {
         auto made = file;
@@ -83,7 +84,8 @@ Result<> serve(const Options& options) {
     sigemptyset(&ends);
     sigaddset(&ends, SIGTERM);
     sigaddset(&ends, SIGINT);
-    pthread_sigmask(SIG_BLOCK, &ends, nullptr);  // before there are threads, so that all inherit it
+    // before any thread starts, so that all threads inherit the mask
+    pthread_sigmask(SIG_BLOCK, &ends, nullptr);
 
     Runtime runtime;
     auto server = TestServer::start(runtime, config);
@@ -108,7 +110,7 @@ Result<> serve(const Options& options) {
         sigwait(&ends, &signal);
         runtime.spawn([&]() -> Task<> {
             server->shut_down();
-            co_await runtime.sleep_for(milliseconds(200));  // for the good-byes
+            co_await runtime.sleep_for(milliseconds(200));  // so that clients still get the good-bye
             runtime.stop();
             co_return Result<>();
         });

@@ -12,7 +12,7 @@ enum class ReplayMode { once, all, shuffle, one };
 
 struct Bot {
     ClientId id = 0;
-    PropertyMap* properties = nullptr;  // null: there is no such bot
+    PropertyMap* properties = nullptr;  // null = no such bot
 };
 
 bool is_bot(const PropertyMap& client) {
@@ -55,7 +55,8 @@ void take_song(PropertyMap& bot, const PropertyMap* song) {
     bot["player_replay_index"] = "0";
 }
 
-// `step` songs further; 0 stays, or begins with the first one.
+// Chooses the song that is `step` places further in the playlist. 0 = the same song, or the first one if none
+// was chosen.
 void choose_song(TestServer& server, PropertyMap& bot, int step) {
     auto songs = songs_of(server, text_of(bot, "client_playlist_id"));
     if (songs.empty()) return take_song(bot, nullptr);
@@ -86,7 +87,7 @@ void song_ended(TestServer& server, PropertyMap& bot) {
     tell_player(server, bot);
 }
 
-// The number after "hertz=" in an address.
+// The number behind a name like "hertz=" in an address.
 double told_in(const std::string& address, std::string_view name, double fallback) {
     auto place = address.find(name);
     return place == address.npos ? fallback : std::atof(address.c_str() + place + name.size());
@@ -97,12 +98,12 @@ double pitch_of(const PropertyMap& bot) {
     return std::clamp(told_in(text_of(bot, "song_url"), "hertz=", usual), 50., 2000.);
 }
 
-// Plays until the bot is paused, stopped or gone.
+// Plays until the bot is paused, stopped or removed.
 Task<> play(std::shared_ptr<TestServer> server, ClientId id) {
     auto& playing = server->of<Music>().playing;
     if (!playing.insert(id).second) co_return Result<>();
     std::vector<std::string> tune;
-    std::pair<double, double> sound;  // its pitch and loudness
+    std::pair<double, double> sound;  // pitch and volume of `tune`
     auto next = server->runtime.now();
     for (std::uint16_t turn = 0;; ++turn) {
         auto client = server->world.clients.find(id);
@@ -134,7 +135,7 @@ Task<> play(std::shared_ptr<TestServer> server, ClientId id) {
 
 void begin(TestServer& server, const Bot& bot) {
     if (text_of(*bot.properties, "song_id").empty()) choose_song(server, *bot.properties, 0);
-    if (text_of(*bot.properties, "song_id").empty()) return;  // there is nothing to play
+    if (text_of(*bot.properties, "song_id").empty()) return;  // the playlist is empty
     set_state(*bot.properties, Player::playing);
     server.runtime.spawn(play(server.shared_from_this(), bot.id));
 }

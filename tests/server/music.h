@@ -4,9 +4,9 @@
 
 namespace kq {
 
-// Music bots are clients of the server who play the songs of a playlist. Every song is a made-up tune; its
-// address may say how high and how long: "https://tunes.example/Rain?hertz=330&seconds=20". Files of a
-// channel sound by their name.
+// Music bots are clients of the server that play the songs of a playlist. Every song is a made-up tune. Its
+// address can set pitch and length: "https://tunes.example/Rain?hertz=330&seconds=20". For a song from the
+// files of a channel, the file's name can do that.
 
 struct Music {
     std::set<ClientId> playing;                                  // bots that are heard right now
@@ -18,17 +18,17 @@ std::vector<PropertyMap> songs_of(TestServer& server, const std::string& playlis
 PropertyMap* find_playlist(TestServer& server, const std::string& id);  // null when there is none
 void remove_song(TestServer& server, const std::string& playlist, const std::string& song);
 
-// Whoever plays it has no playlist from then on.
+// For a playlist that was deleted: the bot that played it stops and has no playlist.
 void playlist_gone(TestServer& server, const std::string& id);
 
-// Tells the followers, but not the one whose command it is: he has it in his answer.
+// Sends news to all followers except `but`, who gave the command and gets the news in the answer.
 void tell_followers(TestServer& server, const std::set<ClientId>& followers, std::string_view name,
                     const PropertyMap& row, ClientId but = 0);
 
 // What "clientedit" does to a bot.
 Refusal edit_bot(CommandCall& call, ClientId bot, Parameters changes);
 
-// A bot in a channel of its own that plays some songs all the time.
+// Adds a bot that plays a few songs forever, in a channel made for it.
 void add_jukebox(TestServer& server);
 
 }  // namespace kq

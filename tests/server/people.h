@@ -7,35 +7,35 @@ namespace kq {
 using DatabaseId = std::uint64_t;
 using GroupId = std::uint64_t;
 
-// Somebody whom the server has seen at least once. His database id belongs to his unique identifier and
-// outlives his visits.
+// A person whom the server has seen at least once. The database id belongs to the person's unique identifier,
+// and stays the same for all visits.
 struct Person {
-    PropertyMap properties;                       // as "clientdbinfo" shows them
-    std::set<GroupId> groups;                     // server groups; none = the default one
-    std::map<ChannelId, GroupId> channel_groups;  // where it is not the default one
-    std::string hardware_id;                      // only "clientdbfind -details" tells it
+    PropertyMap properties;                       // named as in the answer to "clientdbinfo"
+    std::set<GroupId> groups;                     // server groups; empty = only the default group
+    std::map<ChannelId, GroupId> channel_groups;  // only where it is not the default group
+    std::string hardware_id;                      // only "clientdbfind -details" shows it
 };
 
 struct People {
     std::map<DatabaseId, Person> known;
     std::unordered_map<std::string, DatabaseId> ids;  // by unique identifier
     DatabaseId last_id = 0;
-    bool administered = false;  // the first stranger has come
+    bool administered = false;  // the first visitor has become administrator
 };
 
-// Knows him from now on.
+// Finds the person, or adds them to the database.
 Person& meet(TestServer& server, const std::string& unique_id, const std::string& nickname);
-void add_former_visitors(TestServer& server, std::int64_t count);  // who are gone for good
-Person* find_person(TestServer& server, DatabaseId id);            // null when he has never been here
+void add_former_visitors(TestServer& server, std::int64_t count);  // adds people who never come back
+Person* find_person(TestServer& server, DatabaseId id);            // null = was never on this server
 DatabaseId database_id(TestServer& server, ClientId client);
-std::vector<ClientId> visits(TestServer& server, DatabaseId id);  // those of his clients that are online
+std::vector<ClientId> visits(TestServer& server, DatabaseId id);  // the person's clients that are online
 
-std::set<GroupId> server_groups_of(TestServer& server, DatabaseId id);  // with the default one
+// with the default group, if it applies
+std::set<GroupId> server_groups_of(TestServer& server, DatabaseId id);
 GroupId channel_group_of(TestServer& server, DatabaseId id, ChannelId channel);
 std::string listed(const std::set<GroupId>& groups);  // "6,7"
 
-// Puts him into a server group or takes him out, and tells everybody. Knows no right: who may do this is
-// decided before.
+// Adds a person to a server group or removes them, and tells everybody. Does not check rights: callers do.
 void set_membership(TestServer& server, DatabaseId id, GroupId group, bool member, ClientId invoker);
 void set_channel_group(TestServer& server, DatabaseId id, ChannelId channel, GroupId group, ClientId invoker);
 

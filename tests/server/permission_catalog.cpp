@@ -1,17 +1,17 @@
 #include "server/permission_values.h"
 
-// The permissions that the server knows, in the ranges under which editors show them, and what the usual
-// groups have of them.
+// All permissions of the server, in the sections that permission editors show, and their values in the
+// default groups.
 
 namespace kq {
 namespace {
 
 struct Entry {
     std::string_view name;
-    int guest = 0;  // what guests have; 0 = not set
+    int guest = 0;  // the value for guests; 0 = not set
 };
 
-// An empty range is a heading: those after it stand below it.
+// An empty section is a heading for the sections after it.
 const std::vector<std::vector<Entry>> ranges = {
     {},  // global
     {{"b_serverinstance_help_view", 1},
@@ -175,7 +175,7 @@ const std::vector<std::vector<Entry>> ranges = {
      {"i_playlist_needed_song_remove_power"}},
 };
 
-// What they have beyond what guests have.
+// What moderators have in addition to the permissions of guests.
 const std::vector<Entry> moderator = {{"b_client_ban_create", 1},
                                       {"b_client_ban_delete_own", 1},
                                       {"b_client_ban_list", 1},
@@ -197,8 +197,8 @@ const std::vector<Entry> channel_administrator = {
 
 constexpr std::int64_t highest_power = 75;
 
-// Every right and every power. Nobody kicks, bans or moves them; everybody may talk to them. The power to
-// talk is left out: whoever directs a test wants to ask for it, too.
+// Administrators have every right and the highest power. Others cannot kick, ban or move them, but can talk
+// to them. Administrators have no talk power, so that a tester can try out requests to talk.
 std::int64_t administrators_value(const Entry& entry) {
     std::string_view name = entry.name;
     if (name == "b_permission_modify_power_ignore" || name == "i_client_talk_power") return 0;

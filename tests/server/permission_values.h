@@ -7,34 +7,35 @@
 namespace kq {
 
 inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
-inline constexpr std::uint64_t grant_bit = 1 << 15;  // in the id of a permission: its grant is meant
+inline constexpr std::uint64_t grant_bit = 1 << 15;  // set in a permission's id = the id of its grant
 
 struct PermissionValue {
     std::int64_t value = 0;
     bool negated = false, skip = false;
 };
-// By name. The grant of a permission is a value of its own, under its name with the prefix.
+// By the permission's name. The grant of a permission is an entry of its own, under the name with
+// `grant_prefix`.
 using PermissionValues = std::map<std::string, PermissionValue, std::less<>>;
 
-// Who or what values belong to. The numbers are those of the permission overview.
+// Who or what a permission is set for. The numbers of the kinds are those that "permoverview" sends.
 struct Holder {
     enum Kind { server_group, client, channel, channel_group, channel_client } kind = server_group;
-    std::uint64_t id = 0;      // of the group, the person or the channel
-    std::uint64_t person = 0;  // in a channel
+    std::uint64_t id = 0;      // the id of the group, person or channel
+    std::uint64_t person = 0;  // for `channel_client`: the person in that channel
     auto operator<=>(const Holder&) const = default;
 };
 
-// The permissions that a server knows, in the ranges under which editors show them. An empty range is a
-// heading for those after it.
+// All permissions of a server, in the sections that permission editors show. An empty section is a heading
+// for the sections after it.
 using PermissionRanges = std::vector<std::vector<std::string>>;
 struct UsualPermissions {
     PermissionRanges ranges;
-    std::map<Holder, PermissionValues> values;  // of the usual groups
+    std::map<Holder, PermissionValues> values;  // those of the default groups
 };
 UsualPermissions usual_permissions();
 inline constexpr GroupId administrators = 6;
 
-// Values of a group that stand in the list of groups, too.
+// Permissions of groups that the list of groups shows, too, with their names there.
 inline constexpr std::pair<const char*, const char*> listed_values[] = {
     {"i_icon_id", "iconid"},
     {"i_group_sort_id", "sortid"},
@@ -49,21 +50,24 @@ struct Permissions {
     PermissionRanges ranges;
     std::unordered_map<std::string, std::uint64_t> ids;
     std::map<Holder, PermissionValues> values;
-    std::map<ClientId, std::map<std::uint64_t, std::int64_t>> told;  // what clients know of theirs
+    // the values that each client was last told
+    std::map<ClientId, std::map<std::uint64_t, std::int64_t>> told;
 };
 Permissions& permissions(TestServer& server);
-// For tests of long lists; before anybody has asked for them.
+// Adds made-up permissions, for tests of long lists. Call it before a client asks for the permissions.
 void make_up_permissions(TestServer& server, int count);
 
-std::uint64_t permission_id(TestServer& server, std::string_view name);  // 0 = unknown; grants have the bit
+// 0 = unknown; ids of grants contain `grant_bit`
+std::uint64_t permission_id(TestServer& server, std::string_view name);
 
-// What somebody has in a channel: the highest value of his server groups, or the lowest negated one; his own
-// value counts more, then that of the channel and of his channel group, unless the values before forbid it by
-// their skip flag, and most of all his own in this channel.
+// The value of a permission that counts for a person in a channel. Of the person's server groups the highest
+// value counts, or the lowest negated one. The person's own value replaces it. Then the values of the channel
+// and of the channel group replace it, unless its skip flag is set. A value for this person in this channel
+// always wins.
 std::optional<PermissionValue> effective_permission(TestServer& server, DatabaseId person, ChannelId channel,
                                                     std::string_view name);
 
-// Tells every client what has changed of his permissions, also what fell to 0.
+// Tells each client which of its permissions have changed, including those that fell to 0.
 void tell_permissions(TestServer& server);
 void tell_permissions(TestServer& server, ClientId client);
 

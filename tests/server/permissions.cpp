@@ -2,7 +2,7 @@
 #include "server/permission_values.h"
 #include "server/rights.h"
 
-// Who has which values of permissions, and what follows from them.
+// The values of permissions: who has which, and who can see and change them.
 
 namespace kq {
 namespace {
@@ -26,7 +26,7 @@ Refusal permission_list(CommandCall& call) {
     return ok;
 }
 
-// A permission as commands name it, by name or by id; "" when there is none like it.
+// The name of the permission that a command gives by name or by id; "" when the server does not know it.
 std::string permission_name(TestServer& server, const PropertyMap& params) {
     auto& known = permissions(server);
     if (auto name = text_of(params, "permsid"); !name.empty())
@@ -37,7 +37,7 @@ std::string permission_name(TestServer& server, const PropertyMap& params) {
     return {};
 }
 
-// The permissions that the entries name, with their ids and what the asker has of them.
+// Answers with the permissions that the entries name: their ids, and the values that the asking client has.
 Refusal find_permissions(CommandCall& call) {
     std::vector<PropertyMap> rows;
     for (auto& entry : call.entries) {
@@ -56,7 +56,7 @@ struct HolderKind {
     const char *id, *person;
 };
 
-// The words before "addperm", "delperm" and "permlist".
+// The first parts of commands that end with "addperm", "delperm" or "permlist".
 const std::unordered_map<std::string_view, HolderKind> holder_kinds = {
     {"servergroup", {Holder::server_group, "sgid", nullptr}},
     {"channelgroup", {Holder::channel_group, "cgid", nullptr}},
@@ -114,7 +114,8 @@ Refusal list_values(CommandCall& call) {
     return ok;
 }
 
-// What it takes to change this value: power over its holder, and over the permission itself.
+// To change a value, a client needs power over the group, person or channel that has it, and over the
+// permission itself.
 Refusal may_modify(CommandCall& call, const Holder& holder, std::string_view name) {
     if (!call.server.is_real(call.client)) return ok;
     auto has = [&](std::string_view which) { return permission_of(call.server, call.client, which); };
@@ -132,7 +133,7 @@ Refusal may_modify(CommandCall& call, const Holder& holder, std::string_view nam
                : missing(call.server, "i_permission_modify_power");
 }
 
-// Icons stand in what everybody sees of a channel or a person.
+// Shows a new icon to everybody: it is a property of the channel or the client, too.
 void show_icon(TestServer& server, const Holder& holder, std::int64_t icon) {
     auto text = std::to_string(icon);
     if (holder.kind == Holder::client)
@@ -168,7 +169,8 @@ Refusal change_values(CommandCall& call, bool set) {
     return ok;
 }
 
-// Where somebody's values come from.
+// Lists all values that apply to a person in a channel, with the group, person or channel that each comes
+// from.
 Refusal overview(CommandCall& call) {
     auto id = number_of(call.params, "cldbid"), channel = number_of(call.params, "cid");
     if (!find_person(call.server, id)) return no_client;

@@ -7,14 +7,14 @@ namespace {
 
 using testing::ElementsAre;
 
-// Ann has come first, so she administers; Bob is a guest.
+// Ann joins first, so she is the administrator; Bob is a guest.
 struct PermissionsTest : ServerTest {
     std::shared_ptr<TestServer> server = TestServer::start(runtime);
     Identity bobs_identity = make_identity();
     std::shared_ptr<HeadlessClient> ann = join(*server, "Ann"), bob = join(*server, "Bob", {}, bobs_identity);
     ClientId director = server->add_made_up_client("Director", 1);
 
-    // "ok", or the permission that is missing, or what else is wrong.
+    // The server's error text: "ok", the name of the missing permission, or what else is wrong.
     std::string ask(HeadlessClient& client, const std::string& command) {
         client.heard.clear();
         client.send(command);
@@ -24,7 +24,7 @@ struct PermissionsTest : ServerTest {
             if (number_of(error, "failed_permid") == id) return name;
         return text_of(error, "msg");
     }
-    // What the client hears of his permissions, "i_client_ban_power=50".
+    // The changes of these permissions that the client was told, as "i_client_ban_power=50".
     std::vector<std::string> news(HeadlessClient& client, std::initializer_list<std::string> names) {
         std::vector<std::string> lines;
         for (auto& [name, params] : client.heard)
@@ -72,7 +72,7 @@ TEST_F(PermissionsTest, WhoGetsAGroupHearsWhatChangesAlsoWhatFallsToNothing) {
                 ElementsAre("i_client_ban_power=50"));
     EXPECT_EQ(server->world.clients[bob->id].properties["client_servergroups"], "7");
     EXPECT_EQ(ask(*bob, "clientkick reasonid=5 clid=" + std::to_string(ann->id)),
-              "i_client_kick_from_server_power");  // she is protected
+              "i_client_kick_from_server_power");  // Ann's needed power is higher than Bob's
 
     bob->leave();
     runtime.run_for(seconds(1));
@@ -88,12 +88,12 @@ TEST_F(PermissionsTest, WhoGetsAGroupHearsWhatChangesAlsoWhatFallsToNothing) {
 }
 
 TEST_F(PermissionsTest, ANearerValueCountsMore) {
-    // One step after the other: where a value is set, and what Bob then has.
+    // The steps build on each other: a command, and Bob's value after it.
     const std::pair<const char*, std::int64_t> steps[] = {
         {"servergroupaddperm sgid=8 permvalue=10", 10},
         {"servergroupaddclient sgid=7 cldbid=2", 25},
         {"servergroupaddperm sgid=7 permvalue=20", 20},
-        {"servergroupaddclient sgid=6 cldbid=2", 75},  // the highest one
+        {"servergroupaddclient sgid=6 cldbid=2", 75},  // Bob's highest group counts
         {"servergroupaddperm sgid=7 permvalue=20 permnegated=1", 20},
         {"channelgroupaddperm cgid=7 permvalue=30", 30},
         {"clientaddperm cldbid=2 permvalue=40", 30},

@@ -13,7 +13,8 @@ std::string playlist_in(const CommandCall& call) {
     return text_of(call.params, "playlist_id");
 }
 
-// Beside what somebody may do on the whole server, a playlist can give him more or less, and demand more.
+// A permission's value for this playlist alone. It can give a person more or less power than they have on the
+// whole server, or demand more power.
 std::optional<std::int64_t> value_of(TestServer& server, std::string_view list, const PropertyMap& wanted) {
     for (auto& row : server.records.lists[list])
         if (std::ranges::all_of(
@@ -22,7 +23,7 @@ std::optional<std::int64_t> value_of(TestServer& server, std::string_view list, 
     return {};
 }
 
-Refusal may_with_playlist(CommandCall& call, const std::string& right) {  // "song_add"
+Refusal may_with_playlist(CommandCall& call, const std::string& right) {  // `right` is like "song_add"
     auto& [server, client, entries, params] = call;
     auto playlist = playlist_in(call);
     if (!find_playlist(server, playlist)) return no_playlist();
@@ -38,7 +39,8 @@ Refusal may_with_playlist(CommandCall& call, const std::string& right) {  // "so
     return own == -1 || own >= std::max<std::int64_t>(1, needed.value_or(0)) ? ok : missing(server, power);
 }
 
-// As TestServer::command does with records that nobody watches over.
+// Runs the command on the stored records without a check of rights, as `TestServer::command` does for
+// commands that have no function.
 Refusal keep(CommandCall& call) {
     auto listed = call.server.records.command(call.entries, call.server.author(call.client));
     if (listed && !listed->name.empty()) {
@@ -67,7 +69,7 @@ Refusal remove(CommandCall& call) {
     return keep(call);
 }
 
-// What the address of a song calls it: "Rain" in "https://tunes.example/Rain?seconds=20".
+// The title in a song's address: "Rain" in "https://tunes.example/Rain?seconds=20".
 std::string title_in(std::string address) {
     address = address.substr(0, address.find('?'));
     return address.substr(address.rfind('/') + 1);

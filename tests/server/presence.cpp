@@ -7,12 +7,13 @@
 #include "server/rights.h"
 #include "server/server_log.h"
 
-// Who comes, goes and moves, and what everybody is told about it.
+// Clients that enter, leave and move, and what the other clients are told about them.
 
 namespace kq {
 namespace {
 
-constexpr std::size_t rows_per_text = 100;  // of a long list, so that voice finds its way between
+// Long lists are sent in parts of this size, so that voice packets can go out between them.
+constexpr std::size_t rows_per_text = 100;
 
 Parameters to_parameters(const PropertyMap& properties) {
     return {properties.begin(), properties.end()};
@@ -69,7 +70,7 @@ void TestServer::read_command(Peer& peer, const std::string& text) {
     touch(peer);
 }
 
-// True also when there is no password.
+// Does the proof show that the client knows the password? True also when there is no password.
 bool TestServer::proves(const Peer& peer, const std::string& proof, const std::string& password_hash) {
     if (password_hash.empty()) return true;
     auto& known = password_keys[password_hash];
@@ -80,7 +81,7 @@ bool TestServer::proves(const Peer& peer, const std::string& proof, const std::s
 Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     if (auto refusal = refusals.find("clientinit"); refusal != refusals.end()) return refusal->second;
     auto unique_id = unique_id_of(peer.wire.peer_key());
-    bool is_near = !plugs.contains(peer.address);  // came by UDP, which listens to this computer only
+    bool is_near = !plugs.contains(peer.address);  // connected by UDP, where we listen on 127.0.0.1 only
     const PropertyMap visitor{{"uid", unique_id},
                               {"name", text_of(params, "client_nickname")},
                               {"ip", is_near ? "127.0.0.1" : peer.address.substr(0, peer.address.find(':'))},
@@ -122,7 +123,7 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     }
     client.properties["client_version"] = text_of(params, "client_version");
     client.properties["client_platform"] = text_of(params, "client_platform");
-    // It believes everybody who he is on the forum.
+    // The server believes whatever forum account the client claims to have.
     auto account = parse_json(text_of(params, "client_forum_data")).value_or(Json());
     if (auto number = integer_at(account, "user_id")) {
         client.properties["client_ostforo_id"] = std::to_string(*number);
@@ -139,11 +140,12 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     enter(id, channel);
     note(*this, "Client Connected", id);
     if (auto token = text_of(params, "client_default_token"); !token.empty())
-        (void)command(id, build_command_text("tokenuse", {{"token", token}}));  // a bad one keeps nobody out
+        // a wrong key does not stop the login
+        (void)command(id, build_command_text("tokenuse", {{"token", token}}));
     return ok;
 }
 
-// Announces those who are there already.
+// Shows a client everybody for whom `test` is true, as "already there".
 template <class Test>
 void TestServer::show_people(ClientId client, Test test) {
     std::vector<PropertyMap> rows;
@@ -159,7 +161,7 @@ void TestServer::subscribe(ClientId id, ChannelId channel, bool wanted) {
     auto& client = world.clients[id];
     if (client.subscribes_to(channel) == wanted) return;
     if (!client.exceptions.erase(channel)) client.exceptions.insert(channel);
-    if (channel == client.channel) return;  // he sees who is there anyway
+    if (channel == client.channel) return;  // clients always see their own channel
     tell(id, (wanted ? "notifychannelsubscribed cid=" : "notifychannelunsubscribed cid=") +
                  std::to_string(channel));
     if (wanted) show_people(id, [&](auto& other) { return other.channel == channel; });
@@ -311,7 +313,7 @@ void TestServer::leave(ClientId id, int reason, const std::string& message, Clie
     drop_empty_channel(channel);
 }
 
-// A wire has ended without a good-bye.
+// A connection has ended without a good-bye.
 void TestServer::lost(ClientId client, const Error& reason) {
     if (!client) return;
     speakers.erase(client);
@@ -349,7 +351,7 @@ void TestServer::move(ClientId id, ChannelId channel, int reason, const std::str
         tell_viewers(id, "notifyclientchannelgroupchanged clid=" + std::to_string(id) + " cgid=" + group +
                              " cid=" + std::to_string(channel) + signature(0));
     tell_permissions(*this, id);
-    // The right to talk was for the channel that he has left.
+    // The right to talk was only for the channel that the client has left.
     if (text_of(client.properties, "client_is_talker") == "1" ||
         text_of(client.properties, "client_talk_request") == "1")
         update(id,

@@ -12,10 +12,10 @@ struct Verb {
     Operation operation;
     std::string_view list;
     std::string_view answer = {};
-    // What tells records apart: adding one that is there replaces it. A single property that the command does
-    // not give gets a number.
+    // The properties that identify a record: a new record replaces an old one with the same values. If there
+    // is a single one and the command does not give it, it gets a new number.
     std::vector<std::string_view> key = {};
-    // What a new record says of its author: its property, and the one of `author`.
+    // What a new record says about its author: the record's property, then the property of `author`.
     std::vector<std::pair<std::string_view, std::string_view>> signature = {};
 };
 
@@ -41,7 +41,7 @@ const std::unordered_map<std::string_view, Verb> verbs = {
     {"playlistclientdelperm", {remove, "playlist client permissions"}},
 };
 
-// Some properties are called otherwise in the list than in the command that makes them.
+// Properties that have one name in the command and another in the list.
 const std::unordered_map<std::string_view, std::string> listed_names = {{"url", "song_url"}};
 
 bool matches(const PropertyMap& record, const PropertyMap& wanted) {

@@ -10,20 +10,20 @@
 
 namespace kq {
 
-// Lists that a server only keeps, like the songs of playlists. One table tells which commands read and change
-// them. Other commands keep here what they know.
+// Lists that the server only stores, like the songs of playlists. One table says which commands read and
+// change them. Other commands store their own lists here.
 class Records {
   public:
     struct Answer {
-        std::string_view name;  // of the rows
+        std::string_view name;  // the name of the event that carries the rows
         std::vector<PropertyMap> rows;
     };
-    // Carries out a command; none when it belongs to no list. `author` ("name", "uid",
-    // "cldbid", "time") signs new records.
+    // Runs a command; none when no list has this command. `author` ("name", "uid", "cldbid", "time") signs
+    // new records.
     std::optional<Answer> command(const std::vector<Command>& entries, const PropertyMap& author);
 
     std::map<std::string_view, std::vector<PropertyMap>> lists;
-    int last_id = 0;  // no two records have the same
+    int last_id = 0;  // every record gets a number of its own
 };
 
 }  // namespace kq

@@ -4,27 +4,26 @@
 
 namespace kq {
 
-// What somebody may do. Whoever carries out a command asks here, and answers with the refusal as it is: it
-// names the permission that is missing. Made-up people may do everything, they act for whoever directs a
-// test.
-//
-// The first stranger who comes is the administrator of the server; all others are guests until somebody gives
-// them a group. Commands that need a right and nothing else stand in a table in rights.cpp.
+// What a client may do. Every function that runs a command checks it here, and returns the refusal unchanged:
+// it names the missing permission. Made-up people may do everything, because tests act through them.
+// The first new person who comes is the administrator of the server. All others are guests until somebody
+// adds them to a group. Commands that need one right and nothing else stand in a table in rights.cpp.
 
-// "b_client_ban_create"
+// `right` is like "b_client_ban_create".
 Refusal may(const CommandCall& call, std::string_view right);
-// "i_client_ban_power" against the "i_client_needed_ban_power" of somebody
+// Compares the client's power, like "i_client_ban_power", with the "i_client_needed_ban_power" of `whom`.
 Refusal may_against(const CommandCall& call, std::string_view power, ClientId whom);
-// "i_ft_file_upload_power" against the "i_ft_needed_file_upload_power" of a channel
+// Compares the client's power, like "i_ft_file_upload_power", with the channel's
+// "i_ft_needed_file_upload_power".
 Refusal may_in(const CommandCall& call, std::string_view power, ChannelId where);
 
-// The refusal for whoever lacks a permission.
+// The refusal for a client that lacks this permission.
 Refusal missing(TestServer& server, std::string_view permission);
 
-// What a client has of a permission where he is; 0 when it is not set.
+// A client's value of a permission in the channel where it is; 0 when it is not set.
 std::int64_t permission_of(TestServer& server, ClientId client, std::string_view name);
 
-// What the command needs before anybody looks at what it asks for.
+// Checks the right that a command needs whatever its parameters are.
 Refusal may_ask(const CommandCall& call);
 
 }  // namespace kq

@@ -4,9 +4,9 @@
 
 namespace kq {
 
-// The log that administrators read.
+// Adds a line to the log that administrators can read.
 void note(TestServer& server, std::string_view action, ClientId who, PropertyMap details = {});
-// What somebody has had the server do, if it is worth a line. Passwords and keys stay out.
+// Logs a command that a client has given, if it is worth a line. Passwords and keys are left out.
 void note_command(TestServer& server, ClientId who, const std::vector<Command>& entries);
 
 }  // namespace kq

@@ -130,7 +130,7 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
     auto uid = escape_value(server->author(ann->id)["uid"]);
     struct Case {
         std::string command;
-        const char *answer, *key, *value;  // of the last row
+        const char *answer, *key, *value;  // of the last row that the client receives
     };
     const Case cases[] = {
         {"channelinfo cid=1", "notifychannelinfo", "channel_name", "Hall"},
@@ -149,7 +149,8 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
         {"sendtextmessage targetmode=2 msg=hi", "notifytextmessage", "msg", "hi"},
         {"conversationhistory cid=1", "notifyconversationhistory", "msg", "hi"},
         {"clientchatcomposing clid=1", "notifyclientchatcomposing", "clid", "1"},
-        {"plugincmd name=p data=d targetmode=0", "notifyplugincmd", "data", "no answer"},  // for the others
+        // "plugincmd" only goes to other clients
+        {"plugincmd name=p data=d targetmode=0", "notifyplugincmd", "data", "no answer"},
         {"servergroupadd name=New", "notifyservergrouplist", "sgid", "9"},
         {"servergrouprename sgid=9 name=Old", "notifyservergrouplist", "name", "Old"},
         {"servergroupcopy ssgid=9 tsgid=0 name=Twin", "notifyservergrouplist", "name", "Twin"},
@@ -172,7 +173,7 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
     }
 }
 
-// Whatever the rows are called: that is how a client knows them from news.
+// Clients tell answers from news by the return code, so every row needs it, whatever event carries the row.
 TEST_F(ServerTest, EveryRowOfAnAnswerCarriesTheReturnCode) {
     auto server = TestServer::start(runtime);
     ASSERT_TRUE(server->listen());
@@ -234,7 +235,7 @@ TEST_F(ServerTest, ShowsThePeopleOfSubscribedChannels) {
     auto go = [&](auto& client, const char* channel) {
         client->send("clientmove clid=" + std::to_string(client->id) + " cid=" + channel);
     };
-    // What Ann hears of people and channels, in short.
+    // What Ann is told about people and channels, as a short text.
     auto news = [&] {
         runtime.run_for(1s);
         std::string line;
@@ -301,7 +302,7 @@ TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
     ann->on_voice = [&](const VoicePacket& voice) {
         frames += voice.codec == Codec::opus_music && !voice.payload.empty();
     };
-    bob->send("musicbotcreate cid=1");  // a guest
+    bob->send("musicbotcreate cid=1");  // Bob is a guest and has no right to create a bot
     runtime.run_for(1s);
     EXPECT_THAT(heard(*bob, "error", "id"), Contains("2568"));
     ann->heard.clear();
@@ -318,7 +319,7 @@ TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
     runtime.run_for(1s);
     EXPECT_THAT(heard(*bob, "notifyplaylistsongadd", "song_title"), ElementsAre("one", "two"));
     EXPECT_NEAR(frames, 50, 2);
-    // The second follows the first, and after it there is silence.
+    // After the first song comes the second, then silence.
     runtime.run_for(4s);
     EXPECT_THAT(heard(*ann, "notifymusicplayerinfo", "song_title"), ElementsAre("one", "two", "one"));
     EXPECT_NEAR(frames, 200, 4);
@@ -330,7 +331,7 @@ TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
     runtime.run_for(1s);
     EXPECT_NEAR(frames, 450, 4);
 
-    // Songs that are taken out once they have been played are not played again.
+    // With this flag a song is deleted once it has been played.
     ann->send("playlistedit playlist_flag_delete_played=1 playlist_id=" + playlist);
     ann->send("musicbotplayeraction action=1 bot_id=" + bot);
     runtime.run_for(5s);
@@ -349,7 +350,7 @@ TEST_F(FilesTest, TravelOverTheirOwnConnection) {
         auto port = CO_TRY(server->listen());
         auto ann =
             HeadlessClient::join(runtime, cable_to(runtime, "127.0.0.1:" + std::to_string(port)), "Ann");
-        // Sends a command and gives the parameters of the answer of that name.
+        // Sends a command and waits for the event `answer`.
         auto ask = [&](std::string command, std::string_view answer) -> Task<PropertyMap> {
             ann->heard.clear();
             ann->send(command);
@@ -430,7 +431,8 @@ TEST_F(ServerTest, SurvivesSilenceRestartAndARush) {
     ann->heard.clear();
     add_people(runtime, server, 500);
     runtime.run_for(5s);
-    EXPECT_GE(heard(*ann, "notifycliententerview", "clid").size(), 500u);  // some come after others have left
+    // some come only after others have left
+    EXPECT_GE(heard(*ann, "notifycliententerview", "clid").size(), 500u);
     server->restart();
     runtime.run_for(20s);
     EXPECT_EQ(ann->end, "Timeout: Die Gegenseite antwortet nicht");
@@ -440,7 +442,7 @@ TEST_F(ServerTest, SurvivesSilenceRestartAndARush) {
     server->silent = true;
     runtime.run_for(20s);
     EXPECT_TRUE(bob->end);
-    EXPECT_EQ(server->world.clients.size(), 500u);  // the server has missed him as well
+    EXPECT_EQ(server->world.clients.size(), 500u);  // the server has dropped Bob, too
 }
 
 }  // namespace

@@ -24,22 +24,25 @@ struct ServerClient {
     ChannelId channel = 0;
     PropertyMap properties;  // clid, client_nickname, ...
 
-    // What the others hear of him by themselves. What he is busy with they learn when it changes, or when
-    // they ask.
+    // What other clients are told about this one without asking. Its meta data is left out: they get it when
+    // it changes, or when they ask.
     PropertyMap introduction() const;
 
-    // Whose people he sees: those of his own channel, and of those to which he has subscribed.
+    // Clients see the people in their own channel and in channels to which they have subscribed. `exceptions`
+    // are the channels for which `subscribes_to_all` does not hold.
     bool subscribes_to_all = true;
     std::set<ChannelId> exceptions;
     bool subscribes_to(ChannelId id) const { return exceptions.contains(id) != subscribes_to_all; }
     bool sees(ChannelId id) const { return id == channel || subscribes_to(id); }
 };
 
-// Properties of a server that are numbers, and their usual values.
+// The numeric properties of a server, with their default values.
 extern const PropertyMap server_numbers;
 
-// What is on the server, without a word about who is told. Channels and clients are records as they travel.
+// The channels, clients and groups of the server, as records like those that the protocol sends. Nothing here
+// tells clients about changes.
 struct World {
+    // The configuration:
     // {"name", "welcome", "hostMessage", "hostMessageMode", "password", "maxClients", "securityLevel",
     //  "channels": [{"name", "default", "topic", "description", "password", "maxClients", "neededTalkPower",
     //                "channels": [...]}],
@@ -60,12 +63,13 @@ struct World {
 
     ChannelId default_channel = 0;
 
-    ChannelId add_channel(ChannelId parent, PropertyMap properties);  // below the sibling "channel_order"
+    // places it below the sibling that "channel_order" names
+    ChannelId add_channel(ChannelId parent, PropertyMap properties);
     void move_channel(ChannelId id, ChannelId parent, ChannelId order);
     void remove_channel(ChannelId id);
-    std::vector<ChannelId> subtree(ChannelId id) const;  // the channel itself first
-    // "/12" is an id, "Games/Chess" a way through the tree, "Chess" any channel of that name. So is "12", or
-    // the id when there is none. 0 = none.
+    std::vector<ChannelId> subtree(ChannelId id) const;  // begins with the channel itself
+    // "/12" is an id, "Games/Chess" a path in the tree, "Chess" any channel with that name. "12" is a name,
+    // too, or else an id. Returns 0 when there is no such channel.
     ChannelId find_channel(std::string_view name) const;
     std::size_t clients_in(ChannelId id) const;
 
@@ -79,7 +83,7 @@ struct World {
     ClientId last_client = 0;
 };
 
-std::uint64_t number_of(const PropertyMap& map, const std::string& key);  // 0 when it is missing
+std::uint64_t number_of(const PropertyMap& map, const std::string& key);  // 0 when the property is missing
 std::string text_of(const PropertyMap& map, const std::string& key);
 
 }  // namespace kq
