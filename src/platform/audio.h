@@ -20,11 +20,12 @@ struct AudioDevices {
     std::vector<std::string> outputs;
     std::string default_input;  // empty = there is none
     std::string default_output;
-    std::set<std::string> muted_inputs;                         // in the system's mixer, or at 0 % there
-    bool program_is_muted = false;                              // there, too: all that it records
-    std::set<std::string> unplugged_inputs, unplugged_outputs;  // the device is there, its plug is out
-    std::set<std::string> bluetooth_outputs_alone;              // no microphone belongs to them now
-    // Of an input with several microphones: those that are there, the one that hears first.
+    std::set<std::string> muted_inputs;  // in the system's mixer, or at 0 % there
+    bool program_is_muted = false;       // the system's mixer mutes all that this program records
+    // These devices are there, but nothing is plugged into them.
+    std::set<std::string> unplugged_inputs, unplugged_outputs;
+    std::set<std::string> bluetooth_outputs_alone;  // headsets whose microphone is not available now
+    // For inputs with several microphones: the plugged-in ones, the active one first.
     std::map<std::string, std::vector<std::string>> microphones;
     bool operator==(const AudioDevices&) const = default;
 };
@@ -41,9 +42,8 @@ class AudioStream {
     virtual ~AudioStream() = default;
     virtual AudioFormat format() const = 0;
     virtual bool runs() const { return true; }  // false while a device is still starting, or brings nothing
-    virtual void wake() {}                      // something is to be heard now, see Play
-    // For a loudspeaker that rests: whether its device may be switched off until wake(), which then takes
-    // longer.
+    virtual void wake() {}                      // there is sound to play again, see `Play`
+    // Whether the device of a resting loudspeaker may be switched off until `wake`, which then takes longer.
     virtual void allow_sleep(bool) {}
 };
 
@@ -53,8 +53,8 @@ class AudioStream {
 // The answer false means: nobody has spoken for long. Until the answer is true again the stream may deliver
 // larger portions, so that the processor can sleep.
 using Record = std::function<bool(std::span<const float> samples, AudioFormat format)>;
-// Fills all of it. The answer false means: this is silence, and nothing else is in sight. Then the stream may
-// go on with silence by itself, so that the processor can sleep, until wake() is called.
+// Fills all samples. The answer false means: this is silence, and no sound is expected soon. Then the stream
+// may go on with silence by itself, so that the processor can sleep, until `wake` is called.
 using Play = std::function<bool(std::span<float> samples, AudioFormat format)>;
 // The stream has died; called once.
 using StreamLost = std::function<void(std::string reason)>;
@@ -65,7 +65,8 @@ class AudioSystem {
   public:
     virtual ~AudioSystem() = default;
     virtual AudioDevices devices() = 0;
-    // Called whenever devices() has something new to say, on a thread that must not wait; nobody = no more.
+    // `changed` is called whenever `devices` has something new to tell, on a thread that must not wait. An
+    // empty function ends the calls.
     virtual void follow_devices(std::function<void()> changed) = 0;
     virtual Result<std::unique_ptr<AudioStream>> open_input(const std::string& device, Record record,
                                                             StreamLost lost) = 0;
@@ -73,8 +74,8 @@ class AudioSystem {
                                                              StreamLost lost) = 0;
 };
 
-// `names` = which device has which name, as `keep` has heard it last. That is called on a thread that must
-// not wait.
+// `names` tells which device has which name, in the form that `keep` was last called with. `keep` is called
+// on a thread that must not wait.
 std::unique_ptr<AudioSystem> make_audio_system(const Json& names = {}, std::function<void(Json)> keep = {});
 
 }  // namespace kq

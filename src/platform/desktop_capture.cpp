@@ -26,7 +26,7 @@ using namespace std::chrono_literals;
 
 constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org/freedesktop/portal/desktop",
                      *screens = "org.freedesktop.portal.ScreenCast";
-constexpr auto patience_with_first_picture = 5s;  // it comes at once, also of what stands still
+constexpr auto patience_with_first_picture = 5s;  // it comes at once, even if nothing on the screen moves
 constexpr auto patience_without_source = 2s;
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
@@ -37,16 +37,18 @@ std::unexpected<Error> failed(const std::string& reason) {
     return fail("failure.captureFailed");
 }
 
-// What the user has chosen in the desktop's own dialog. It is watched as long as this lives.
+// The source that the user has chosen in the desktop's own dialog. The desktop shares it as long as this
+// object lives.
 struct Choice {
     Bus bus;
     std::string session;
     std::uint32_t node = 0;
-    int width = 0, height = 0;  // where the desktop says it
-    int pictures = -1;          // file of the connection that brings them
+    int width = 0, height = 0;  // 0 if the desktop does not tell the size
+    int pictures = -1;          // file descriptor of the connection that brings the pictures
 };
 
-// Asks the desktop. Each request there is answered by a signal, once the user has decided.
+// Lets the desktop ask the user what to capture. Its portal answers each request by a signal, once the user
+// has decided.
 class Question {
   public:
     explicit Question(std::stop_token stop) : stop(std::move(stop)) {}
@@ -55,7 +57,8 @@ class Question {
         sd_bus* opened = nullptr;
         if (sd_bus_open_user(&opened) < 0) return fail(unsupported);
         choice.bus.reset(opened);
-        // Newer desktops ask the user in our name if they hear it first; the others refuse without harm.
+        // Newer portals show the name of this program to the user if it registers first. Older ones refuse
+        // that, which does no harm.
         sd_bus_call_method(opened, portal, object, "org.freedesktop.host.portal.Registry", "Register",
                            nullptr, nullptr, "sa{sv}", program_identifier, 0);
         std::uint32_t pointer_modes = 0;
@@ -168,10 +171,11 @@ class Question {
     Choice choice;
     std::string request;
     int requests = 0;
-    std::optional<std::uint32_t> refusal;  // 0 = none
+    std::optional<std::uint32_t> refusal;  // 0 = the request was granted; none = no answer yet
 };
 
-// Pictures come whenever the desktop has drawn one. The newest is kept until it may be shown.
+// Receives a picture whenever the desktop has drawn one, and keeps only the newest until it is time to show
+// it.
 class DesktopCapture : public Capture {
   public:
     explicit DesktopCapture(Choice made) : choice(std::move(made)) {}
@@ -254,7 +258,7 @@ class DesktopCapture : public Capture {
         if (now == PW_STREAM_STATE_ERROR)
             log_warning("[capture] " + std::string(error ? error : "no pictures"));
         if (now == PW_STREAM_STATE_STREAMING) self.has_begun = true;
-        if (self.end) return;  // and this is only its tidying up
+        if (self.end) return;  // the capture has ended already, and this comes from its clean-up
         if (now == PW_STREAM_STATE_ERROR || (now == PW_STREAM_STATE_UNCONNECTED && self.has_begun))
             self.end = self.has_begun ? CaptureEnd::source_closed : CaptureEnd::failed;
     }
@@ -262,13 +266,15 @@ class DesktopCapture : public Capture {
     static void format_chosen(void* data, std::uint32_t id, const spa_pod* param) {
         auto& self = *static_cast<DesktopCapture*>(data);
         if (id != SPA_PARAM_Format) return;
-        // Nothing else tells with newer versions that the source is gone. Before each new size it is so, too.
+        // With newer versions of PipeWire a missing format is the only sign that the source is gone. It is
+        // missing for a moment before each change of size, too: so wait a little.
         self.gone = param ? std::nullopt : std::optional(Clock::now() + patience_without_source);
         if (!param) return;
         spa_format_video_raw_parse(param, &self.format);
         std::uint8_t memory[512];
         spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof(memory));
-        // In memory that we can read; and which part of it is the window.
+        // Ask for buffers in memory that this program can read, and for the part of each picture that is the
+        // window.
         const spa_pod* params[] = {
             static_cast<const spa_pod*>(spa_pod_builder_add_object(
                 &builder, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers, SPA_PARAM_BUFFERS_dataType,
@@ -279,7 +285,7 @@ class DesktopCapture : public Capture {
         pw_stream_update_params(self.stream, params, 2);
     }
 
-    // What changes its size comes in other buffers.
+    // When the source changes its size, PipeWire takes the old buffers back.
     static void buffer_taken_back(void* self, pw_buffer* buffer) {
         auto& newest = static_cast<DesktopCapture*>(self)->newest;
         if (newest == buffer) newest = nullptr;
@@ -352,14 +358,15 @@ class DesktopCapture : public Capture {
     unsigned rate = 30;
     CaptureEvents events;
 
-    // Of the thread.
+    // Only the capture's thread uses these.
     pw_loop* loop = nullptr;
     pw_stream* stream = nullptr;
     spa_hook listener{};
     spa_video_info_raw format{};
     pw_buffer* newest = nullptr;
     bool has_begun = false;
-    std::optional<Clock::time_point> gone;  // the source, if it has not come back by then
+    // If the source has not come back by then, it counts as closed.
+    std::optional<Clock::time_point> gone;
     std::optional<CaptureEnd> end;
 
     const int wake_up = ::eventfd(0, EFD_CLOEXEC);

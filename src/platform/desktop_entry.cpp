@@ -7,12 +7,14 @@
 #include "base/text.h"
 #include "base/user_folders.h"
 
-extern "C" const char kq_desktop_entry[], kq_desktop_entry_end[];  // as it is installed for all users
+// The desktop entry as it is installed for all users.
+extern "C" const char kq_desktop_entry[], kq_desktop_entry_end[];
 
 namespace kq {
 namespace {
 
-// Quoted for an Exec line, where "%" begins a field code and the value's own escapes come on top.
+// Quotes an argument for the Exec line of a desktop entry. There "%" begins a field code, and the file format
+// needs its own escapes on top.
 std::string exec_argument(std::string text) {
     for (const char* special : {"\\", "\"", "`", "$"})
         replace_all(text, special, std::string("\\") + special);
@@ -23,12 +25,12 @@ std::string exec_argument(std::string text) {
 
 Result<> write_if_changed(const fs::path& file, const std::string& content) {
     if (auto old = read_file(file); old && *old == content) return {};
-    std::error_code ignored;  // the writing will tell
+    std::error_code ignored;  // an error shows when the file is written
     fs::create_directories(file.parent_path(), ignored);
     return write_file(file, content);
 }
 
-// The user's list of default programs, with ours for the kinds that have none.
+// Adds this program to the user's list of default programs, for the kinds of links that have none.
 std::string with_defaults(std::string list, const std::vector<std::string_view>& types) {
     constexpr std::string_view group = "[Default Applications]\n";
     if (!list.empty() && !list.ends_with('\n')) list += '\n';
@@ -51,7 +53,7 @@ std::string entry_name() {
     return std::string(program_identifier) + ".desktop";
 }
 
-// Below any folder for data, the user's or the system's.
+// The entry's path within a data folder, the user's or the system's.
 fs::path entry_place() {
     return "applications/" + entry_name();
 }
@@ -73,7 +75,8 @@ fs::path login_entry() {
 }  // namespace
 
 Result<> register_program(const fs::path& program, const std::map<int, std::string>& icons) {
-    // One of the user's own would win over that of the system, and start an older program.
+    // Files of the user would take precedence over those of the system, and start an older program. So they
+    // are removed if the system has an entry.
     auto put = [has_system = system_has_entry()](const fs::path& file,
                                                  const std::string& content) -> Result<> {
         std::error_code ignored;
@@ -81,7 +84,7 @@ Result<> register_program(const fs::path& program, const std::map<int, std::stri
         return write_if_changed(file, content);
     };
     const fs::path data = user_data_folder();
-    fs::path icon;  // the largest; by its place, since panels know no name that has come after them
+    fs::path icon;  // path of the largest icon: panels that run already do not find a new icon by its name
     for (auto& [height, png] : icons) {
         auto size = std::to_string(height);
         icon = data / "icons/hicolor" / (size + "x" + size) / "apps" /
@@ -97,7 +100,8 @@ Result<> register_program(const fs::path& program, const std::map<int, std::stri
     fs::path defaults = config_folder() / "mimeapps.list";
     std::string list;
     if (std::error_code error; fs::exists(defaults, error)) {
-        defaults = fs::canonical(defaults, error);  // it may be a link into a folder that is kept elsewhere
+        // The list may be a symlink to a file elsewhere: write to that file, so that the symlink stays.
+        defaults = fs::canonical(defaults, error);
         list = TRY(read_file(defaults));
     }
     return write_if_changed(defaults, with_defaults(std::move(list), types_in(installed)));
@@ -105,7 +109,8 @@ Result<> register_program(const fs::path& program, const std::map<int, std::stri
 
 fs::path program_file() {
     if (const char* image = std::getenv("APPIMAGE"); image && *image) return image;
-    // Asked once: when a newer file has replaced ours, the system adds " (deleted)" to the name.
+    // Read only once: after an update has replaced the running file, the system adds " (deleted)" to its
+    // name.
     std::error_code error;
     static const fs::path file = fs::read_symlink("/proc/self/exe", error);
     return file;
@@ -113,7 +118,7 @@ fs::path program_file() {
 
 bool starts_at_login() {
     auto entry = read_file(login_entry());
-    // The settings of desktops switch it off in one of two ways.
+    // Desktops have two ways to switch the entry off in their settings.
     return entry && entry->contains("\nExec=" + exec_argument(program_file())) &&
            !entry->contains("\nHidden=true") && !entry->contains("\nX-GNOME-Autostart-enabled=false");
 }

@@ -6,15 +6,16 @@
 
 namespace kq {
 
-// Tells the desktop of this user about the program: its name, icons (PNG, by height) and start command, and
-// the kinds of links that it opens. A choice that the user has made for a kind of link stays. Where the
-// program is installed for all users, the system's entry tells it, and what stood in its way is removed.
+// Registers the program with this user's desktop: its name, icons (PNG, by height), start command, and the
+// kinds of links that it opens. If the user has chosen another program for a kind of link, that choice stays.
+// If the program is installed for all users, the system's entry is used, and the user's own one, which would
+// hide it, is removed.
 Result<> register_program(const fs::path& program, const std::map<int, std::string>& icons);
 
 // Whether the program starts with the argument "--autostart" when the user logs in.
 bool starts_at_login();
 Result<> set_start_at_login(bool start);
 
-fs::path program_file();  // what the user starts
+fs::path program_file();  // the file that the user starts; may be an AppImage
 
 }  // namespace kq

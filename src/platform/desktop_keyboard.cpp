@@ -19,13 +19,15 @@ constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org
                      *shortcuts_interface = "org.freedesktop.portal.GlobalShortcuts",
                      *session_interface = "org.freedesktop.portal.Session",
                      *screen_saver = "org.freedesktop.ScreenSaver";
-constexpr std::string_view services = "org.freedesktop.impl.portal.desktop.";  // of the portal
-constexpr std::uint64_t never = UINT64_MAX;                                    // microseconds
-constexpr const char* session_token = "talvori_kq";  // some desktops file the user's keys under this name
+// The names of the portal's back ends begin like this.
+constexpr std::string_view services = "org.freedesktop.impl.portal.desktop.";
+constexpr std::uint64_t never = UINT64_MAX;          // microseconds
+constexpr const char* session_token = "talvori_kq";  // some desktops store the user's keys under this name
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 
-// Calls `use` for each member of a dictionary, with the reader at its value.
+// Calls `use` for each member of a dictionary. `use` reads the value and returns true, or returns false to
+// skip it.
 template <class Use>
 void read_members(sd_bus_message* message, Use use) {
     sd_bus_message_enter_container(message, 'a', "{sv}");
@@ -46,7 +48,8 @@ std::string read_text(sd_bus_message* message, std::string_view type) {
     return text;
 }
 
-// The keys of each shortcut that has some. `known` gets the others, too.
+// Returns the keys of each shortcut that has some. `known` gets the ids of all shortcuts, also of those
+// without keys.
 std::map<std::string, std::string> read_shortcuts(sd_bus_message* message,
                                                   std::set<std::string>* known = nullptr) {
     std::map<std::string, std::string> keys;
@@ -81,8 +84,8 @@ void write_shortcuts(sd_bus_message* message, const std::vector<Shortcut>& short
     sd_bus_message_close_container(message);
 }
 
-// The desktop watches the keys, and tells through its portal when one of our shortcuts is pressed and
-// released. Requests there are answered by signals, after the user has been asked if need be.
+// Lets the desktop watch the keys: its portal tells when a shortcut of this program is pressed or released.
+// The portal answers requests by signals, after it has asked the user if need be.
 class DesktopKeyboard : public Keyboard {
   public:
     DesktopKeyboard() : thread([this] { run(); }) {}
@@ -140,9 +143,9 @@ class DesktopKeyboard : public Keyboard {
                 connect();
             }
             wait();
-            if (!bus && had_bus) connect();  // it may have been started again
+            if (!bus && had_bus) connect();  // the bus may have been restarted
         }
-        disconnect();  // the desktop forgets the session of whoever is gone
+        disconnect();  // the desktop then forgets this program's session
     }
 
     void connect() {
@@ -168,8 +171,8 @@ class DesktopKeyboard : public Keyboard {
         ask_version();
     }
 
-    // Newer portals want to know first which program this is; the others have no such method. They refuse one
-    // that is not installed until it has told the desktop about itself.
+    // Newer portals want to know first which program this is; older ones have no such method. A program that
+    // is not installed is refused until `register_program` has made it known to the desktop.
     void introduce() {
         sd_bus_call_method_async(bus, nullptr, portal, object, "org.freedesktop.host.portal.Registry",
                                  "Register", on<&DesktopKeyboard::introduced>, this, "sa{sv}",
@@ -244,7 +247,7 @@ class DesktopKeyboard : public Keyboard {
         begin_session();
     }
 
-    // The portal may be started again, and knows nothing of us then.
+    // The portal may restart, and then knows nothing about this program.
     void owner_changed(sd_bus_message* message) {
         const char *name = "", *before = "", *now = "";
         sd_bus_message_read(message, "sss", &name, &before, &now);
@@ -253,11 +256,13 @@ class DesktopKeyboard : public Keyboard {
         version = 0;
         forget_session();
         report();
-        // Who works for the portal may have gone on, and refuses us a second session under the same name.
+        // The portal's back end may have kept running. It refuses a second session of the same name, so
+        // connect to the bus anew.
         *now ? void(begins_anew = true) : start_again(name);
     }
 
-    // Nobody else may need what has fallen for hours. What falls each time is left alone.
+    // Restarts a service that has crashed: if no other program needs it, it would stay off for hours. A
+    // service that crashes again within a minute is left alone.
     void start_again(const std::string& name) {
         if (current.shortcuts.empty()) return;
         auto now = std::chrono::steady_clock::now();
@@ -268,8 +273,9 @@ class DesktopKeyboard : public Keyboard {
                                  this, "su", name.c_str(), 0);
     }
 
-    // Nobody would tell that they are let go. Without any keys at first: whoever whispers is not to be heard
-    // by all.
+    // Treats all pressed keys as released, for cases in which the desktop does not report their release.
+    // First reports that no shortcut has any keys: the receiver then knows that the keys were lost, and does
+    // not let everybody hear the rest of a whisper.
     void lose_pressed_keys() {
         if (state.pressed.empty()) return;
         auto keys = std::exchange(state, {}).keys;
@@ -278,13 +284,13 @@ class DesktopKeyboard : public Keyboard {
         report();
     }
 
-    // Plasma and GNOME tell of no key that is let go on a locked screen.
+    // Plasma and GNOME do not report the release of a key while the screen is locked.
     void screen_locked(sd_bus_message* message) {
         int is_locked = 0;
         if (sd_bus_message_read(message, "b", &is_locked) >= 0 && is_locked) lose_pressed_keys();
     }
 
-    // Nor does GNOME in its overview.
+    // GNOME does not report the release of a key while its overview is open.
     void shell_changed(sd_bus_message* message) {
         const char* interface = "";
         sd_bus_message_read(message, "s", &interface);
@@ -296,7 +302,8 @@ class DesktopKeyboard : public Keyboard {
         if (is_open) lose_pressed_keys();
     }
 
-    // The portal goes on, and does not tell that whoever watches the keys for it has forgotten them.
+    // When a back end of the portal restarts, it has forgotten the shortcuts. The portal itself keeps running
+    // and does not tell, so begin a new session.
     void service_changed(const std::string& name, bool is_there) {
         if (!is_there) {
             lose_pressed_keys();
@@ -319,13 +326,14 @@ class DesktopKeyboard : public Keyboard {
         auto error = sd_bus_message_get_error(reply);
         if (error) log_warning("[hotkeys] the desktop refuses shortcuts: " + std::string(error->message));
     }
-    // The answer comes under this name.
+    // Returns a new name for a request. The path of the portal's answer ends with it.
     std::string new_request() {
         list_due = never;
         return request = "kq" + std::to_string(++requests);
     }
 
-    // Plasma keeps a key for whatever had it first, also when the user has given it to something else since.
+    // Plasma reserves a key for the first shortcut that had it, even if the user has given the key to another
+    // one since. So give back the keys of shortcuts that are no longer offered.
     void give_back_keys() {
         for (const Shortcut& before : std::exchange(offered, current.shortcuts)) {
             auto is_same = [&](const Shortcut& now) {
@@ -356,7 +364,7 @@ class DesktopKeyboard : public Keyboard {
         sd_bus_message_open_container(message.get(), 'a', "{sv}");
         sd_bus_message_append(message.get(), "{sv}{sv}", "handle_token", "s", new_request().c_str(),
                               "session_handle_token", "s", session_token);
-        // Plasma 5 takes them here. Others leave them until they are bound.
+        // Plasma 5 reads the shortcuts from this request. Other desktops ignore them until `BindShortcuts`.
         sd_bus_message_open_container(message.get(), 'e', "sv");
         sd_bus_message_append(message.get(), "s", "shortcuts");
         sd_bus_message_open_container(message.get(), 'v', "a(sa{sv})");
@@ -367,8 +375,8 @@ class DesktopKeyboard : public Keyboard {
         send(message);
     }
 
-    // Plasma answers each binding with its system settings, which take the keyboard. It knows the keys
-    // already.
+    // Asks which shortcuts the desktop knows already. Plasma answers each `BindShortcuts` by opening its
+    // system settings, which take the focus, so avoid that if it knows them.
     void ask_list() {
         auto message = call("ListShortcuts");
         sd_bus_message_append(message.get(), "oa{sv}", session.c_str(), 1, "handle_token", "s",
@@ -389,7 +397,7 @@ class DesktopKeyboard : public Keyboard {
     }
 
     void open_settings() {
-        if (version < 2) return bind();  // where they are bound already, it leads there
+        if (version < 2) return bind();  // binding shortcuts that are bound already opens the settings
         auto message = call("ConfigureShortcuts");
         sd_bus_message_append(message.get(), "osa{sv}", session.c_str(), "", 0);
         send(message);
@@ -419,7 +427,8 @@ class DesktopKeyboard : public Keyboard {
             return true;
         });
         if (is_new && !session.empty() && state.keys.empty()) ask_list();
-        // What is known without keys has lost them by the user's wish.
+        // Bind only if the desktop does not know all shortcuts. If it knows one that has no keys, the user
+        // has taken them away.
         if (is_list && !std::ranges::all_of(current.shortcuts,
                                             [&](auto& shortcut) { return known.contains(shortcut.id); }))
             bind();
@@ -452,7 +461,7 @@ class DesktopKeyboard : public Keyboard {
         report();
     }
 
-    // Nobody tells of a release any more.
+    // Also forgets the pressed keys: without a session nobody reports their release.
     void forget_session() {
         session.clear();
         request.clear();
@@ -463,20 +472,22 @@ class DesktopKeyboard : public Keyboard {
         if (current.changed) current.changed(version ? std::optional(state) : std::nullopt);
     }
 
-    // Of the thread.
+    // Only the thread uses these.
     sd_bus* bus = nullptr;
     bool had_bus = false;
     Watch current;
     std::uint32_t version = 0;  // of the portal's interface; 0 = there is none
-    bool is_asking = false;     // for the version
+    bool is_asking = false;     // the portal was asked for its version and has not answered
     std::string session, request;
-    std::uint64_t list_due = never;  // while the desktop is asked which shortcuts it knows
+    // The deadline for the desktop to tell which shortcuts it knows; `never` = it was not asked.
+    std::uint64_t list_due = never;
     int requests = 0;
-    std::vector<Shortcut> offered;  // last, to this desktop or one before
+    std::vector<Shortcut> offered;  // the shortcuts that a desktop was last asked to watch
     std::set<std::string> lost_services;
-    std::map<std::string, std::chrono::steady_clock::time_point> started_again;  // by name, the last time
-    bool begins_anew = false;                                                    // on the bus
-    bool is_unknown = false;  // the program, to the desktop
+    // When each service was last restarted.
+    std::map<std::string, std::chrono::steady_clock::time_point> started_again;
+    bool begins_anew = false;  // connect to the bus anew in the next round
+    bool is_unknown = false;   // the portal has refused this program because it does not know it
     DesktopShortcuts state;
 
     std::mutex lock;

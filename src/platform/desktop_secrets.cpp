@@ -15,7 +15,7 @@ constexpr const char *service = "org.freedesktop.secrets", *root = "/org/freedes
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 
-// The desktop's service for secrets, for as long as one of our calls lasts.
+// A connection to the desktop's secret service, opened for a single call of the `SecretStore`.
 class Secrets {
   public:
     static Result<Secrets> open() {
@@ -24,7 +24,8 @@ class Secrets {
         Secrets secrets;
         secrets.bus.reset(opened);
         sd_bus_set_method_call_timeout(opened, std::chrono::microseconds(std::chrono::seconds(2)).count());
-        // Only the user's own programs are on this bus, and they may ask for the secrets themselves.
+        // "plain" is enough: only the user's own programs are on this bus, and they may ask for the secrets
+        // themselves.
         auto reply = TRY(secrets.call(root, service_interface, "OpenSession", "sv", "plain", "s", ""));
         sd_bus_message_skip(reply.get(), "v");
         secrets.session = read_path(reply);
@@ -55,7 +56,7 @@ class Secrets {
         sd_bus_message_close_container(made);
         sd_bus_message_append(made, "b", 1);
         auto item = read_path(TRY(send(made)));
-        // Else the user would have to agree first.
+        // "/" means that the user would first have to agree in a dialog.
         return item == "/" ? fail("the desktop's secrets are locked") : Result<>();
     }
 
@@ -82,7 +83,7 @@ class Secrets {
         auto reply = TRY(call(root, service_interface, "SearchItems", "a{ss}", 2, "application",
                               program_identifier, "name", name.c_str()));
         sd_bus_message_enter_container(reply.get(), 'a', "o");
-        auto item = read_path(reply);  // of those that are not locked
+        auto item = read_path(reply);  // the first match that is not locked
         return item == "/" ? fail("the desktop does not give the secret") : Result<std::string>(item);
     }
 

@@ -2,8 +2,8 @@
 
 namespace kq {
 
-// Whether the desktop is ending the user's session. Some close each window then, as if the user
-// had. Asks the desktop, and waits for a second at most.
+// Whether the desktop is ending the user's session. Some desktops then close each window as if the user had
+// closed it. Waits for the desktop's answer, for a second at most.
 bool is_session_ending();
 
 }  // namespace kq

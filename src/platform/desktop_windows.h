@@ -11,8 +11,9 @@ struct DesktopWindow {
     bool operator==(const DesktopWindow&) const = default;
 };
 
-// The titled windows of other programs, the topmost first, minimised ones too. Each call reads them anew, on
-// any thread, and costs nothing afterwards. Empty without an X server; Wayland shows only windows that use X.
+// The titled windows of other programs, the topmost first, minimised ones too. Any thread may call this. Each
+// call reads the windows anew, and nothing runs between calls. Empty without an X server; Wayland shows only
+// windows that use X.
 std::vector<DesktopWindow> read_desktop_windows();
 
 }  // namespace kq

@@ -8,14 +8,14 @@
 
 namespace kq {
 
-// Tells devices apart that have the same name. Each keeps its own, whichever comes or goes beside it, also at
-// the next start: else another headset would hear the user than the one that he has chosen.
+// Gives devices of the same name different names. Each device keeps its name, whatever other devices come or
+// go, and also after a restart. Otherwise another headset than the chosen one might hear the user.
 class DeviceNames {
   public:
-    std::map<std::string, std::string> owners;  // the id of the device that had a name last
+    std::map<std::string, std::string> owners;  // for each name, the id of the device that had it last
 
-    // A `Device` has an `id` that stays, and a `name` for people. To be called for all devices whenever they
-    // may have changed.
+    // Makes the names of all devices unique. A `Device` has an `id` that stays, and a `name` for people. Call
+    // this whenever the devices may have changed.
     template <class Device>
     void tell_apart(std::vector<Device>& devices) {
         auto numbered = [](const std::string& name, int number) {

@@ -17,29 +17,31 @@ namespace kq {
 using KeyCode = std::uint32_t;
 constexpr KeyCode character_key = 0x10000;
 
-// On many keyboards they wait for the letter below them. X and Qt number such keys in this order.
+// Dead keys: on many keyboards these accents wait for the letter below them. X and Qt number such keys in
+// this order.
 constexpr std::u32string_view accents = U"`´^~¯˘˙¨˚˝ˇ¸˛";
 
 struct PressedKeys {
-    std::set<KeyCode> keys;            // of the watched ones
+    std::set<KeyCode> keys;            // those of the watched keys that are pressed
     bool own_window_in_front = false;  // the user types into a window of this program
-    bool screen_hangs = false;         // so that nobody tells when they are let go
+    bool screen_hangs = false;  // the X server does not answer, so nobody reports when keys are released
 };
 
-// Something that the user wants to do by keys in any window, where only the desktop may watch them.
+// An action with a global keyboard shortcut, for desktops that do not let programs watch keys themselves.
 struct Shortcut {
     std::string id;
     std::string description;  // for the desktop's own settings, where the user chooses the keys
-    std::string wish;         // the keys proposed to him, like "CTRL+F8"; may be empty
+    std::string wish;         // the keys that the program proposes, like "CTRL+F8"; may be empty
     bool operator==(const Shortcut&) const = default;
 };
 
 struct DesktopShortcuts {
-    std::map<std::string, std::string> keys;  // in the desktop's words, by id; those without keys are missing
-    std::set<std::string> pressed;            // ids
+    // The keys of each shortcut, by id, in the desktop's own words. Shortcuts without keys are missing.
+    std::map<std::string, std::string> keys;
+    std::set<std::string> pressed;  // ids of the pressed shortcuts
 };
 
-// Keys and mouse buttons, whatever window is in front.
+// Watches keys and mouse buttons, whichever window has the focus.
 class Keyboard {
   public:
     virtual ~Keyboard() = default;
@@ -48,19 +50,23 @@ class Keyboard {
     // was watched before; without keys nothing is watched and no time is spent. `changed` runs on a thread of
     // the keyboard and must not wait.
     virtual void watch(std::set<KeyCode> keys, std::function<void(PressedKeys)> changed) = 0;
-    virtual bool sees_all_keys() const { return true; }  // false = pages see their own, nobody the others
+    // Whether all keys can be watched. If not, pages still see the keys that are typed into them.
+    virtual bool sees_all_keys() const { return true; }
 
-    // Asks the desktop for these shortcuts, in place of those before; without any it is left alone. `changed`
-    // runs as above, with none where the desktop watches nothing for programs.
+    // Asks the desktop to watch these shortcuts, in place of earlier ones; an empty list asks for nothing.
+    // `changed` runs on a thread of the keyboard and must not wait. It gets no value if the desktop watches
+    // no shortcuts for programs.
     virtual void watch_shortcuts(std::vector<Shortcut>,
                                  std::function<void(std::optional<DesktopShortcuts>)> changed) {
         changed({});
     }
-    virtual void open_shortcut_settings() {}  // the desktop's own
-    virtual void program_is_registered() {}   // the desktop can find its entry: see register_program
+    virtual void open_shortcut_settings() {}  // opens the desktop's own settings
+    // Call this once the desktop can find the program's entry, see `register_program`.
+    virtual void program_is_registered() {}
 };
 
-// On a screen that does not let us see the keys, as Wayland's, none is ever pressed; there may be shortcuts.
+// Where programs may not watch keys, as on Wayland, this keyboard never reports a pressed key, but it may
+// offer shortcuts.
 std::unique_ptr<Keyboard> make_keyboard();
 std::unique_ptr<Keyboard> make_desktop_keyboard();  // shortcuts only
 

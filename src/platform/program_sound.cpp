@@ -22,8 +22,8 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t block = 2 * 960;  // samples
 constexpr auto block_time = 20ms;
-// So much is kept of each program, so that one that comes a little late leaves no gap. Some play seconds
-// ahead: these wait here as they do on their way to the loudspeaker.
+// How much sound is buffered for each program: `reserve`, so that sound that comes a little late leaves no
+// gap. Some programs send seconds of sound ahead: it waits here, as it does on its way to the loudspeaker.
 constexpr std::size_t reserve = 2 * block, most_kept = 250 * block;
 constexpr auto patience = 3 * PA_USEC_PER_SEC;
 constexpr pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 2};
@@ -32,14 +32,14 @@ void done(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
 }
 
-// The pages' browser plays from processes that it has started.
+// Whether this process belongs to this program. The pages' browser plays sound from child processes.
 bool is_ours(std::int64_t process) {
     for (int steps = 0; process > 1 && steps < 20; ++steps) {
         if (process == ::getpid()) return true;
         std::ifstream file("/proc/" + std::to_string(process) + "/stat");
         std::string line;
         std::getline(file, line);
-        auto name_end = line.rfind(") ");  // then the state, and the parent
+        auto name_end = line.rfind(") ");  // after the name come the state and the parent's id
         if (name_end == std::string::npos || name_end + 4 > line.size()) return false;
         auto parent = line.substr(name_end + 4);
         process = parse_integer(parent.substr(0, parent.find(' '))).value_or(0);
@@ -47,7 +47,7 @@ bool is_ours(std::int64_t process) {
     return false;
 }
 
-// Each program has a recording of its own: what a loudspeaker plays as a whole has the voices of the others
+// Records each program separately. A recording of the whole loudspeaker would have the voices of the others
 // in it, and they would hear themselves.
 class ProgramRecordings : public ProgramSound {
   public:
@@ -109,7 +109,7 @@ class ProgramRecordings : public ProgramSound {
                 if (data)
                     kept.insert(kept.end(), first, first + size / sizeof(float));
                 else
-                    kept.resize(kept.size() + size / sizeof(float));  // a hole in it
+                    kept.resize(kept.size() + size / sizeof(float));  // a gap in the recording is silence
                 pa_stream_drop(stream);
             }
             if (kept.size() > most_kept) drop(kept.size() - reserve);
@@ -120,7 +120,7 @@ class ProgramRecordings : public ProgramSound {
             if (!plays) return surplus.begin_again();
             for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] += kept[i];
             drop(mixed.size());
-            drop(surplus.after_turn(kept.size()));  // its clock is not ours, either
+            drop(surplus.after_turn(kept.size()));  // the other program's clock may be faster than ours
         }
         void drop(std::size_t samples) {
             kept.erase(kept.begin(), kept.begin() + std::ptrdiff_t(samples & ~std::size_t(1)));
@@ -150,7 +150,7 @@ class ProgramRecordings : public ProgramSound {
         pa_context_unref(context);
     }
 
-    // A sound server that has ended comes back, as after an update.
+    // Connects again after a second: a sound server that has ended comes back, as after an update.
     void begin_again_later() {
         pa_context_rttime_new(
             context, pa_rtclock_now() + PA_USEC_PER_SEC,
@@ -183,7 +183,7 @@ class ProgramRecordings : public ProgramSound {
         look();
     }
 
-    // Which programs play now.
+    // Asks the sound server which programs play now.
     void look() {
         if (std::exchange(is_looking, true)) {
             has_to_look_again = true;
@@ -203,12 +203,12 @@ class ProgramRecordings : public ProgramSound {
     }
 
     void found(const pa_sink_input_info& info) {
-        // One without a program behind it carries what others have played already.
+        // A stream without a client carries sound that other programs have played already.
         if (info.client == PA_INVALID_INDEX) return;
         auto process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
         if (process && is_ours(parse_integer(process).value_or(0))) return;
         auto known = programs.find(info.index);
-        // One that was moved to another loudspeaker has lost its recording.
+        // A stream that was moved to another loudspeaker has lost its recording, and needs a new one.
         if (known != programs.end() && PA_STREAM_IS_GOOD(pa_stream_get_state(known->second->stream))) {
             known->second->is_there = true;
             return;
@@ -260,7 +260,8 @@ class ProgramRecordings : public ProgramSound {
     SoundBlock take;
     pa_threaded_mainloop* const loop;
     pa_context* context = nullptr;
-    std::map<std::uint32_t, std::unique_ptr<Program>> programs;  // by the server's number of what it plays
+    // The programs that play now, by the sound server's index of their stream.
+    std::map<std::uint32_t, std::unique_ptr<Program>> programs;
     bool is_looking = false, has_to_look_again = false, is_late = false, has_worked = false;
     Clock::time_point next_block;
 };

@@ -9,12 +9,12 @@
 
 namespace kq {
 
-// Pairs of left and right, 48,000 in a second, in blocks of 20 ms. Runs on a thread of the sound system and
-// must not wait; the time says when the block has begun.
+// Gets stereo sound at 48 kHz, left and right samples in turn, in blocks of 20 ms, and the time at which the
+// block began. Runs on a thread of the sound system and must not wait.
 using SoundBlock = std::function<void(std::span<const float> samples, std::chrono::steady_clock::time_point)>;
 
-// What other programs play on this computer, and nothing of ours. It ends when it is destroyed; afterwards
-// its function is not called any more.
+// Captures what other programs play on this computer, without the sound of this program. It ends when it is
+// destroyed; afterwards its function is not called any more.
 class ProgramSound {
   public:
     virtual ~ProgramSound() = default;

@@ -12,17 +12,18 @@ namespace kq {
 namespace {
 
 constexpr std::uint32_t sample_rate = 48000;  // the server converts, better than we would
-constexpr auto any = std::uint32_t(-1);       // in a buffer's sizes: as the server likes
+constexpr auto any = std::uint32_t(-1);       // as a buffer's size: the server may choose
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
-constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;  // of a microphone, which brings silence, too
+// A microphone that brings nothing for this long has stopped: silence comes as samples, too.
+constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;
 
-// Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step. It
-// may only have been held up for a moment: after a while without that, each word begins with a smaller one
-// again.
+// Small buffers keep the conversation quick. If a machine can't keep up, its buffer grows step by step. It
+// may only have been busy for a moment: after a while without trouble, the buffer shrinks by one step at the
+// beginning of each word.
 //
-// The device itself is served in turns of half of what a buffer holds beyond two portions. PipeWire rounds
-// that down to a power of two in samples: 11 ms make 512. Shorter turns wake every program that plays or
-// records more often, and a piece of a word is lost whenever one of them comes too late.
+// The server serves the device itself in periods: half of what a buffer holds beyond two portions. PipeWire
+// rounds that down to a power of two in samples: 11 ms make 512. Shorter periods wake every program that
+// plays or records more often, and a piece of a word is lost whenever one of them is late.
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
@@ -31,8 +32,8 @@ constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
 constexpr pa_usec_t pause_portion = 3 * speech_portion;      // while nobody speaks
 
-// While nothing is to be heard. What is left for the device makes 1024 samples; with nothing left for it, the
-// server would serve it as often as it can.
+// For silence. The 43 ms beyond two portions make periods of 1024 samples; without them the server would
+// serve the device as often as it can.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
 
@@ -40,8 +41,8 @@ void done(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
 }
 
-// A server that hung still does all that it was asked for, also what nobody here waits for any more. It
-// forgets those who have left: so the connection is made anew.
+// Closes the connection after a timeout; it is then made anew. A server that hung would still carry out all
+// requests, also those that nobody waits for any more. It drops them when the client disconnects.
 bool leave_after_timeout(pa_context* context) {
     if (pa_context_errno(context) != PA_ERR_TIMEOUT) return false;
     pa_context_disconnect(context);
@@ -55,13 +56,15 @@ struct Device {
     std::uint32_t index;  // no other device ever gets it
     bool is_plugged_in = true;
     bool is_muted = false;
-    std::vector<std::string> plugs = {};  // of several those that are in, the one in use first
+    // For a device with several plugs: those that are plugged in, the one in use first.
+    std::vector<std::string> plugs = {};
 };
 
 struct DeviceList {
     std::vector<Device> inputs, outputs;
-    std::string default_input, default_output;         // ids
-    std::uint32_t default_speaker = PA_INVALID_INDEX;  // as an input: what it plays
+    std::string default_input, default_output;  // ids
+    // The device that records what a loudspeaker plays, if that is the default input.
+    std::uint32_t default_speaker = PA_INVALID_INDEX;
 };
 
 template <class Value>
@@ -71,7 +74,7 @@ const Device* find_by(const std::vector<Device>& devices, Value Device::* field,
     return found == devices.end() ? nullptr : &*found;
 }
 
-// `Info` is the server's of a sink or a source.
+// `Info` is the server's description of a sink or a source.
 template <class Info>
 void add_device(std::vector<Device>& devices, const Info& info) {
     std::string name = info.description && *info.description ? info.description : info.name;
@@ -86,8 +89,8 @@ void add_device(std::vector<Device>& devices, const Info& info) {
             plugs.push_back(port->description);
 }
 
-// As in "bluez_output.00_11_22_33_44_55.1"; of microphones some servers write it with colons. Empty for
-// others.
+// The Bluetooth address in an id like "bluez_output.00_11_22_33_44_55.1". Some servers write it with colons
+// for microphones. Empty for other devices.
 std::string bluetooth_address(const std::string& id) {
     constexpr std::size_t length = 17;
     if (!id.starts_with("bluez_")) return {};
@@ -109,16 +112,17 @@ class Lock {
 
 class PulseStream;
 
-// The open streams, and whom they ask to look at the devices again.
+// The open streams, and the function by which they ask for another look at the devices.
 struct OpenStreams {
     std::vector<PulseStream*> all;
     std::function<void()> look_at_devices;
     bool tells_starts = false;  // PipeWire says when a stream that ran dry plays again, PulseAudio does not
 };
 
-// When a device vanishes, the server moves its streams to another one. Without a second microphone that is
-// the sound of a loudspeaker: all that the others say, and whatever else plays here. So nothing is recorded
-// from a device that is neither the one asked for, nor a microphone, nor the choice of the user in his mixer.
+// When a device vanishes, the server moves its streams to another one. Without a second microphone, a
+// recording then gets the sound of a loudspeaker: all that the others say, and whatever else plays on this
+// computer. So a stream records only from the device that was asked for, from a microphone, or from what the
+// user has chosen in the system's mixer.
 class PulseStream : public AudioStream {
   public:
     PulseStream(pa_threaded_mainloop* loop_, OpenStreams& streams_, pa_stream* stream_, AudioFormat format,
@@ -140,7 +144,8 @@ class PulseStream : public AudioStream {
     ~PulseStream() override {
         Lock lock(loop);
         std::erase(streams.all, this);
-        // One that is not there yet can't be closed: a microphone would stay open for good.
+        // A stream that the server is still creating can't be closed yet, and a microphone would stay open
+        // for good: so it is closed as soon as it is ready.
         const bool comes_late = state() == PA_STREAM_CREATING;
         pa_stream_set_state_callback(stream, comes_late ? close_late : nullptr, nullptr);
         pa_stream_set_moved_callback(stream, nullptr, nullptr);
@@ -176,7 +181,7 @@ class PulseStream : public AudioStream {
             this);
     }
 
-    // The server switches a device off that nobody plays to. What was played last has to be heard first.
+    // The server switches a device off when nobody plays to it. Wait until the last sound has been heard.
     void allow_sleep(bool allowed) override {
         Lock lock(loop);
         bool is_over = resting && !shrinking && pa_rtclock_now() > resting_since + 2 * PA_USEC_PER_SEC;
@@ -212,7 +217,8 @@ class PulseStream : public AudioStream {
 
     pa_stream_state_t state() const { return pa_stream_get_state(stream); }
 
-    // From now on a failure is a loss, and no longer an answer to connecting.
+    // The stream is open. From now on a failure is reported by `lost`, and no longer as the result of
+    // opening.
     void has_started() {
         started = true;
         moved();
@@ -225,8 +231,10 @@ class PulseStream : public AudioStream {
         if (device == index) device = PA_INVALID_INDEX;
     }
 
-    // Which devices there are now: `devices` are of this stream's kind. A server takes its streams along when
-    // the sound of a loudspeaker becomes the usual input: nobody wants to be heard with that.
+    // Decides what to do when the server has moved this stream to another device; `devices` are all of its
+    // kind. If the user has moved it, it stays there, else it counts as lost. The server also moves
+    // recordings when the sound of a loudspeaker becomes the default input: nobody wants to be heard with
+    // that.
     void find_place(const std::vector<Device>& devices, std::uint32_t default_speaker) {
         if (state() != PA_STREAM_READY || is_in_place()) return;
         auto is_there = [&](std::uint32_t index) {
@@ -295,8 +303,8 @@ class PulseStream : public AudioStream {
         if (state() == PA_STREAM_READY && !is_in_place()) streams.look_at_devices();
     }
 
-    // Once PipeWire 0.3 has moved a recording, that comes in fits and starts, or not at all, until it pauses
-    // and goes on; now and then it takes more than one pause.
+    // After PipeWire 0.3 has moved a recording, its sound comes in bursts, or not at all, until the stream is
+    // paused and resumed. Now and then it takes more than one pause.
     void pause_soon() {
         cancel_pause();
         next_pause = pa_context_rttime_new(
@@ -334,9 +342,9 @@ class PulseStream : public AudioStream {
         }
     }
 
-    // PipeWire may lose count of our sound when its main thread is held up: it says that it has run dry, and
-    // then waits for ever, sure that it has enough. What it believes to have is thrown away until it plays
-    // again.
+    // PipeWire may lose count of the buffered sound when its main thread is held up: it reports that the
+    // buffer has run dry, and then waits for ever because it believes that it has enough. So flush the buffer
+    // again and again until it plays.
     void wait_for_start() {
         stop_waiting_for_start();
         missed_start = pa_context_rttime_new(
@@ -344,7 +352,8 @@ class PulseStream : public AudioStream {
             [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
                 auto self = static_cast<PulseStream*>(data);
                 if (self->state() != PA_STREAM_READY) return self->stop_waiting_for_start();
-                self->settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;  // this says nothing about the buffer
+                // Running dry now does not mean that the buffer is too small.
+                self->settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
                 done(pa_stream_flush(self->stream, nullptr, nullptr));
                 self->wait_for_start();
             },
@@ -366,7 +375,7 @@ class PulseStream : public AudioStream {
 
     void read() {
         recorded_at = pa_rtclock_now();
-        // What comes at once is from before the pause.
+        // Sound that arrives right after the pause is still from before it.
         if (paused_at && recorded_at > paused_at + PA_USEC_PER_SEC / 10) cancel_pause();
         while (pa_stream_readable_size(stream) > 0) {
             const void* data = nullptr;
@@ -383,21 +392,22 @@ class PulseStream : public AudioStream {
     pa_threaded_mainloop* loop;
     OpenStreams& streams;
     pa_stream* stream;
-    std::uint32_t device = PA_INVALID_INDEX;  // where it belongs; the server may have put it elsewhere
+    // The device that the stream belongs to; the server may have moved the stream to another one.
+    std::uint32_t device = PA_INVALID_INDEX;
     AudioFormat used_format;
     StreamLost lost;
     Play play;
     Record record;
-    pa_usec_t recorded_at = 0;  // the last time that something came
+    pa_usec_t recorded_at = 0;  // when the last sound came
     pa_usec_t buffer_time = smallest_buffer;
-    pa_usec_t dry_at = 0;  // the last time that this was not enough
+    pa_usec_t dry_at = 0;  // when the buffer last ran dry
     bool started = false;
     pa_usec_t settled_at = 0;  // until then the buffer may run dry without being too small
     bool resting = false, sleeps = false;
-    pa_usec_t resting_since = 0;            // of a loudspeaker
-    pa_operation* shrinking = nullptr;      // between wake() and the end of the rest
-    pa_time_event* missed_start = nullptr;  // while the buffer has run dry
-    pa_time_event* next_pause = nullptr;    // after a move, until what is recorded arrives in order
+    pa_usec_t resting_since = 0;            // since when a loudspeaker has played only silence
+    pa_operation* shrinking = nullptr;      // set from `wake` until the buffer has shrunk
+    pa_time_event* missed_start = nullptr;  // timer that runs while the buffer is dry
+    pa_time_event* next_pause = nullptr;    // timer that runs after a move, until the recording works again
     pa_usec_t paused_at = 0;
 };
 
@@ -483,7 +493,7 @@ class PulseAudio : public AudioSystem {
         return result;
     }
 
-    // The server also tells of every step of a volume.
+    // Tells only real changes: the server also reports every step of a volume.
     void tell_changes() {
         auto now = described();
         if (std::exchange(told, now) != now && devices_changed) devices_changed();
@@ -491,7 +501,8 @@ class PulseAudio : public AudioSystem {
 
     Result<std::unique_ptr<AudioStream>> open(const std::string& name, std::vector<Device> DeviceList::* side,
                                               StreamLost lost, auto connect_stream) {
-        std::unique_ptr<PulseStream> stream;  // ends after the lock is gone
+        // Declared before the lock, so that it ends after the lock is released.
+        std::unique_ptr<PulseStream> stream;
         Lock lock(loop);
         const Device* device = known ? find_by(*known.*side, &Device::name, name) : nullptr;
         if (!device || !context) return fail("failure.deviceMissing");
@@ -604,7 +615,8 @@ class PulseAudio : public AudioSystem {
         look_at_devices();
     }
 
-    // The server remembers how loud each program records, also over a restart.
+    // Finds out whether the user has muted this program's recording. The server remembers that, even over a
+    // restart.
     void look_at_recording(std::uint32_t index) {
         done(pa_context_get_source_output_info(
             context, index,
@@ -618,7 +630,7 @@ class PulseAudio : public AudioSystem {
             this));
     }
 
-    // Asks for everything anew: three answers, in this order.
+    // Asks the server for its defaults, its loudspeakers and its microphones. The answers come in this order.
     void look_at_devices() {
         if (std::exchange(looking, true)) {
             look_again = true;
@@ -639,7 +651,7 @@ class PulseAudio : public AudioSystem {
         done(pa_context_get_sink_info_list(
             context,
             [](pa_context*, const pa_sink_info* info, int, void* self) {
-                // Where there is no loudspeaker the server has one that nobody hears.
+                // Without a real loudspeaker the server offers a dummy that nobody hears.
                 if (info && info->name != std::string_view("auto_null"))
                     add_device(static_cast<PulseAudio*>(self)->found.outputs, *info);
             },
@@ -666,7 +678,7 @@ class PulseAudio : public AudioSystem {
         Json names{{"inputs", input_names.owners}, {"outputs", output_names.owners}};
         if (keep_names && names != kept_names) keep_names(kept_names = std::move(names));
         known = std::move(found);
-        // PipeWire 1 may take what a loudspeaker plays for the usual input while there is a microphone.
+        // PipeWire 1 may make the sound of a loudspeaker the default input, even if there is a microphone.
         if (known->default_speaker != PA_INVALID_INDEX)
             if (auto microphone = find_by(known->inputs, &Device::is_plugged_in, true))
                 known->default_input = microphone->id;
@@ -684,7 +696,8 @@ class PulseAudio : public AudioSystem {
     pa_context* context = nullptr;
     pa_time_event* retry = nullptr;
     OpenStreams streams{{}, [this] { look_at_devices(); }};
-    std::optional<DeviceList> known;  // none until the first answer, or until it is clear that there is none
+    // Empty until the server's first answer, or until it is clear that there is no server.
+    std::optional<DeviceList> known;
     DeviceList found;
     DeviceNames input_names, output_names;
     Json kept_names;
@@ -693,7 +706,7 @@ class PulseAudio : public AudioSystem {
     std::function<void()> devices_changed;
     bool looking = false;
     bool look_again = false;
-    bool program_is_muted = false;  // when it recorded last
+    bool program_is_muted = false;  // as the server last told it
 };
 
 }  // namespace

@@ -6,13 +6,14 @@
 
 namespace kq {
 
-// Some sound waits before it is heard, in case the next comes late. This finds how much of it was never
-// needed and only delays what follows, in samples of left and right in turn.
+// A buffer holds back some sound, in case the next comes late. This class finds how much of that was never
+// needed and only delays what follows. It counts samples, left and right in turn.
 class SoundSurplus {
   public:
     explicit SoundSurplus(int turns_a_second) : turns_a_second(turns_a_second) {}
 
-    // For each turn, with what is left after it. Gives how much may go.
+    // Call this each time after sound was taken from the buffer, with the number of samples left in it.
+    // Returns how many of them may be dropped.
     std::size_t after_turn(std::size_t left) {
         least = std::min(least, left);
         if (++turns < turns_to_look_at) return 0;

@@ -8,7 +8,7 @@ namespace kq {
 void begin_sound_thread(const char* name) {
     constexpr int like_the_sound_server = -11;
     pthread_setname_np(pthread_self(), name);
-    setpriority(PRIO_PROCESS, 0, like_the_sound_server);  // on Linux: of this thread alone
+    setpriority(PRIO_PROCESS, 0, like_the_sound_server);  // on Linux this changes only the calling thread
 }
 
 }  // namespace kq

@@ -24,14 +24,15 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-constexpr std::uint32_t longest_list = 4096, longest_title = 1024, largest_icon = 1 << 20;  // in 4 bytes
-constexpr auto time_to_draw = 100ms;  // for a program that has to show what was covered
+// The longest properties that are read, in units of 4 bytes.
+constexpr std::uint32_t longest_list = 4096, longest_title = 1024, largest_icon = 1 << 20;
+constexpr auto time_to_draw = 100ms;  // for a program to draw the parts of its window that were covered
 constexpr int wanted_icon = 32;
 
-// A window with its frame, alone.
+// The picture of a single window with its frame.
 //
-// Where nothing composes the desktop, the server keeps only what can be seen of a window. From the moment it
-// is asked to keep all of it, the hidden parts hold what lies over them, until the program has drawn them.
+// Without a compositor, the X server keeps only the visible parts of a window. When it is asked to keep the
+// whole window, the hidden parts at first show what covers them, until the program has drawn them.
 class WindowPicture {
   public:
     WindowPicture(X11Pictures& pictures, xcb_window_t window)
@@ -61,7 +62,7 @@ class WindowPicture {
     xcb_window_t top() const { return frame; }
     bool needs_time() const { return was_hidden; }
 
-    // In the coordinates of the screen; empty when there is no such window.
+    // The window's place on the screen; empty when there is no such window.
     Area area() const {
         auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
         if (!size) return {};
@@ -69,7 +70,7 @@ class WindowPicture {
         return {size->x + inner.x, size->y + inner.y, inner.width, inner.height};
     }
 
-    // Also while its frame can still be seen: some desktops let it shrink towards their panel first.
+    // Also true while the frame can still be seen: some desktops let it shrink towards their panel first.
     bool is_minimised() const {
         constexpr std::uint32_t iconic = 3;
         auto reply = ask_property(connection, client, atom_named(connection, "WM_STATE"), 1).answer();
@@ -77,7 +78,7 @@ class WindowPicture {
         return is_hidden(frame) || (is_hidden(client) && !state.empty() && state[0] == iconic);
     }
 
-    // After it was resized or shown again, the window has another picture.
+    // Call this after the window was resized or shown again: its picture is then in another pixmap.
     void renew() {
         read_shadow();
         is_current = false;
@@ -123,7 +124,7 @@ class WindowPicture {
         return is_current = true;
     }
 
-    // What lies under other windows, or beyond the edge of the screen.
+    // The parts of the window that lie under other windows, or beyond the edge of the screen.
     xcb_xfixes_region_t hidden_parts() {
         auto place = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
         auto tree =
@@ -187,7 +188,7 @@ class WindowPicture {
     xcb_window_t frame;
     std::uint32_t shadow[4] = {};  // left, right, top, bottom
     xcb_pixmap_t pixmap = XCB_NONE;
-    Area shown;  // of the pixmap
+    Area shown;  // the part of the pixmap without the window's shadow
     bool is_current = false;
     bool was_hidden = false;
 };
@@ -252,7 +253,7 @@ class X11Capture : public Capture {
         xcb_xfixes_select_cursor_input(connection, screen->root(),
                                        XCB_XFIXES_CURSOR_NOTIFY_MASK_DISPLAY_CURSOR);
         auto input = xcb_get_extension_data(connection, &xcb_input_id);
-        if (!input || !input->present) return;  // then the pointer moves along with the next change
+        if (!input || !input->present) return;  // then the pointer moves only when the picture changes
         auto asked = xcb_input_xi_query_version(connection, 2, 2);
         owned(xcb_input_xi_query_version_reply(connection, asked, nullptr));
         struct {
@@ -265,7 +266,7 @@ class X11Capture : public Capture {
     void run() {
         pthread_setname_np(pthread_self(), "kq-capture");
         select_events();
-        if (window) look_at_window();  // it may have been minimised before
+        if (window) look_at_window();  // the window may have been minimised before
         bool has_changed = true, was_hidden = false;
         int failures = 0;
         constexpr int too_many = 100;
@@ -298,7 +299,8 @@ class X11Capture : public Capture {
         }
     }
 
-    // Without a time, until an event comes; with one, for that long, unless it is stopped.
+    // Without a time, waits until an event comes. With a time, waits that long, unless the capture is
+    // stopped.
     void wait(std::optional<Clock::duration> time) {
         pollfd ready[] = {{wake_up, POLLIN, 0}, {xcb_get_file_descriptor(connection), POLLIN, 0}};
         xcb_flush(connection);
@@ -346,7 +348,7 @@ class X11Capture : public Capture {
             has_changed |= look_at_window();
     }
 
-    // Whether the change is in what we watch: the server tells of all screens together.
+    // Whether the change is on the captured screen: the server reports changes of all screens together.
     bool take_damage() {
         auto parts = window ? xcb_xfixes_region_t(XCB_NONE) : xcb_generate_id(connection);
         if (parts) xcb_xfixes_create_region(connection, parts, 0, nullptr);
@@ -372,7 +374,7 @@ class X11Capture : public Capture {
         return true;
     }
 
-    // Another window manager gives the window another frame. Where one has ended, the window has none.
+    // A new window manager gives the window another frame. After one has ended, the window has none.
     bool take_new_frame() {
         xcb_damage_destroy(connection, damage);
         window.emplace(*screen, client);
@@ -414,7 +416,8 @@ class X11Capture : public Capture {
     std::thread thread;
 };
 
-// The windows of other programs that a person would call one, the topmost first.
+// Lists the windows of other programs, the topmost first, without panels, menus and other things that people
+// would not call a window.
 class WindowList {
   public:
     explicit WindowList(X11Pictures& pictures) : screen(pictures) {}
@@ -489,7 +492,7 @@ class WindowList {
         return icon.width > 0 ? icon : plain_icon(window);
     }
 
-    // The smallest that need not be enlarged, else the largest.
+    // Returns the smallest icon that need not be enlarged, else the largest.
     Image coloured_icon(xcb_window_t window) {
         auto reply = property(window, "_NET_WM_ICON", largest_icon);
         auto rest = items<std::uint32_t>(reply.get());
@@ -510,8 +513,8 @@ class WindowList {
         return best;
     }
 
-    // Some programs, like terminals, have only the older kind of icon: a picture, and another one that says
-    // which of its points are seen.
+    // Some programs, like terminals, have only the older kind of icon: a picture, and a mask that says which
+    // of its pixels are visible.
     Image plain_icon(xcb_window_t window) {
         constexpr std::uint32_t has_picture = 1 << 2, has_mask = 1 << 5, white = 0xffffff, black = 0;
         auto reply = property(window, "WM_HINTS", 9);
@@ -525,7 +528,7 @@ class WindowList {
         return icon;
     }
 
-    // The two colours are for a picture whose points are only set or unset.
+    // `set` and `unset` are the colours for a picture with one bit per pixel.
     Image drawn(xcb_pixmap_t pixmap, std::uint32_t set, std::uint32_t unset) {
         constexpr int longest_side = 1024;
         auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, pixmap), nullptr));
@@ -591,7 +594,8 @@ class X11CaptureSystem : public CaptureSystem {
 }  // namespace
 
 std::unique_ptr<CaptureSystem> make_capture_system() {
-    // On Wayland Qt may run through an X server, which shows nothing of the screen.
+    // On Wayland there may be an X server for programs that need one, as Qt may, but it shows nothing of the
+    // screen.
     if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland)
         return make_desktop_capture_system();
     return std::make_unique<X11CaptureSystem>();

@@ -93,10 +93,11 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
         }
         return found;
     };
-    // All symbols are names of one key. X may have some on further keys, which hardly any keyboard has.
+    // All symbols are names of the same key. X may also list some on extra keys, which hardly any keyboard
+    // has.
     if (code < character_key && wanted.size() > 1) return find(0, 4);
-    // For some people Caps Lock does something else: then its place counts. With Shift other keys may bear
-    // its name.
+    // If the user has given Caps Lock another function, the key at its usual place counts. Symbols with Shift
+    // are not searched, because other keys may have Caps Lock there.
     if (code == 0x14) {
         auto found = find(0, 1);
         return found.empty() ? std::vector<std::uint32_t>{66} : found;
@@ -109,7 +110,7 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
             if (auto found = find(column + shift, column + shift + 1); !found.empty()) return found;
     }
     auto found = find(4, table.columns);
-    // On most layouts F13 to F24 do something else. Their places are the same on all keyboards.
+    // Most layouts give F13 to F24 other symbols. Their key codes are the same on all keyboards.
     if (found.empty() && code >= 0x7c && code <= 0x87) return {191 + code - 0x7c};
     return found;
 }
@@ -163,7 +164,7 @@ class X11Keyboard : public Keyboard {
         }
     }
 
-    // Asked once a second while a watched key is down.
+    // Whether the X server has stopped answering. It is asked once a second while a watched key is down.
     bool is_screen_silent() {
         auto now = std::chrono::steady_clock::now();
         void* answer = nullptr;
@@ -232,7 +233,8 @@ class X11Keyboard : public Keyboard {
             connection, xcb_input_xi_query_pointer(connection, root, device->deviceid), nullptr));
     }
 
-    // Nobody tells when another layout is in use. X leaves `effective` empty here.
+    // Asks for the layout in use, because X does not report when it changes. X leaves `effective` empty in
+    // this reply.
     std::size_t layout_in_use() {
         auto pointer = ask_pointer();
         if (!pointer) return 0;
@@ -317,11 +319,13 @@ class X11Keyboard : public Keyboard {
 
     // Only the thread uses these.
     Watch current;
-    std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;  // the watched keys, on each layout
-    std::map<Button, std::set<KeyCode>> pressed;                  // and what each meant when it went down
+    // For each layout, the watched keys that a button stands for.
+    std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;
+    // The pressed buttons, and what each meant when it went down.
+    std::map<Button, std::set<KeyCode>> pressed;
     std::set<KeyCode> reported;
     bool is_in_front = false, screen_hangs = false;
-    std::optional<unsigned> question;  // that waits for its answer
+    std::optional<unsigned> question;  // number of the request that waits for its reply
     std::chrono::steady_clock::time_point asked;
 
     std::mutex lock;

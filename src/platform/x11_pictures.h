@@ -19,7 +19,7 @@ struct Area {
 // A connection to the X server that reads what it shows. One thread at a time.
 class X11Pictures {
   public:
-    // None without a server that lets programs see each window by itself.
+    // Returns nothing if there is no X server, or if it does not let programs see each window by itself.
     static std::unique_ptr<X11Pictures> open();
     ~X11Pictures() { free_memory(); }
     X11Pictures(const X11Pictures&) = delete;
@@ -34,8 +34,8 @@ class X11Pictures {
     };
     std::vector<Monitor> monitors() const;  // the main one first
 
-    // What is drawn there; valid until the next call. None when that cannot be seen: a window has just gone,
-    // or has another size now.
+    // Reads what is drawn in the area; valid until the next call. Returns nothing if that cannot be seen: a
+    // window has just gone, or has another size now.
     std::optional<Pixels> read(xcb_drawable_t drawable, Area area);
 
     // The mouse pointer as it lies over an area of the screen.
@@ -45,9 +45,10 @@ class X11Pictures {
         std::uint32_t shape = 0;
         bool operator==(const Pointer&) const = default;
     };
-    // With a window: only while the pointer is over that one.
+    // With a window, finds the pointer only while it is over that window.
     Pointer find_pointer(Area area, xcb_window_t window = XCB_NONE);
-    void draw_pointer(const Pointer& pointer);  // the one just found, into what was just read
+    // Draws the pointer that was just found into the picture that was just read.
+    void draw_pointer(const Pointer& pointer);
 
   private:
     explicit X11Pictures(ScreenConnection connection);
@@ -58,12 +59,12 @@ class X11Pictures {
     const xcb_screen_t* screen;
     std::unique_ptr<xcb_xfixes_get_cursor_image_reply_t, XcbFreed> shape;
 
-    bool shares_memory;  // with the server; one on another computer sends the picture
+    bool shares_memory;  // with the server; a server on another computer sends the picture instead
     xcb_shm_seg_t segment = XCB_NONE;
     std::size_t size = 0;
     std::unique_ptr<xcb_get_image_reply_t, XcbFreed> sent;
     std::uint8_t* memory = nullptr;
-    int width = 0, height = 0;  // of what was read last
+    int width = 0, height = 0;  // of the picture that was read last
 };
 
 }  // namespace kq

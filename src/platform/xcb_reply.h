@@ -12,7 +12,7 @@
 
 namespace kq {
 
-// What the X server answers comes from malloc.
+// Frees a reply of the X server, which was allocated by malloc.
 struct XcbFreed {
     void operator()(void* reply) const { std::free(reply); }
 };
@@ -27,8 +27,8 @@ inline xcb_atom_t atom_named(xcb_connection_t* connection, std::string_view name
     return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
 }
 
-// A property of a window that the server was asked for; answer() waits until it comes. Whoever wants several
-// asks for all of them first.
+// A property of a window that was requested from the X server; `answer` waits for the reply. Callers that
+// need several properties request all of them first.
 struct AskedProperty {
     xcb_connection_t* connection;
     xcb_get_property_cookie_t question;
