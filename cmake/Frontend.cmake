@@ -1,4 +1,5 @@
-# The frontend inside the program: built when its sources have changed, then packed into `kq_frontend`.
+# Builds the frontend when its sources have changed, and embeds its files into the program as the library
+# `kq_frontend`.
 
 set(ui ${CMAKE_SOURCE_DIR}/ui)
 set(output ${CMAKE_BINARY_DIR}/frontend)

@@ -1,4 +1,4 @@
-# A Debian package of what `cmake --install` puts in place, see scripts/package.
+# Makes a Debian package of the files that `cmake --install` installs, see scripts/package.
 
 file(READ /etc/debian_version debian)
 string(REGEX MATCH "^[0-9]+" debian "${debian}")
@@ -11,11 +11,13 @@ set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
 set(CPACK_STRIP_FILES ON)
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION net)
-# A newer build of the same version is newer for apt, too, and so is that for the next Debian.
+# With the build time apt takes a newer build of the same version for an update, and with the Debian version
+# also the package for the next Debian.
 set(CPACK_DEBIAN_PACKAGE_VERSION ${PROJECT_VERSION}+${KQ_BUILD_TIME}~deb${debian})
-# What is linked is found; this is not: the browser's process, pictures and texts of its windows, and what the program
-# runs. The library is named for who goes from Debian 12 to 13: apt exchanges it for its successor if it reads that name
-# first, and would remove the program otherwise.
+# CPack finds linked libraries by itself, but not these: the browser's process, the image formats and
+# translations of Qt, and programs that Talvori KQ starts. libpipewire has another name on Debian 13. The new
+# name stands first, so that apt replaces the library when a user upgrades from Debian 12; otherwise apt would
+# remove Talvori KQ.
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_DEPENDS "libqt6webenginecore6-bin, qt6-image-formats-plugins, qt6-translations-l10n, \
 openssl, pkexec, xdg-utils, libpipewire-0.3-0t64 | libpipewire-0.3-0")

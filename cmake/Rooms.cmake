@@ -1,5 +1,5 @@
-# The building blocks of the house. Every folder under src/ is one room, a static library that names the
-# rooms it uses; its tests lie in the folder of the same name under tests/.
+# CMake functions for rooms, tests and benchmarks. Every folder under src/ is a room: a static library that
+# names the rooms it uses. Its tests are in the folder of the same name under tests/.
 
 add_library(kq_options INTERFACE)
 target_compile_options(kq_options INTERFACE -Wall -Wextra -Wshadow -Wno-missing-field-initializers
@@ -7,7 +7,7 @@ target_compile_options(kq_options INTERFACE -Wall -Wextra -Wshadow -Wno-missing-
 target_include_directories(kq_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 
 set(KQ_DEBUG_INFO 1 CACHE STRING "What debuggers see: 1 = functions and lines, 2 = variables, too")
-set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "")  # all flags stand here
+set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "")  # this file sets all flags itself
 set(CMAKE_C_FLAGS_RELWITHDEBINFO "")
 if(KQ_BUILD STREQUAL "release")
     add_compile_options(-O2 -g${KQ_DEBUG_INFO} -DNDEBUG)
@@ -22,10 +22,10 @@ else()
     message(FATAL_ERROR "KQ_BUILD is release, check or thread, not '${KQ_BUILD}'")
 endif()
 
-# The headers that nearly every file reads, compiled once for all who read the same, and so is the code of what stands
-# in them: whoever has them links to it, and leaves out what he does not call. Without a time in them, so that ccache
-# knows them again. All ask for the same kind of code from everybody: position-independent, as Qt wants it, and with
-# threads.
+# Precompiled headers: the headers that nearly every file includes are compiled once, with the code of their
+# inline functions (-fpch-codegen). Each target links to that code, and --gc-sections drops what it does not
+# call. The headers are compiled without timestamps, so that ccache finds them again. A precompiled header
+# only works with equal options, so everything is position-independent, as Qt needs it, and uses threads.
 add_compile_options(-fPIC -pthread "$<$<COMPILE_LANGUAGE:CXX>:-Xclang;-fno-pch-timestamp>")
 add_link_options(LINKER:--gc-sections)
 function(kq_common_headers name)
@@ -51,16 +51,17 @@ set(feature_headers ipc/events.h ipc/router.h runtime/http.h runtime/saver.h run
     desktop/desktop.h features/program.h features/windows/windows.h)
 list(TRANSFORM feature_headers PREPEND ${CMAKE_SOURCE_DIR}/src/)
 kq_common_headers(kq_feature_headers HEADERS ${feature_headers})
-# Tests take longer to compile than to run.
+# Tests take longer to compile than to run: do not optimise them.
 set(test_options -O0)
 set(test_headers <gtest/gtest.h> <gmock/gmock.h> ${CMAKE_SOURCE_DIR}/tests/support/common_code.h)
 kq_common_headers(kq_test_headers HEADERS ${test_headers} LIBRARIES GTest::gmock OPTIONS ${test_options})
 kq_common_headers(kq_feature_test_headers
     HEADERS ${test_headers} ${feature_headers} ${CMAKE_SOURCE_DIR}/tests/support/test_program.h
     LIBRARIES GTest::gmock OPTIONS ${test_options} -I${CMAKE_SOURCE_DIR}/tests)
-# The rooms that read made-up input: the faster they are the more is tried, and what runs in them leads to the next try.
+# The rooms under test by fuzzing. They are optimised, since faster code tries more inputs, and instrumented,
+# since the fuzzer derives new inputs from the code paths that it has reached.
 set(fuzz_options -O1 -fsanitize=fuzzer-no-link)
-# Their code is made in each file, where the compiler makes more of it.
+# Without -fpch-codegen: the compiler optimises better when it generates inline functions in each file.
 kq_common_headers(kq_fuzz_headers OPTIONS ${fuzz_options} -fno-pch-codegen)
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
@@ -111,7 +112,7 @@ function(kq_test name)
     set(headers kq_test_headers)
     if(CMAKE_CURRENT_SOURCE_DIR MATCHES "/tests/(features|session)")
         set(headers kq_feature_test_headers)
-        list(APPEND TEST_USES connection features/windows)  # for a TestProgram
+        list(APPEND TEST_USES connection features/windows)  # `TestProgram` needs them
     endif()
     list(TRANSFORM TEST_USES REPLACE "/" "_")
     list(TRANSFORM TEST_USES PREPEND kq_)
@@ -119,16 +120,16 @@ function(kq_test name)
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES})
     target_compile_options(test_${name} PRIVATE ${test_options})
-    # Of what several libraries bring along, such as the counting of a shared_ptr, the first is taken: ours, which the
-    # sanitizers watch.
+    # Linked first: of template code that several libraries contain, such as the counting of a shared_ptr, the
+    # linker takes the first copy, and only ours is instrumented by the sanitizers.
     kq_use_common_headers(test_${name} ${headers})
     target_link_libraries(test_${name} PRIVATE GTest::gmock GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${runner} $<TARGET_FILE:test_${name}> WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endfunction()
 
-# kq_fuzz(<name> SOURCES file... USES room... [LIBRARIES library...]): a libFuzzer target for the rooms that it names;
-# its first inputs, if any, lie in tests/fuzz/<name>/. As a test, labelled "fuzz", it runs for a minute; what it finds
-# out about the code is kept in the build folder for the next time.
+# kq_fuzz(<name> SOURCES file... USES room... [LIBRARIES library...]): a libFuzzer target that instruments the
+# rooms it names. Its seed inputs, if any, are in tests/fuzz/<name>/. As a test, with the label "fuzz", it
+# runs for a minute. The inputs that it finds are kept in the build folder for the next run.
 function(kq_fuzz name)
     cmake_parse_arguments(FUZZ "" "" "SOURCES;USES;LIBRARIES" ${ARGN})
     if(NOT KQ_BUILD STREQUAL "check")
@@ -149,7 +150,7 @@ function(kq_fuzz name)
     file(GLOB first_inputs ${CMAKE_SOURCE_DIR}/tests/fuzz/${name})
     add_test(NAME fuzz_${name} COMMAND fuzz_${name} -max_total_time=60 -rss_limit_mb=2048 -verbosity=0
              ${found} ${first_inputs})
-    set_tests_properties(fuzz_${name} PROPERTIES LABELS fuzz COST -1)  # after the others
+    set_tests_properties(fuzz_${name} PROPERTIES LABELS fuzz COST -1)  # runs after the other tests
 endfunction()
 
 # kq_bench(<name> SOURCES file... USES room...): benchmarks, run by ./bench.
@@ -166,7 +167,7 @@ function(kq_bench name)
     kq_use_common_headers(bench_${name} kq_headers)
 endfunction()
 
-# kq_embed(<room> <name> <file>): the file's bytes become part of the room's library, reachable as
+# kq_embed(<room> <name> <file>): embeds the file into the room's library, as
 # extern "C" const char name[], name_end[].
 function(kq_embed room name file)
     set(source ${CMAKE_CURRENT_BINARY_DIR}/${name}.S)

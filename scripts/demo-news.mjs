@@ -1,4 +1,4 @@
-// News for `./run demo`, at the address that this prints.
+// A small web server with news for `./run demo`. It prints its address.
 import { startServices } from '../tests/e2e/services.mjs';
 
 const german = ['Das ist die Probe: Hier wiederholen alle, was du sagst.', 'Im Kanal „Music“ spielt ein Musikbot.'];

@@ -8,7 +8,8 @@ import { promisify } from 'node:util';
 import { brotliCompress, constants } from 'node:zlib';
 
 const [output, ...folders] = process.argv.slice(2);
-const store = join(dirname(output), 'packed');  // by content, so that only what changed is compressed again
+// the cache: by the hash of the content, so that only changed files are compressed again
+const store = join(dirname(output), 'packed');
 mkdirSync(store, { recursive: true });
 
 const filesBelow = (folder) =>
@@ -22,7 +23,8 @@ async function pack(file) {
   const content = readFileSync(file);
   const packed = join(store, createHash('sha256').update(content).digest('hex'));
   if (!existsSync(packed)) {
-    const quality = file.endsWith('.wav') ? 5 : 11; // more would take a minute, for a sixth of their size
+    // the best quality would take a minute, and save only a sixth of the size
+    const quality = file.endsWith('.wav') ? 5 : 11;
     writeFileSync(packed, await compress(content, {
       params: { [constants.BROTLI_PARAM_SIZE_HINT]: content.length, [constants.BROTLI_PARAM_QUALITY]: quality },
     }));
@@ -35,7 +37,7 @@ for (const folder of folders) {
   const [source, place = ''] = folder.split('=');
   for (const file of filesBelow(source)) files.set(`${place}/${relative(source, file)}`, pack(file));
 }
-// In the order of their bytes: the table is searched by halving.
+// Sorted by bytes, since the program finds a file by binary search.
 const paths = [...files.keys()].sort((a, b) => Buffer.compare(Buffer.from(a), Buffer.from(b)));
 
 const data = [];

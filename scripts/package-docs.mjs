@@ -11,7 +11,7 @@ import { gzipSync } from 'node:zlib';
 const [folder, version, maintainer] = process.argv.slice(2);
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-// Debian has the text of this one, and wants only that to be used.
+// Debian packages refer to the system's copy of this licence instead of including it.
 const shorten = (text) =>
   !/Apache License\s+Version 2\.0/.test(text) || !text.includes('TERMS AND CONDITIONS')
     ? text
@@ -22,7 +22,7 @@ const shorten = (text) =>
 
 function noticeOf(place) {
   const { name, version, license, author, main } = JSON.parse(readFileSync(join(place, 'package.json'), 'utf8'));
-  if (main === '') return []; // only types
+  if (main === '') return []; // packages with nothing but types
   const files = readdirSync(place).filter((file) => /^(licen[cs]e|notice|copying)/i.test(file));
   const text = files.map((file) => readFileSync(join(place, file), 'utf8')).join('\n');
   return [[`${name} ${version}`, text || `${license} ${author?.name ?? author ?? ''}`]];
@@ -35,7 +35,7 @@ const parts = [
   ['RNNoise', readFileSync(join(root, 'src/voice/rnnoise/COPYING'), 'utf8')],
   ...pages.trim().split('\n').slice(1).flatMap(noticeOf),
 ];
-const names = new Map(); // by their text, which several may share
+const names = new Map(); // by the licence's text, which several packages may share
 for (const [name, text] of parts) {
   const notice = shorten(text).trim();
   names.set(notice, [...(names.get(notice) ?? []), name]);

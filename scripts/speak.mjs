@@ -10,19 +10,21 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 const folder = process.argv[2];
-const rate = 16000; // samples a second, as the voice has them
-const loudness = -22; // of the voice on average, in dB below the loudest possible
+const rate = 16000; // samples a second, the same as pico2wave writes
+const loudness = -22; // average loudness of the voice, in dB below full scale
 
-// `size` is that of the throat against the one that was recorded: larger sounds male. `pitch` is the voice's own.
+// `size` is the length of the speaker's throat compared with the recorded one: larger sounds male. `pitch` is that of
+// the voice.
 const packs = {
   speech: { size: 1, pitch: 1.05 },
   speech_female: { size: 0.9, pitch: 1.2 },
   speech_male: { size: 1.19, pitch: 0.68 },
 };
 const languages = { de: 'de-DE', en: 'en-GB', es: 'es-ES', it: 'it-IT' };
-const spelling = { de: { Channel: 'Tschännel', Server: 'Sörwer' } }; // of words that would be read as German ones
+// for English words that the German voice would mispronounce
+const spelling = { de: { Channel: 'Tschännel', Server: 'Sörwer' } };
 
-// Not every system offers it.
+// Whether the better voice, pico2wave, is installed. Not every system offers it.
 const hasVoice = await run('pico2wave', ['--usage']).then(
   () => true,
   ({ code }) => code !== 'ENOENT',
@@ -40,15 +42,16 @@ async function speak(text, language, { size, pitch }, file) {
   await master(raw, size, file);
 }
 
-const notes = { 'message.sent': [659, 880], 'message.received': [880, 659] }; // Hz
+const notes = { 'message.sent': [659, 880], 'message.received': [880, 659] }; // frequencies in Hz
 const playNotes = (frequencies, file) => {
   const note = (frequency) => `|sox -n -r ${rate} -b 16 -c 1 -p synth 0.11 sine ${frequency} fade q 0.01 0.11 0.08`;
   return run('sox', [...frequencies.map(note), file, 'gain', '-15']);
 };
 
-// Only the words, equally loud, and without a click at either end.
+// Removes the silence around the words, makes all of them equally loud, and fades both ends to avoid clicks.
 async function master(raw, size, file) {
-  const evenly = ['compand', '0.005,0.08', '6:-60,-60,-30,-22,-10,-14,0,-10', '0', '-20', '0.005']; // loud vowels softer
+  // makes loud vowels softer
+  const evenly = ['compand', '0.005,0.08', '6:-60,-60,-30,-22,-10,-14,0,-10', '0', '-20', '0.005'];
   const end = (fade) => ['silence', '1', '0.01', '0.5%', 'fade', 'q', fade, 'reverse'];
   const effects = ['speed', 1 / size, 'rate', '-h', rate, 'highpass', 90, ...evenly, ...end(0.008), ...end(0.03)];
   const { stdout } = await run('sox', [raw, '-t', 'f32', '-', ...effects], { encoding: 'buffer' });
@@ -93,7 +96,7 @@ for (const language of Object.keys(languages)) {
       spoken[file] = String(sound);
       if (known[file] !== spoken[file]) work.push(() => make(join(folder, file)));
     };
-    // What is not translated yet is said in English.
+    // Texts without a translation are spoken in English.
     for (const [key, text] of english)
       add(key.slice('speech.'.length), texts[key] ?? text, (file) =>
         speak(texts[key] ?? text, key in texts ? language : 'en', voice, file),

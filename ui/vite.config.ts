@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig(({ command }) => ({
   base: './',
-  // The texts lie beside the frontend, because the backend reads them too.
+  // The texts are outside of the frontend's folder, because the backend reads them, too.
   server: { fs: { allow: ['..'] } },
   json: { stringify: true, namedExports: false },
   resolve: {
@@ -15,23 +15,26 @@ export default defineConfig(({ command }) => ({
   },
   build: {
     target: 'chrome102',
-    // Its polyfill would need `fetch`, which the program's own scheme does not offer.
+    // The polyfill for module preloading needs `fetch`, which the program's URL scheme does not support.
     modulePreload: { polyfill: false },
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 700,
     rollupOptions: {
-      // A file for each icon, or for each small piece that windows share, would cost every window time to open.
+      // Groups modules into a few files. With a file for each icon and small component every window would
+      // open more slowly.
       output: {
         manualChunks: (id) => (id.includes('lucide-react') ? 'icons' : undefined),
         experimentalMinChunkSize: 20_000,
       },
-      // "use client" in a library means something to servers only.
+      // Libraries mark files with "use client". Only server-side rendering needs that, so the warning is
+      // dropped.
       onwarn: (warning, warn) => warning.code === 'MODULE_LEVEL_DIRECTIVE' || warn(warning),
     },
   },
   plugins: [
     {
-      // The page that waits for the next window fetches its code ahead, whichever it will be: `fetchWindows`.
+      // The preloaded page fetches the code of all windows in advance with `fetchWindows`, since any of them
+      // may be opened next.
       name: 'code-of-windows',
       apply: () => command === 'build',
       transformIndexHtml: {
@@ -63,7 +66,7 @@ export default defineConfig(({ command }) => ({
       },
     },
     {
-      // In the browser there is no backend behind `window.kq`: the dev server puts a played one there.
+      // A browser has no backend at `window.kq`: the dev server provides a mock one.
       name: 'played-backend',
       apply: () => command === 'serve',
       transformIndexHtml: (html) =>

@@ -1,9 +1,10 @@
-// What axe-core finds seriously wrong with a page, one text for each rule.
+// Runs axe-core on a page, and returns a text for each rule that is seriously violated.
 import { readFileSync } from 'node:fs';
 
 const axe = readFileSync(new URL('../node_modules/axe-core/axe.min.js', import.meta.url), 'utf8');
 
-// It judges no contrast above a gradient, so the windows wear the strongest colour of their glow all over.
+// axe-core cannot judge contrast on a gradient. So the windows get a plain background in the strongest colour of
+// their glow.
 const plain = `.app-shell, .kq-window { background: var(--kq-glow-1) !important }
   * { transition: none !important }`;
 

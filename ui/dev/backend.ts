@@ -17,7 +17,7 @@ const backend = playBackend({
 window.kq = backend.door;
 Object.assign(window, { played: backend });
 
-// As soon as the page knows the server, something happens there.
+// Plays activity on the server as soon as the page has subscribed to it.
 const waiting = setInterval(() => {
   if (!backend.calls.some(({ channel }) => channel === 'chat:get-messages')) return;
   clearInterval(waiting);

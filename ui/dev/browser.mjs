@@ -1,4 +1,4 @@
-// Serves the built pages to Debian's chromium, with the played backend in the place of the program.
+// Serves the built pages to Debian's chromium, with a mock backend in place of the program.
 import { createReadStream, existsSync, statSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { extname, join } from 'node:path';
@@ -36,7 +36,7 @@ const browser = await puppeteer.launch({
   ignoreDefaultArgs: ['--hide-scrollbars'],
 });
 
-// `query` tells the played backend what to play, see backend.ts.
+// `query` selects what the mock backend shows, see backend.ts.
 export async function openPage({ hash = '', query = '', size, settings = {}, prepare = () => {} }) {
   const page = await browser.newPage();
   prepare(page);

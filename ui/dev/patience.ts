@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
 
-// Tests find what they wait for however busy the machine is: the runner gives it a second.
+// Makes `vi.waitFor` wait for up to 30 s instead of one second, since the machine may be busy.
 const { waitFor } = vi;
 vi.waitFor = (look, options = 30_000) => waitFor(look, options);

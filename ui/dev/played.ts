@@ -5,7 +5,7 @@ export type Answers = {
   [C in keyof Requests]?: (payload: Requests[C][0]) => Requests[C][1] | Promise<Requests[C][1]>;
 };
 
-// A backend that plays its part from a script: enough of it to use every page without the program.
+// A mock backend with scripted data: enough to use every page without the program.
 export interface PlayedBackend {
   door: Door;
   calls: { channel: string; payload: unknown }[];

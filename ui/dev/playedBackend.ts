@@ -24,7 +24,7 @@ export interface Script {
   label?: string;
   language?: string;
   connected?: boolean;
-  isEmpty?: boolean; // a server that has just been set up
+  isEmpty?: boolean; // a server that has just been set up, without any bans, complaints or logs
   tree?: ServerNode[];
   groups?: number; // of the server
 }

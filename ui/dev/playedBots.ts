@@ -18,7 +18,7 @@ const song = (id: number): Song => ({
   duration: 95_000 + (id % 7) * 31_000,
 });
 
-// A music bot, as far as a player can tell.
+// A mock music bot with what the player window needs.
 export function playBots(isEmpty: boolean): Answers {
   let playlist = isEmpty ? [] : Array.from({ length: 24 }, (_, i) => song(i + 1));
   let playlists = isEmpty

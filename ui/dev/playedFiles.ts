@@ -25,7 +25,7 @@ const view = svg(
   64,
 ).replace('0%200%2064%2064', '0%200%2064%2044');
 
-// The icons, avatars and files of a played server.
+// The icons, avatars and files of the mock server.
 export function playFiles(emit: PlayedBackend['emit']): Answers {
   let icons = Array.from({ length: 40 }, (_, i) => ({ id: 4_000_000 + i * 7, size: 400 + i * 91 }));
   const entry = (name: string, size = 0, days = 3): FileEntry => ({
@@ -44,7 +44,7 @@ export function playFiles(emit: PlayedBackend['emit']): Answers {
     ...Array.from({ length: 14 }, (_, i) => entry(`Runde ${i + 1}.ogg`, 3_000_000 + i * 250_000, i)),
   ];
   let transfers = 0;
-  // Something is always on its way while the files are looked at.
+  // While the file window is open, there is always a transfer in progress.
   function transfer(name: string, direction: 'upload' | 'download', totalBytes = 48_000_000): Promise<null> {
     const id = ++transfers;
     let bytesTransferred = 0;

@@ -4,7 +4,7 @@ import type { Answers, PlayedBackend } from './played';
 const badge = (id: number, name: string, description?: string): Badge => ({
   id,
   name,
-  imageUrl: '', // a browser does not know the program's scheme for pictures
+  imageUrl: '', // a data URL: a browser does not know the program's URL scheme for pictures
   ...(description && { description }),
 });
 const team = badge(1, 'Team');
@@ -17,7 +17,7 @@ const owned = [
   badge(6, 'Gold'),
 ];
 
-// Somebody with some badges, unless there is no forum.
+// A forum user with some badges, unless the mock has no forum.
 export function playForum(isEmpty: boolean, emit: PlayedBackend['emit']): Answers {
   let chosen = owned.slice(1, 3);
   let user: ForumUser | null = null;

@@ -3,7 +3,8 @@ import type { CatalogGroup, Group, GroupTarget, PermissionValue, Subject } from 
 import type { Answers, PlayedBackend } from './played';
 import type { PermissionSource } from '../src/backend/permissions';
 
-// Groups and permissions of a made-up server: 500 permissions, and as many groups as are asked for.
+// Groups and permissions of a mock server: 500 permissions, and as many groups as the page's address asks
+// for.
 
 const places: [RegExp, string, string][] = [
   [/^b_serverinstance/, 'Global', 'Administration'],
@@ -70,7 +71,7 @@ export function playPermissions(groupCount: number, emit: PlayedBackend['emit'])
     channel: named(['Channel Admin', 'Operator', 'Voice', 'Gast'].slice(0, groupCount), [100, 200, 600]),
   };
   const held = new Map<string, Map<string, PermissionValue>>();
-  // Every group has a value of its own, so that a picture of the wrong one is noticed.
+  // Every group has a different value, so that a screenshot shows if the wrong group is displayed.
   function valuesOf(subject: Subject): Map<string, PermissionValue> {
     const key = keyOf(subject);
     const known = held.get(key);
@@ -207,6 +208,6 @@ export function playPermissions(groupCount: number, emit: PlayedBackend['emit'])
   };
 }
 
-// Without the connection's id, which travels with it.
+// The payload without the `connectionId` that every request carries.
 const subjectOf = ({ connectionId: _, ...subject }: Subject & { connectionId?: string }) =>
   subject as Subject;

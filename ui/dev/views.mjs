@@ -1,4 +1,4 @@
-// What `look.mjs` looks at: each window with its first and its smallest size, in the states that matter.
+// The list of windows for `look.mjs`: each with its first and its smallest size, in the states that matter.
 import { readdirSync, readFileSync } from 'node:fs';
 
 const locales = new URL('../../locales/', import.meta.url);
@@ -19,7 +19,7 @@ const voice = (part) => async (page) => {
   const state = await page.evaluate(() => window.kq.ipc('voice:get-state', null));
   await emit('voice:on-state-changed', { ...state, ...part })(page);
 };
-// Chooses an entry from the menu of a row, by the key of its text.
+// Opens the context menu of a row and clicks the entry whose text has this key.
 const choose = (row, key) => async (page) => {
   await page.evaluate(
     (labels) => {

@@ -13,7 +13,7 @@ import type {
   UserInfo,
 } from '../src/backend/info';
 
-// Made-up servers and people for the dev server and the tests.
+// Mock servers and people for the dev server and the tests.
 
 export const client = (
   clid: number,
@@ -187,7 +187,7 @@ function find(nodes: (ServerNode | ChannelNode | ClientNode)[], id: string): Cha
   return null;
 }
 
-// Some things only the server knows: they come when it was asked.
+// Properties that the client knows only after it has asked the server for them.
 export function userInfo(tree: ServerNode[], id: string, isAsked = false): UserInfo | null {
   const node = find(tree, id);
   if (!node || node.type === 'channel') return null;
