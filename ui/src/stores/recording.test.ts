@@ -19,6 +19,10 @@ test('a take is stored once, however often the user says stop', async () => {
   await Promise.all([stopRecording(), stopRecording(), startRecording()]);
   const asked = backend.calls.filter(({ channel }) => channel === 'app:show-save-dialog');
   expect([asked.length, dialogs.get()]).toEqual([1, []]);
+  // With seconds: the next take may come within the same minute.
+  expect(asked[0]!.payload).toMatchObject({
+    defaultPath: expect.stringMatching(/^Talvori-KQ-\d{4}(-\d\d){5}\.wav$/),
+  });
 });
 
 test('that a take would be lost is said for as long as it is true', async () => {

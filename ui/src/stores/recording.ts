@@ -122,8 +122,8 @@ const isWaiting = async () => (await request('voice:is-recording')).waiting;
 
 async function store(): Promise<void> {
   if (!(await isWaiting())) return;
-  // "2026-12-28-15-04" by the clock on the wall: Swedes write it so.
-  const now = new Date().toLocaleString('sv').slice(0, 16).replace(/[ :]/g, '-');
+  // "2026-12-28-15-04-05" by the clock on the wall: Swedes write it so.
+  const now = new Date().toLocaleString('sv').slice(0, 19).replace(/[ :]/g, '-');
   try {
     const path = await request('app:show-save-dialog', {
       title: t('recording.save'),
