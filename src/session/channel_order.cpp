@@ -9,8 +9,8 @@
 namespace kq {
 namespace {
 
-// Channels of `parent` that stand directly below `order`, without `cid` itself, stand below `next` from now
-// on.
+// Channels of `parent` that stand directly below the channel `order` stand below the channel `next` from now
+// on. The channel `cid` itself stays as it is.
 void relink(RecordList& channels, std::int64_t cid, std::int64_t parent, std::int64_t order,
             std::int64_t next) {
     for (const auto& channel : channels)
@@ -54,7 +54,7 @@ std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::
 
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
     std::map<std::int64_t, std::size_t> by_cid;
-    std::map<std::int64_t, std::vector<std::size_t>> below;  // by the sibling above, the last one first
+    std::map<std::int64_t, std::vector<std::size_t>> below;  // by the sibling above; in reverse order
     for (std::size_t i = siblings.size(); i-- > 0;) {
         by_cid[siblings[i].cid] = i;
         below[siblings[i].order].push_back(i);
@@ -67,14 +67,15 @@ std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
         return first;
     };
 
-    // The chain from the top.
+    // First the chain of siblings that begins at the top: normally that is all of them.
     std::list<std::size_t> placed;
     std::vector<std::list<std::size_t>::iterator> place(siblings.size(), placed.end());
     auto is_placed = [&](std::size_t i) { return place[i] != placed.end(); };
     for (auto next = take_below(0); next; next = take_below(siblings[*next].cid))
         place[*next] = placed.insert(placed.end(), *next);
 
-    // Those beside the chain, the first ones first, each as soon as the sibling above it has its place.
+    // Then the siblings beside the chain, in their given order. Each one waits until the sibling above it has
+    // its place.
     std::priority_queue<std::size_t, std::vector<std::size_t>, std::greater<>> ready;
     for (std::size_t i = 0; i < siblings.size(); ++i) {
         auto above = by_cid.find(siblings[i].order);
@@ -90,7 +91,7 @@ std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
         while (auto waiting = take_below(siblings[next].cid)) ready.push(*waiting);
     }
 
-    // Loops, and what hangs from them.
+    // At last the siblings whose order forms a loop, and those below such a loop.
     std::vector<std::size_t> result(placed.begin(), placed.end());
     auto placed_count = std::ptrdiff_t(result.size());
     for (std::size_t i = 0; i < siblings.size(); ++i)

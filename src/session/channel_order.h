@@ -9,17 +9,18 @@
 
 namespace kq {
 
-// Ours beside the server's properties of a channel: nobody tells who is in it.
+// A property that we add to those of the server: the user has not subscribed to the channel, so the server
+// does not tell who is in it.
 inline constexpr const char* unseen_mark = "kq_unseen";
 
-// Each channel names the sibling directly above it ("channel_order", 0 for the first one) and its parent.
-// A notification speaks only of the channel that changed; these functions mend its neighbours.
+// Each channel names the sibling directly above it ("channel_order", 0 for the first one) and its parent. A
+// notification only tells of the channel that changed; these functions then correct its neighbours.
 
 std::int64_t channel_parent_id(const PropertyMap& channel);  // 0 = top level
 
-// Takes the channel out of its siblings' chain, while it still has its old place.
+// Takes the channel out of the chain of its siblings. Call this while the channel still has its old place.
 void unlink_channel_order(RecordList& channels, std::int64_t cid);
-// Puts it directly below the sibling `order` of the parent.
+// Puts the channel directly below its new sibling `order` in the new parent.
 void move_channel_in_list(RecordList& channels, std::int64_t cid, std::int64_t order, std::int64_t parent);
 
 // The channel and all channels below it.
@@ -30,8 +31,8 @@ struct Sibling {
     std::int64_t order = 0;
     std::string_view lower_name;
 };
-// The positions of the siblings in the order of their display, also while the server is still sending changes
-// and the chain has gaps, forks or loops.
+// The indexes of the siblings in the order in which they are shown. This also works while the server is still
+// sending changes, and the chain has gaps, forks or loops.
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings);
 
 }  // namespace kq

@@ -19,19 +19,19 @@
 namespace kq {
 namespace {
 
-// Channels that lie deeper are shown beside their parent: pages and JSON readers have a limit too.
+// Deeper channels are shown beside their parent, because pages and JSON parsers have a limit for nesting.
 constexpr int deepest_level = 50;
 
 struct Node {
     std::string id;
     Json json;                          // as the pages know it, without "children"
-    std::vector<const Node*> children;  // never for a client
+    std::vector<const Node*> children;  // empty for a client
     std::vector<const Node*> next_children;
-    std::size_t position = 0;  // of a channel in State::order, of a client in the order of arrival
+    std::size_t position = 0;  // of a channel: in `State::order`; of a client: in the order of arrival
     bool is_client = false;
 };
 
-// All that the look of a node depends on. As long as it stays, the node stays.
+// Everything that a node's JSON depends on. If none of it has changed, the node is not built again.
 struct Look {
     std::uint64_t revision = 0;
     std::uint64_t context_revision = 0;  // changes with the groups and the server's unique id
@@ -43,7 +43,7 @@ struct Look {
 
 struct Client {
     Node node;
-    std::uint64_t round = 0;  // the last update that has shown it
+    std::uint64_t round = 0;  // number of the last update that has shown the client
     std::uint64_t revision = 0;
     Look look;
 
@@ -51,7 +51,7 @@ struct Client {
     std::string sorted_by;
     std::string unique_id, look_of_name;
     bool looks_like_another = false;
-    unsigned words = 0;  // those that the record alone decides
+    unsigned words = 0;  // flags that depend on the server's record alone
     bool says_talking = false;
 };
 
@@ -67,12 +67,12 @@ struct Channel {
     std::optional<std::int64_t> most_clients, most_family_clients;  // none = no limit
     bool inherits_family_limit = false;
 
-    // Found anew by each update.
-    Channel* parent = nullptr;  // null = there is none
-    Channel* host = nullptr;    // whose children list it stands in; null = the server's
+    // Each update sets the following members anew.
+    Channel* parent = nullptr;  // null = the channel has no known parent
+    Channel* host = nullptr;    // the channel below which this one is shown; null = the server
     std::vector<Channel*> below;
     std::vector<Client*> clients;
-    std::int64_t family = 0;  // clients in it and below it
+    std::int64_t family = 0;  // how many clients are in this channel and in those below it
     std::optional<std::int64_t> family_limit;
     bool ends_loop = false;  // shown at the top, since its parents form a loop
     int level = 0;
@@ -101,7 +101,8 @@ void read_channel(Channel& channel, const PropertyMap& record) {
     if (!channel.inherits_family_limit && most && *most >= 0) channel.most_family_clients = *most;
 }
 
-// "Guest 2" stands before "Guest 10": the length of each number comes first.
+// The key by which names are sorted: it has the length of each number before its digits, so that "Guest 2"
+// stands before "Guest 10".
 std::string counted(std::string_view name) {
     std::string key;
     for (std::size_t at = 0; at < name.size();) {
@@ -171,7 +172,7 @@ struct ChannelTree::State {
         return found == channels.end() || found->second.round != round ? nullptr : &found->second;
     }
 
-    // Every channel with its parent, its siblings and its clients.
+    // Reads the session's records. Links each channel with its parent, its child channels and its clients.
     std::vector<Channel*> sort_records(const Session& session) {
         std::vector<Channel*> all;
         for (const auto& [cid, record, revision] : session.channels) {
@@ -219,7 +220,8 @@ struct ChannelTree::State {
         siblings = std::move(sorted);
     }
 
-    // Gives each channel its place, from the top to the bottom, and each list its next children.
+    // Puts the channels into the order in which they are shown, from the top to the bottom, and collects the
+    // next children of each node.
     void place_channels(const std::vector<Channel*>& all) {
         order.clear();
         root.next_children.clear();
@@ -274,7 +276,8 @@ struct ChannelTree::State {
             channel->family_limit = channel->most_family_clients;
             if (!channel->inherits_family_limit) continue;
             Channel* giver = channel->parent;
-            // Above this one the parents go round in a circle, and all of them may inherit.
+            // This channel's parents form a loop, and all of them may inherit their limit: so the search has
+            // to end somewhere.
             if (channel->ends_loop)
                 for (int i = 0; i < deepest_level && giver->inherits_family_limit; ++i) giver = giver->parent;
             if (giver)
@@ -293,7 +296,7 @@ struct ChannelTree::State {
         }
     }
 
-    // Each returns whether the node looks different now.
+    // These functions return whether the node looks different now.
 
     bool show_channel(const Session& session, Channel& channel) {
         using namespace channel_word;
@@ -326,7 +329,7 @@ struct ChannelTree::State {
         }
         if (client.kind == 4 || client.talk_power >= channel.needed_talk_power || words & is_talker)
             words |= can_talk;
-        // Only who can be heard is shown talking.
+        // A client is shown as talking only if the user could hear it.
         bool is_near = words & self || (session.own_cid > 0 && session.own_cid == channel.cid);
         if ((session.talking.contains(clid) || client.says_talking) && words & can_talk && is_near &&
             !(words & output_muted) && !user_hears_nothing)
@@ -371,7 +374,7 @@ struct ChannelTree::State {
                 note(client.node,
                      show_client(session, clid, client, channels.at(client.cid), user_hears_nothing));
 
-        // Last of all: until here the old lists of children pointed to them.
+        // Old nodes are removed last, because until now the old lists of children pointed to them.
         auto remove_unseen = [&](auto& nodes) {
             std::erase_if(nodes, [&](auto& entry) {
                 if (entry.second.round == round) return false;

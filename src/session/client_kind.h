@@ -18,8 +18,8 @@ inline bool is_shown_kind(std::int64_t kind) {
 }
 bool is_music_bot(const PropertyMap& client);
 
-// The ids of all server groups that a client is in. Servers can make up any number: whoever shows them sets
-// a limit.
+// The ids of all server groups that a client is in. A server can send any number of them, so code that shows
+// them has to set a limit.
 inline auto server_groups_of(const PropertyMap& client) {
     auto found = client.find("client_servergroups");
     std::string_view list = found == client.end() ? "" : std::string_view(found->second);
@@ -28,8 +28,7 @@ inline auto server_groups_of(const PropertyMap& client) {
            std::views::filter([](std::string_view id) { return !id.empty(); });
 }
 
-// The game or music that a client says he is busy with, out of his "client_meta_data": {kind, name, detail},
-// or null.
+// The game or music that a client is busy with, from its "client_meta_data": {kind, name, detail}, or null.
 Json parse_activity_meta(std::string_view meta_data);
 
 }  // namespace kq

@@ -10,19 +10,19 @@
 
 namespace kq {
 
-// The tab that a page's request is about: the one it names, else the active one. Null when there is none; a
-// request that names a tab which is gone never reaches another.
+// The tab that a page's request is about: the one that the request names, else the active one. Null if there
+// is none. If the named tab has been closed, the request never goes to another one.
 std::shared_ptr<Tab> find_current_tab(const TabRegistry& registry, const IpcRequest& request);
-// The same as a result; without one it is "failure.noServer".
+// Like `find_current_tab`, but if there is no tab, it gives the error "failure.noServer".
 Result<std::shared_ptr<Tab>> current_tab(const TabRegistry& registry, const IpcRequest& request);
-// The same error while the tab is not logged in.
+// Like `current_tab`, but also gives that error if the tab is not logged in.
 Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const IpcRequest& request);
 
-// Has the server carry out a command, and answers the page with null.
+// Sends a command to the server for a page's request. If the server has carried it out, the page gets null.
 Task<Json> carry_out(TabRegistry& registry, IpcRequest& request, std::string command, Parameters params);
 
-// Changes one property of a group as the server will report it anyway. False when it has that value already
-// or there is no such group.
+// Changes one property of a group at once, before the server reports the change. False if the group already
+// has this value or does not exist.
 bool update_group_property(Tab& tab, bool channel_group, std::int64_t group_id, const std::string& key,
                            std::int64_t value);
 

@@ -12,7 +12,7 @@
 namespace kq {
 namespace {
 
-// A channel's name, as it may stand in a line.
+// A channel's name, made safe for a line of the event log.
 std::string channel_in_log(const Session& session, std::int64_t cid) {
     return quoted_in_log(channel_display_name(session, cid));
 }
@@ -22,7 +22,7 @@ std::string channel_log_label(const Session& session, std::int64_t cid) {
                               {{"channel", channel_in_log(session, cid)}});
 }
 
-// " (reason)" or nothing: the texts put it at their end.
+// The reason as " (reason)", or "" if there is none: the log's texts have it at their end.
 std::string reason_message(const PropertyMap& notification) {
     auto text = prop_text(notification, "reasonmsg");
     auto reason = trim(text);
@@ -166,7 +166,7 @@ std::string quoted_in_log(std::string_view text) {
     auto clean = without_steering(text);
     std::string quoted;
     for (std::size_t at = 0; at < clean.size();) {
-        // All brackets before "url" go at once, so that none is left to begin a link.
+        // All brackets before "url" are removed at once, so that none is left to begin a link.
         auto end = std::min(clean.find_first_not_of('[', at), clean.size());
         if (ascii_lower(clean.substr(end, 3)) != "url") quoted.append(clean, at, end - at);
         at = std::min(clean.find('[', end), clean.size());

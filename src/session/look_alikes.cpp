@@ -10,10 +10,10 @@ namespace kq {
 namespace {
 
 constexpr std::string_view before_mark = " · ";
-// So many letters of an id take years to come by on purpose.
+// To get a unique id that begins with `mark_length` chosen letters takes years of computing.
 constexpr std::size_t mark_length = 10, most_looks = 20'000, longest_name = 100;
 
-// The same for texts that look alike.
+// A text that is the same for all texts that look alike.
 std::string skeleton(std::string_view text) {
     UErrorCode error = U_ZERO_ERROR;
     static const std::unique_ptr<USpoofChecker, decltype(&uspoof_close)> checker(uspoof_open(&error),
@@ -30,7 +30,8 @@ std::string skeleton(std::string_view text) {
 }  // namespace
 
 std::string look_of_name(std::string_view name) {
-    // Who writes a mark into his name himself, with whatever dot, looks like whoever bears it.
+    // A mark in the name itself does not count, whatever similar dot it has. So a user who writes another
+    // person's mark into their own name still looks like that person, and gets a mark, too.
     static const std::string dot = skeleton(before_mark);
     auto look = skeleton(first_characters(name, longest_name));
     if (auto mark = look.rfind(dot); mark != look.npos && mark > 0) look.resize(mark);

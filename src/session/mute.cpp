@@ -10,7 +10,8 @@ namespace {
 constexpr const char* preference_file = "audio-prefs.json";
 constexpr std::array flag_keys = {"inputMuted", "outputMuted", "micMutedBeforeDeafen"};
 
-// Also one that would open by itself later: when the sound comes back, or the user. False = it was shut.
+// Mutes a tab's microphone, even one that would only open later: when the sound is turned on again, or when
+// the user is no longer away. False = it was muted already.
 bool shut_microphone(Session& session) {
     if (session.output_muted) session.mic_muted_before_deafen = true;
     if (auto& saved = session.mute_before_away) return !std::exchange(saved->input, true);
@@ -32,7 +33,7 @@ void mute_all_tabs(TabRegistry& registry) {
     for (const auto& tab : registry.tabs) {
         Session& session = tab->session;
         session.microphone_taken_by.clear();
-        // What happens on the active tab is published at the end of the change.
+        // The active tab is published at the end of the change, see `finish_change`.
         if (!shut_microphone(session)) continue;
         if (session.is_live()) registry.closed_microphone = {session.id, registry.active};
         if (registry.active != session.id) publish_tab_state(*tab);
@@ -48,7 +49,7 @@ void set_muted_before_deafen(Tab& tab, bool muted) {
     tab.session.mic_muted_before_deafen = tab.registry.preferred.mic_muted_before_deafen = muted;
 }
 
-// What a change on the active tab ends with.
+// The last step of every change on the active tab.
 void finish_change(Tab& tab) {
     tab.registry.keep_preferred(tab.registry.preferred);
     publish_tab_state(tab);
@@ -58,7 +59,8 @@ void finish_change(Tab& tab) {
 void deafen(Tab& tab) {
     Session& session = tab.session;
     if (auto& saved = session.mute_before_away) {
-        // Away both are muted anyway. What the user presses now is what he finds when he comes back.
+        // While the user is away, both are muted anyway. A change that the user makes now takes effect when
+        // they come back.
         if (!saved->output) set_muted_before_deafen(tab, saved->input);
         saved->output = true;
     } else if (!session.output_muted) {
@@ -76,7 +78,7 @@ void undeafen(Tab& tab) {
     set_muted_before_deafen(tab, false);
 }
 
-// Where a key opens the microphone again; null = that is over.
+// The tab on which a key opens the microphone again. Null = there is no such tab any more.
 std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     auto closed = std::exchange(registry.closed_microphone, std::nullopt);
     auto tab = closed && closed->in_front == registry.active ? registry.find(closed->tab) : nullptr;
@@ -84,7 +86,8 @@ std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     return can_open ? tab : nullptr;
 }
 
-// Only one tab may wait for each to give the microphone back.
+// The tab that waits until `from` gives the microphone back waits for `to` instead. For each tab only one
+// other may wait.
 void pass_on_waiting(TabRegistry& registry, const std::string& from, const std::string& to) {
     for (const auto& tab : registry.tabs)
         if (tab->session.microphone_taken_by == from) tab->session.microphone_taken_by = to;
@@ -109,7 +112,8 @@ void turn_sound(TabRegistry& registry, bool deafened) {
 void set_input_muted(TabRegistry& registry, bool muted) {
     auto tab = registry.active_tab();
     MuteState& preferred = registry.preferred;
-    // The next tab begins with what is preferred: once the sound comes back there, so does this.
+    // A new tab begins with the preferred state: when its sound is turned on again, its microphone gets the
+    // state that is chosen now.
     if (preferred.output_muted && (muted || !tab)) preferred.mic_muted_before_deafen = muted;
     if (!tab) {
         preferred.input_muted = muted;
@@ -123,7 +127,7 @@ void set_input_muted(TabRegistry& registry, bool muted) {
     if (session.output_muted) set_muted_before_deafen(*tab, muted);
     if (muted) mute_all_tabs(registry);
     if (!muted && session.output_muted)
-        undeafen(*tab);  // who wants to speak wants to hear
+        undeafen(*tab);  // a user who wants to speak also wants to hear
     else
         set_microphone(*tab, muted);
     finish_change(*tab);
@@ -176,12 +180,13 @@ void give_microphone_back(const Tab& taker) {
     for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
         if (session.microphone_taken_by != taker.session.id) continue;
-        // A third tab may have taken it from that one in turn.
+        // The taker itself may wait for a third tab, which has taken the microphone from it: this tab then
+        // waits for that one.
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
-        if (taker_away && !session.away) continue;                         // nobody has heard him until now
-        if (auto& saved = session.mute_before_away) saved->input = false;  // for when he comes back
+        if (taker_away && !session.away) continue;  // nobody has heard the user until now
+        if (auto& saved = session.mute_before_away) saved->input = false;  // for when the user comes back
         if (session.away || session.output_muted) continue;
         session.input_muted = false;
         publish_tab_state(*tab);
@@ -209,9 +214,9 @@ void lend_microphone_back(Tab& taker) {
         Session& session = (*before)->session;
         id = session.id;
         if (!session.is_connected() && !session.connected_once)
-            continue;  // nobody has heard him there either
+            continue;  // nobody has heard the user there either
         if (!session.is_connected() || session.away || session.output_muted) return;
-        // The taker is the next to have it when this tab closes.
+        // If that tab closes, the taker gets the microphone back.
         pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));
         taker.session.microphone_taken_by = session.id;
         session.input_muted = false;
@@ -246,8 +251,8 @@ Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state)
                                 {flag_keys[1], state.output_muted},
                                 {flag_keys[2], state.mic_muted_before_deafen}};
     auto stored = write_file(file, json.dump(2));
-    // On a full disk the last choice stands there, maybe an open microphone, or nothing. An empty file takes
-    // no room, and then the next start is a muted one.
+    // If the disk is full, the file still has the last choice, maybe an open microphone, or does not exist.
+    // An empty file needs no space, and makes the next start a muted one.
     if (!stored && state.input_muted) (void)write_mark(file);
     return stored;
 }

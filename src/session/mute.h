@@ -4,38 +4,41 @@
 
 namespace kq {
 
-// Opens the microphone on the active tab, or closes it on every tab: whoever wants to be silent is heard
-// nowhere. Without a tab only the preference changes.
+// Opens the microphone on the active tab, or mutes it on every tab: a user who wants to be silent must not be
+// heard anywhere. Without a tab only the preference changes.
 void set_input_muted(TabRegistry& registry, bool muted);
-// For who does not look at the active tab: where it was open before he closed it, unless he has chosen
-// another tab since.
+// For keys and the tray icon, where the user may not see which tab is active. Opens the microphone on the tab
+// where it was open before the user muted it, unless they have chosen another tab since.
 void open_microphone_again(TabRegistry& registry);
-// The loudspeakers of the active tab; without them the microphone there is muted, too.
+// Turns the loudspeakers of the active tab off or on. While they are off, the tab's microphone is muted, too.
 void set_output_muted(TabRegistry& registry, bool deafened);
 
-// The same by key, which knows no tabs: "off" also closes a microphone that is open on another one, where the
-// sound stays on, and "on" opens that again, unless he has muted himself or chosen another tab since.
-// Where he is away the sound is off anyway, until he is back: there only the other one matters.
+// Like `set_output_muted`, but for a key, which does not belong to a tab. "Off" also mutes a microphone that
+// is open on another tab; the sound stays on there. "On" opens that microphone again, unless the user has
+// muted it themselves or chosen another tab since. If the user is away on the active tab, its sound is off
+// anyway until they come back: then only the microphone on the other tab changes.
 void turn_sound_by_key(TabRegistry& registry, bool off);
-bool is_away(const TabRegistry& registry);  // on the active tab
+bool is_away(const TabRegistry& registry);  // whether the user is away on the active tab
 
-// A new tab takes the microphone from the others. When it closes, or never gets onto its server, it gives it
-// back.
+// A new tab takes the microphone from the others. If the new tab is closed, or never reaches its server, it
+// gives the microphone back.
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
-void keep_microphone(const Tab& taker);  // whatever becomes of the tab
-// For a tab that is opened anew while another one has its microphone.
+void keep_microphone(const Tab& taker);  // the taker never gives it back
+// For a tab that is opened again while another tab has its microphone: it gets the microphone back from the
+// tab `taken_by`.
 void wait_for_microphone(Tab& tab, const std::string& taken_by);
-// The tab goes on trying to get onto its server. Meanwhile the user is heard where he was.
+// While the tab keeps trying to reach its server, the user is heard on the tab where they were heard before.
 void lend_microphone_back(Tab& taker);
 
-// Away mutes both, coming back restores them, but for a microphone that another tab has taken meanwhile. At
-// the end of a connection (`force` false) only what was saved is restored.
+// Being away mutes microphone and loudspeakers. Coming back restores both, except for a microphone that
+// another tab has taken meanwhile. At the end of a connection (`force` is false) they are restored only if
+// the user was away.
 void mute_for_away(Tab& tab);
 void restore_mute_after_away(Tab& tab, bool force);
 
 Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state);
-// Silent when there is a file that cannot be understood.
+// If the file exists but cannot be understood, the microphone is muted.
 MuteState load_mute_preference(const fs::path& data_dir);
 
 }  // namespace kq

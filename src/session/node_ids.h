@@ -15,8 +15,8 @@ std::string client_node_id(std::int64_t clid);
 std::optional<std::int64_t> channel_of_node(std::string_view node);
 std::optional<std::int64_t> client_of_node(std::string_view node);
 
-// Where only a channel or only a client can be meant, requests may also say "12" or "7". What they say beside
-// the prefix, whether or not it is a number.
+// The text without its prefix "ch-" or "u-", even if the rest is no number. Requests that can only mean a
+// channel or only a client may also leave out the prefix: "12" or "7".
 std::string_view bare_channel_id(std::string_view text);
 std::string_view bare_client_id(std::string_view text);
 

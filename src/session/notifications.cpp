@@ -28,7 +28,8 @@ std::string trimmed(const Command& entry, const std::string& key) {
     return std::string(trim(text(entry, key)));
 }
 
-// Event-log lines speak of people and music bots, and of clients that have never been seen.
+// Whether the event log has lines about this client: it has them for people, music bots, and clients that are
+// not in the list.
 bool is_logged(const Session& session, std::int64_t clid) {
     auto client = session.clients.find(clid);
     return !client || is_shown_kind(client_type_exact(*client));
@@ -46,7 +47,7 @@ void choose_sound(Tab& tab, const Command& entry) {
 
 void server_greets(Tab& tab, const Command& entry) {
     Session& session = tab.session;
-    // Not longer, for it is repeated with every icon of the tree.
+    // The id is cut off at 200 characters, because it is repeated with every icon of the tree.
     session.server_uid =
         own_server_id(tab, first_characters(text(entry, "virtualserver_unique_identifier"), 200));
     session.license_class = tab.registry.cached_license(session.address);
@@ -94,7 +95,8 @@ void channel_changed(Tab& tab, const Command& entry) {
     if (moves) move_channel_in_list(session.channels, cid, place.first, place.second);
 }
 
-// Nobody stays in a channel that we do not see; the own client keeps his place until he is moved.
+// Removes the clients in channels that are no longer visible. The user's own client stays until the server
+// moves it.
 template <class Predicate>
 void remove_clients_in(Session& session, Predicate is_gone) {
     session.clients.remove_if([&](const auto& client) {
@@ -171,7 +173,8 @@ void client_entered(Tab& tab, const Command& entry) {
         log_client_entered(tab, clid, from, to, entry.params);
 }
 
-// The wire ends in a moment; its task tells why.
+// Whether the user's own client leaves the server. Then the connection ends in a moment, and its task reports
+// why.
 bool is_own_end(const Session& session, const Command& entry) {
     auto clid = number(entry, "clid");
     return entry.name == "notifyclientleftview" && clid == session.own_clid && clid >= 1 &&
@@ -204,7 +207,7 @@ void client_moved(Tab& tab, const Command& entry) {
     session.clients.set(clid, "cid", std::to_string(target));
     if (clid == session.own_clid) {
         session.own_cid = target;
-        mark_unseen(session, target, false);  // whoever is there sees it; the server says when that ends
+        mark_unseen(session, target, false);  // users see their own channel until the server says no
     }
 }
 
@@ -277,7 +280,7 @@ void channel_group_assigned(Tab& tab, const Command& entry) {
         }
 }
 
-// The server asks how good the connection is. This client keeps that to itself.
+// The server asks for statistics of the connection. The client keeps these to itself, and answers with zeros.
 void statistics_requested(Tab& tab, const Command&) {
     if (!tab.session.is_connected()) return;
     constexpr std::array kinds = {"speech", "keepalive", "control"};
@@ -294,7 +297,7 @@ void statistics_requested(Tab& tab, const Command&) {
     send_command(tab, "setconnectioninfo", std::move(answer));
 }
 
-// What they change is published after them.
+// What these functions change is published after each call.
 const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handlers = {
     {"initserver", server_greets},
     {"channellist", channel_listed},
@@ -324,8 +327,9 @@ const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handl
     {"notifyconnectioninforequest", statistics_requested},
 };
 
-// A publication goes through the whole tree. Channels of a login that is not complete wait for its people, or
-// pages would get the tree twice.
+// Whether the change is published at once. That takes time, because it goes through the whole tree. So the
+// channels of a login that is not complete wait for the list of people: otherwise pages would get the tree
+// twice.
 bool is_for_pages(const Session& session, const Command& entry) {
     if (entry.name == "notifyclientpoke" || entry.name == "notifyconnectioninforequest") return false;
     if (entry.name == "channellist" || entry.name == "notifychannellist") return session.is_connected();

@@ -4,9 +4,10 @@
 
 namespace kq {
 
-// Applies one entry of what the server sends to the tab: its state, its event log, sounds and pokes.
-// Then come the features that follow it (TabRegistry::follow). Every command goes through here, "error" and
-// answer rows too. What changed reaches the pages once the connection task's step is done.
+// Applies one command of the server to the tab: to its state and its event log, with sounds and pokes. Then
+// the features that follow this command are called (`TabRegistry::follow`). Every command of the server goes
+// through here, "error" lines and rows of answers, too. The pages get the changes when the current step of
+// the connection task is done.
 void handle_notification(Tab& tab, const Command& command);
 
 }  // namespace kq

@@ -7,15 +7,15 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_properties = 256;   // of one record; honest ones have a few dozen
-constexpr std::int64_t most_bytes = 64 << 20;  // of one list: 20,000 people
+constexpr std::size_t most_properties = 256;   // in one record; honest ones have a few dozen
+constexpr std::int64_t most_bytes = 64 << 20;  // in one list: enough for 20,000 people
 
 std::string_view value_of(const PropertyMap& map, std::string_view key) {
     auto found = map.find(key);
     return found == map.end() ? std::string_view() : found->second;
 }
 
-// In memory, with what the map needs around it.
+// How much memory a property takes, with the overhead of the map.
 std::int64_t cost(const PropertyMap::value_type& property) {
     return std::int64_t(100 + property.first.size() + property.second.size());
 }
@@ -49,7 +49,7 @@ std::string limited_text(const std::string& text) {
     constexpr std::size_t longest = 16'384;
     if (text.size() <= longest) return text;
     auto end = longest;
-    while (end > 0 && (text[end] & 0xc0) == 0x80) --end;  // not within a character
+    while (end > 0 && (text[end] & 0xc0) == 0x80) --end;  // never cuts a character in two
     return text.substr(0, end);
 }
 

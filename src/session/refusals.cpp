@@ -12,14 +12,14 @@ namespace {
 constexpr std::int64_t level_too_low = 519, right_missing = 2568;
 
 struct Meaning {
-    std::int64_t number;     // 0 = we know only the words
-    std::string_view words;  // in lower case and without punctuation; "" = we know only the number
+    std::int64_t number;     // the server's number; 0 = only the words are known
+    std::string_view words;  // in lower case, no punctuation; "" = only the number is known
     std::string_view kind;
-    std::string_view key;  // how pages say it, when these are all the words
+    std::string_view key;  // text for pages, if the server says exactly `words`
 };
 
-// The number decides. Not all servers have the same ones: where we do not know it, the first row decides
-// whose words the server says among others.
+// What the refusals of a server mean. The number decides. But not all servers have the same numbers: if one
+// is unknown, the first row counts whose words occur in the server's text.
 constexpr Meaning meanings[] = {
     {520, "invalid server password", refusal::password, "refusal.serverPassword"},
     {768, "invalid channelid", refusal::channel, "refusal.channelUnknown"},
@@ -79,7 +79,7 @@ constexpr Meaning meanings[] = {
     {0, "permission", refusal::not_allowed, ""},
 };
 
-// " like this one ": a blank for whatever is no letter or digit.
+// The text in lower case, with one blank for everything that is no letter or digit: " like this one ".
 std::string plain_words(std::string_view text) {
     std::string words = " ";
     for (char letter : ascii_lower(text) + ' ') {
@@ -103,7 +103,7 @@ Error refusal_error(std::string text, std::int64_t number) {
 }
 
 Error server_error(const PropertyMap& line) {
-    constexpr std::size_t longest_reason = 2000;  // pages show it whole
+    constexpr std::size_t longest_reason = 2000;  // pages show all of it
     auto value = [&](const char* key) {
         auto found = line.find(key);
         return found == line.end() ? std::string() : first_characters(found->second, longest_reason);
@@ -119,7 +119,7 @@ Error server_error(const PropertyMap& line) {
     if (error.text.empty()) error.text = "error " + value("id");
     if (error.detail.empty()) return error;
     error = reworded(error, "failure.detailed", {{"failure", error}, {"detail", error.detail}});
-    error.kind = refusal_kind(error);  // the reason may stand in what the server adds
+    error.kind = refusal_kind(error);  // sometimes only `detail` has the reason
     return error;
 }
 

@@ -15,7 +15,7 @@
 
 namespace kq {
 
-// How the user wants his microphone and loudspeakers; kept in "audio-prefs.json".
+// The user's choice for microphone and loudspeakers; kept in "audio-prefs.json".
 struct MuteState {
     bool input_muted = false;
     bool output_muted = false;
@@ -23,7 +23,7 @@ struct MuteState {
     auto operator<=>(const MuteState&) const = default;
 };
 
-// What the tabs ask of the voice engine. Called on the runtime thread; none of them waits.
+// What the tabs need from the voice engine. Called on the runtime thread; none of these functions waits.
 struct VoiceControls {
     std::function<void(const VoiceRouting&)> apply_routing = [](auto&) {};
     std::function<void(const std::string& connection_id)> remove_connection = [](auto&) {};
@@ -36,21 +36,21 @@ struct VoiceControls {
 
 using NotificationHook = std::function<void(Tab& tab, const Command& command)>;
 
-// All open connections. Runtime thread only.
+// All tabs, and what they share. Runtime thread only.
 struct TabRegistry {
     TabRegistry(Runtime& runtime, Events& events, Settings& settings);  // reads the mute preference
 
     Runtime& runtime;
     Events& events;
     Settings& settings;
-    fs::path data_dir;  // of the settings
+    fs::path data_dir;  // the folder of the settings
     VoiceControls voice;
-    // The licence class of a server that was looked up lately, 0 = unknown. The feature that asks for it sets
-    // this.
+    // The licence class of a server that was looked up lately; 0 = unknown. Set by the feature that looks it
+    // up.
     std::function<std::int64_t(const std::string& address)> cached_license = [](auto&) { return 0; };
-    // A feature follows what the server sends under one name: news, and rows of answers. It hears of it after
-    // the session has followed, and after those who have followed before. "notifymusic*" stands for all names
-    // that begin so.
+    // Calls `hook` for every command of this name that the server sends, be it news or a row of an answer.
+    // The session is updated first; the hooks of a name run in the order in which they were added.
+    // "notifymusic*" stands for all names that begin with "notifymusic".
     void follow(std::string command, NotificationHook hook) {
         followers[std::move(command)].push_back(std::move(hook));
     }
@@ -59,7 +59,7 @@ struct TabRegistry {
     // Tells when a tab looks different, when tabs were opened, closed or activated, and when the user's voice
     // has changed.
     Changes changes;
-    Changes talking;  // somebody begins or stops
+    Changes talking;  // somebody begins or stops talking
 
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
     std::optional<std::string> active;       // connection id
@@ -68,7 +68,7 @@ struct TabRegistry {
     struct ClosedMicrophone {
         std::string tab;
         std::optional<std::string> in_front;
-        bool with_sound = false;  // by the key for the sound, which opens it again
+        bool with_sound = false;  // muted by the sound key, which opens it again
         auto operator<=>(const ClosedMicrophone&) const = default;
     };
     std::optional<ClosedMicrophone> closed_microphone;

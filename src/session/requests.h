@@ -28,7 +28,7 @@ struct Request {
 };
 
 namespace failure {
-constexpr std::string_view unanswered = "unanswered";  // the connection ended first: it may have been done
+constexpr std::string_view unanswered = "unanswered";  // the connection ended first: maybe it was done
 }
 
 // "Command timeout: <command>": the server has not answered in time.
@@ -43,16 +43,16 @@ using Outgoing = std::variant<Request, VoicePacket, Disconnect>;
 Task<Rows> send_request(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                         std::vector<std::string> switches = {}, seconds limit = seconds(15));
 
-// Has the server carry out a command. Fails without sending anything while the tab is not logged in: ids that
-// somebody has read before may mean others afterwards.
+// Sends a command to the server, but only while the tab is logged in. Otherwise it fails without sending
+// anything: after the next login the ids in the command may belong to other people or channels.
 Task<Rows> order(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                  std::vector<std::string> switches = {});
-// The same for lists: no rows where the server says that there is nothing.
+// Like `order`, for lists: if the server says that there is nothing, the result has no rows.
 Task<Rows> ask_for_list(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                         std::vector<std::string> switches = {});
 
-// The same without waiting: the command has its place in the order at once, the caller waits on the receiver
-// as long as he likes, or drops it.
+// Like `send_request`, but without waiting: the command gets its place in the queue at once. The caller waits
+// for the receiver as long as it likes, or drops it.
 Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command, Parameters params = {},
                                                   std::vector<std::string> switches = {});
 

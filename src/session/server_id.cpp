@@ -11,7 +11,8 @@ std::string own_server_id(Tab& tab, std::string told) {
     if (key.empty() || told.empty()) return told;
     auto name = plain_name(told);
     auto owner = ids.find(name);
-    // Nobody had it before: then it belongs to whom of those that are here now has it already.
+    // No server is known to have used the id before. But an open tab may be on another server that uses it
+    // now.
     auto is_of_another = [&](const std::shared_ptr<Tab>& other) {
         auto& other_key = other->of<ProvenServer>().key;
         return !other_key.empty() && other_key != key && plain_name(other->session.server_uid) == name;

@@ -7,17 +7,17 @@
 
 namespace kq {
 
-// By whom an id was used first: by plain_name of the id, the server's lasting key.
+// Which server was the first to use an id: from `plain_name` of the id to the server's lasting key.
 using ServerIds = std::map<std::string, std::string>;
 
-// What the connection knows of the server before that says anything.
+// What the connection knows about the server before the server tells anything about itself.
 struct ProvenServer {
-    std::string key;  // "" = nothing is proven
+    std::string key;  // the lasting key that the server has proven to have; "" = none
     ServerIds ids;
 };
 
-// A server tells its unique id itself, and much goes by that: icons, who is whispered to. So whoever calls
-// himself by the id of another gets one that is his own.
+// A server chooses its unique id itself, and much depends on that id: icons, and to whom the user whispers.
+// If a server uses the id of another one, this gives it an id of its own.
 std::string own_server_id(Tab& tab, std::string told);
 
 }  // namespace kq

@@ -12,8 +12,8 @@ namespace kq {
 void apply_server_properties(Tab& tab, const PropertyMap& properties);
 void reset_server_properties(Session& session);  // at a new login
 
-// The list that a new connection asks for. Clients that have announced themselves meanwhile keep what they
-// said.
+// Applies the list of clients that a new connection requests. Clients that have announced themselves
+// meanwhile keep their newer data.
 void apply_client_list(Tab& tab, const std::vector<PropertyMap>& clients);
 
 std::string license_class_code(std::int64_t license_class);  // "none", "NPG", "CGL", "ATHP", "ATS"

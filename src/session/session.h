@@ -20,22 +20,22 @@ namespace kq {
 
 struct TabRegistry;
 
-// Of a tab and its way to the server.
+// The state of a tab and its connection.
 enum class TabState { connecting, connected, reconnecting, disconnected, error };
 std::string state_text(TabState state);  // as the pages know it: "connecting"
 
-constexpr std::size_t most_channels = 10'000;  // each change goes through all of them
+constexpr std::size_t most_channels = 10'000;  // limited, because each change goes through all of them
 
-// The state of one connection, as the server and the user have left it. Whoever changes it calls
-// publish_session_state (session/publication.h) afterwards.
+// The state of one connection, as the server and the user have left it. Code that changes it calls
+// `publish_session_state` (session/publication.h) afterwards.
 struct Session {
     std::string id;  // connection id of the tab; never changes
     std::string address;
-    std::string found_at;  // the same in numbers, "192.0.2.1:9987"
+    std::string found_at;  // the server's IP address and port, "192.0.2.1:9987"
     std::string label;
-    std::string nickname;  // that he has chosen here
+    std::string nickname;  // that the user has chosen for this server
     TabState state = TabState::connecting;
-    Error error;  // why the state is that
+    Error error;  // why the tab is in this state
     std::string away_message;
     std::string server_name;
     std::string server_uid;
@@ -60,7 +60,7 @@ struct Session {
         std::int64_t reason_id = 0;
         std::int64_t ban_time = 0;  // seconds
     };
-    std::optional<LeaveReason> leave_reason;  // why the server has removed us
+    std::optional<LeaveReason> leave_reason;  // why the server has removed the user
 
     struct Uptime {
         std::int64_t seconds = 0;
@@ -81,8 +81,8 @@ struct Session {
     std::int64_t hostbanner_mode = 2;
     std::int64_t hostbanner_gfx_interval = 0;
     std::int64_t icon_id = 0;
-    Time sounds_from;         // no event sound before: set to 5 seconds after each completed connect
-    Time sounds_muted_until;  // few event sounds before: the own client has just been moved
+    Time sounds_from;         // no event sounds before this time: 5 seconds after each login
+    Time sounds_muted_until;  // few event sounds before this time: the user has just been moved
 
     struct MuteFlags {
         bool input = false;
@@ -92,21 +92,22 @@ struct Session {
     std::optional<MuteFlags> mute_before_away;
     bool away = false;
     bool connected_once = false;
-    bool was_there_before = false;  // by an earlier login in this tab: pages still have what was written
-    bool opened_with_key = false;   // a privilege key came with the wish to connect
+    bool was_there_before = false;  // an earlier login in this tab: pages still have its messages
+    bool opened_with_key = false;   // the user had a privilege key when connecting
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
-    // The tab whose opening has closed this microphone: when it goes, the microphone opens again.
+    // The tab that has taken this tab's microphone when it was opened. When that tab goes, the microphone
+    // opens again here.
     std::string microphone_taken_by;
 
     bool is_connected() const { return state == TabState::connected; }
-    // Or about to be.
+    // Connected, or still trying to connect.
     bool is_live() const { return state != TabState::disconnected && state != TabState::error; }
     const std::string& shown_name() const { return server_name.empty() ? address : server_name; }
 };
 
-// One server connection. Held by the registry, its connection task and running requests.
+// One server connection. The registry, the connection's task and running requests keep it alive.
 struct Tab : std::enable_shared_from_this<Tab> {
     Tab(TabRegistry& tabs, std::string id);
 
@@ -114,19 +115,19 @@ struct Tab : std::enable_shared_from_this<Tab> {
     TabRegistry& registry;
     Queue<Outgoing> outgoing;  // read by the connection task alone
 
-    // Ends when the tab is closed or replaced: it is silent from then on, whatever still arrives.
+    // Ends when the tab is closed or replaced. From then on the tab is silent, whatever still arrives.
     Scope scope;
-    // Ends when the next one begins, or with the tab; not when the line is lost.
+    // Ends when the next login begins, or with the tab, but not when the line is lost.
     Scope login;
     bool is_closed() const { return scope.has_ended(); }
     void begin_login();
 
-    // What a feature keeps for this tab, in a type of its own: made at the first use, gone with the tab.
+    // A feature's own state for this tab, found by its type: made at the first use, destroyed with the tab.
     template <class State>
     State& of() {
         return seats.of<State>();
     }
-    // The same for one login: as new once the next one has begun.
+    // Like `of`, but for one login: the state is reset when the next login begins.
     template <class State>
     State& of_login() {
         struct Kept {
@@ -138,7 +139,7 @@ struct Tab : std::enable_shared_from_this<Tab> {
         return kept.state;
     }
 
-    // What the pages know, kept by publish_session_state.
+    // What the pages already know; updated by `publish_session_state`.
     ChannelTree tree;
     Json last_state;
     Json last_server_info;
@@ -146,7 +147,7 @@ struct Tab : std::enable_shared_from_this<Tab> {
 
   private:
     Seats seats;
-    std::vector<std::function<void()>> used_by_login;  // makes its state new
+    std::vector<std::function<void()>> used_by_login;  // each one resets the state of a feature
 };
 
 // Sends an event about the tab to the pages; "connectionId" is added to the payload. A closed tab is silent.

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view file = "settings.json";
 
-// Gives an installation what it has not got yet.
+// Adds the settings with which a new installation begins. If there is a "hwid", the installation is not new.
 void complete(Json& settings, const Json& usual) {
     if (!settings.is_object()) settings = Json::object();
     if (settings.contains("hwid")) return;

@@ -5,28 +5,28 @@
 
 namespace kq {
 
-// What the user has chosen, and what each installation has: the object of "settings.json". What is changed
-// here counts at once and gets into the file when the disk takes it. Members that others write there by hand
-// stay; they are read at the start. Runtime thread only.
+// The settings of the user and of the installation, from "settings.json". A change counts at once, and gets
+// into the file as soon as the disk takes it. Members that others write into the file by hand are kept; they
+// are read at the start. Runtime thread only.
 class Settings {
   public:
-    // Reads them. Where there are none yet, "hwid", "updateChannel", "quitMessage", "bookmarks", "nicknames"
-    // and "view" begin.
+    // Reads the settings. A new installation begins with "hwid", "updateChannel", "quitMessage", "bookmarks",
+    // "nicknames" and "view".
     Settings(Runtime& runtime, fs::path folder);
 
     const Json& all() const { return values; }
     void set(const std::string& name, Json value);
 
-    const fs::path folder;  // of all files of the user's
-    Keeper keeper;          // also for choices that have a file of their own
+    const fs::path folder;  // the folder of all files of the user
+    Keeper keeper;          // also stores choices that have a file of their own
 
   private:
     Json values;
-    Json chosen = Json::object();  // since the start
+    Json chosen = Json::object();  // what was changed since the start
     std::function<void(Json)> keep;
 };
 
-// Whose updates the user wants: "beta" unless he has chosen.
+// Which updates the user wants: "beta", unless they have chosen another channel.
 std::string update_channel(const Settings& settings);
 
 // What the main window shows, as long as the user has not changed it: the member "view".

@@ -26,11 +26,12 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
     session.output_muted = preferred.output_muted;
     session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
     if (has_other_tabs) {
-        // Who is away from one server has come to the next.
+        // A user who is away on the active server is present on the new one. So the new tab takes over what
+        // the user has chosen, not what being away has muted.
         if (active) session.output_muted = is_deafened_by_choice(active->session);
         session.mic_muted_before_deafen = session.output_muted;
     }
-    // Whoever has muted himself is not heard on a new server either.
+    // A user who has muted the microphone is not heard on a new server either.
     session.input_muted = preferred.input_muted || session.output_muted || only_listens;
     if (only_listens) session.mic_muted_before_deafen = true;
     take_microphone_for_new_tab(*tab);
@@ -40,7 +41,7 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
 void close_tab(TabRegistry& registry, const std::string& id) {
     auto tab = registry.find(id);
     if (!tab) return;
-    // The next one may have its id.
+    // The next tab may get the same id.
     if (auto& closed = registry.closed_microphone; closed && (closed->tab == id || closed->in_front == id))
         closed.reset();
     std::erase(registry.tabs, tab);
@@ -72,8 +73,8 @@ Json connections_snapshot(const TabRegistry& registry) {
 }
 
 void publish_tabs(TabRegistry& registry) {
-    // What becomes of the microphone is told with it: pages may take long to draw another tab, and would show
-    // there what holds for the one before.
+    // The same event also tells the new state of the microphone. Pages may take long to draw another tab, and
+    // would show the previous tab's state there until a second event came.
     VoiceRouting routing = route_microphone(registry);
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
     registry.voice.apply_routing(routing);

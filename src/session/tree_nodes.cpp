@@ -21,11 +21,12 @@ constexpr std::array client_words = {
     "self", "can-talk",    "is-talker",    "talk-request", "talking",     "whispering", "channel-commander",
     "away", "input-muted", "output-muted", "camera-live",  "screen-live", "recording"};
 
-// Every client's node repeats the names of his groups, so both their number and their length count.
+// Every client's node repeats the names of its groups, so both their number and their length are limited.
 constexpr std::size_t most_groups = 200, most_shown_groups = 64, longest_group_name = 100;
-constexpr std::size_t longest_text = 200;  // letters; honest ones have half of them
+constexpr std::size_t longest_text = 200;  // letters; honest texts have half of them
 
-// Texts in nodes are short: every page gets all nodes, and each anew when something of it changes.
+// A text for a node, cut off if it is long: every page gets all nodes, and each node again when anything in
+// it changes.
 std::string node_text(const PropertyMap& record, std::string_view key) {
     auto found = record.find(key);
     return found == record.end() ? "" : first_characters(found->second, longest_text);
@@ -62,7 +63,7 @@ std::optional<Spacer> read_spacer(std::string_view name) {
     return {};
 }
 
-// The groups that a client is in, his channel group last.
+// The server groups and the channel group that a client is in.
 struct Memberships {
     Json server_group_texts = Json::array();
     std::vector<std::pair<std::int64_t, const GroupLook*>> server_groups;
@@ -102,7 +103,8 @@ std::string decorated_name(const PropertyMap& client, const std::string& nicknam
     return name;
 }
 
-// His server groups by their rank, his channel group, his own icon.
+// The icons of a client: first the server groups by their rank, then the channel group, then the client's own
+// icon.
 Json client_icons(const TreeContext& context, const PropertyMap& client, Memberships memberships) {
     Json icons = Json::array();
     if (context.server_uid.empty()) return icons;
@@ -179,7 +181,7 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     auto clid = prop_int(client, "clid");
     auto kind = client_type_exact(client) == 4 ? "bot" : "user";
 
-    // Member by member: there are thousands of these, and a braced list takes three times as long.
+    // Set member by member: there are thousands of these nodes, and a braced list takes three times as long.
     Json node;
     node["id"] = client_node_id(clid);
     node["type"] = kind;

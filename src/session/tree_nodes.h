@@ -11,7 +11,7 @@ namespace kq {
 
 // How servers, channels and clients look in the channel tree: the nodes without their "children".
 
-// A server or channel group, as far as it decorates clients.
+// What a server or channel group adds to the names and icons of its clients.
 struct GroupLook {
     std::string name;
     std::uint32_t icon_id = 0;
@@ -28,7 +28,7 @@ struct TreeContext {
     GroupLooks server_groups, channel_groups;
 };
 
-// The words in "flags", one bit each, in their order.
+// The words that a node has in "flags". Each word has one bit, in the order in which they are listed.
 namespace channel_word {
 enum : unsigned { own_channel = 1, password = 2, moderated = 4, full = 8, unseen = 16, standard = 32 };
 }
@@ -47,7 +47,7 @@ enum : unsigned {
     camera_live = 1 << 10,
     screen_live = 1 << 11,
     recording = 1 << 12,
-    looks_like_another = 1 << 13,  // no word for the pages: it is in his name
+    looks_like_another = 1 << 13,  // not in "flags": the name shows it
 };
 }  // namespace client_word
 

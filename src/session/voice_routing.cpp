@@ -8,7 +8,7 @@
 namespace kq {
 namespace {
 
-constexpr const char* spoken_to = "spokenTo";  // the setting
+constexpr const char* spoken_to = "spokenTo";  // name of the setting
 
 bool has_open_microphone(const Session& session) {
     return !session.input_muted && !session.output_muted;
@@ -72,7 +72,8 @@ ShownMicrophone shown_microphone(const TabRegistry& registry) {
     if (!active)
         return {.muted = registry.preferred.input_muted || registry.preferred.output_muted,
                 .deafened = registry.preferred.output_muted};
-    // Who looks for his server is heard there as soon as it is back; who has given up is not.
+    // A tab that still looks for its server counts: the user is heard there as soon as the server is back. A
+    // tab that has given up does not count.
     bool open = std::ranges::any_of(registry.tabs, [&](const auto& tab) {
         const Session& session = tab->session;
         return has_open_microphone(session) && (tab == active || session.is_live());
@@ -91,7 +92,8 @@ Json microphone_json(const TabRegistry& registry) {
 }
 
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
-    // The microphone may have moved while the frame was on its way: it was not meant for the new server.
+    // The microphone may have moved to another tab while the frame was on its way: the frame was not meant
+    // for that server.
     if (registry.transmit != frame.connection_id) return;
     auto tab = registry.find(frame.connection_id);
     if (!tab) return;
@@ -99,7 +101,7 @@ void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
     if (frame.whisper) {
         packet.whisper = true;
         packet.targets = find_audience(*tab, *frame.whisper);
-        if (packet.targets == WhisperTargets{}) return;  // then nobody hears it, never everybody
+        if (packet.targets == WhisperTargets{}) return;  // a whisper to nobody must never reach everybody
     }
     tab->outgoing.push(std::move(packet));
 }
@@ -147,7 +149,7 @@ void apply_talk_update(TabRegistry& registry, const TalkUpdate& update) {
     if (auto hears = registry.transmit ? registry.find(*registry.transmit) : nullptr; hears && update.talking)
         if (const auto& address = hears->session.address; server_spoken_to(registry.settings) != address)
             registry.settings.set(spoken_to, address);
-    // The user talks on the server that hears him, whichever one he looks at.
+    // The user talks on the tab that carries the microphone, whichever tab they look at.
     for (const auto& tab : std::vector(registry.tabs))
         if (auto own = tab->session.own_clid; own > 0)
             update_talking_state(*tab, own, update.talking && registry.transmit == tab->session.id,
