@@ -40,3 +40,55 @@ test('nobody is known by another identity than his favorite says, unless he agre
   await connectFavorite({ ...favorite, nickname: 'Cid' });
   expect(connects()).toHaveLength(before + 1);
 });
+
+test.each(['a favorite', '"Connect again"'])(
+  'favorites learn the password that leads in after %s',
+  async (way) => {
+    const backend = playBackend({ connected: false });
+    vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+    vi.stubGlobal('document', { hasFocus: () => true });
+    const { connectFavorite, reconnect } = await import('./connect');
+    const { dialogs } = await import('../stores/dialogs');
+    dialogs.set([]);
+
+    const favorite = {
+      id: 'old',
+      label: 'Harbour',
+      address: 'harbour.example',
+      nickname: 'Ann',
+      password: 'old',
+    };
+    const favorites = [
+      favorite,
+      { ...favorite, id: 'none', address: 'Harbour.example:9987', password: undefined },
+      { ...favorite, id: 'other password', password: 'for guests' },
+      { ...favorite, id: 'other server', address: 'quay.example' },
+    ];
+    let tried: string | undefined = 'old';
+    const learned: unknown[] = [];
+    backend.answers['bookmarks:list'] = () => favorites;
+    backend.answers['bookmarks:save'] = ({ id, password }) => {
+      learned.push([id, password]);
+      return favorites;
+    };
+    backend.answers['connection:get-login'] = () => ({ ...favorite, password: tried });
+    backend.answers['connection:connect'] = ({ password }) => {
+      tried = password ?? tried;
+      if (tried !== 'new') throw Object.assign(new Error(), { words: 'wrong', kind: 'password' });
+      return 'connected';
+    };
+    if (way === 'a favorite') await connectFavorite(favorite);
+    else reconnect({ id: 'c1', address: favorite.address });
+    await vi.waitFor(() => expect(dialogs.get()).toHaveLength(1));
+    const answer = dialogs.get()[0]!.buttons.find(({ kind }) => kind === 'primary')!.run!;
+    await expect(answer('mistyped')).rejects.toMatchObject({ kind: 'password' });
+    expect(learned).toEqual([]);
+    await answer('new');
+    await vi.waitFor(() =>
+      expect(learned).toEqual([
+        ['old', 'new'],
+        ['none', 'new'],
+      ]),
+    );
+  },
+);

@@ -120,6 +120,10 @@ async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: bo
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);
   if (errorKind(error) !== 'password') throw error;
+  // After "Connect again" only the backend knows the password, and only until the next attempt.
+  const { reconnect: connectionId } = payload;
+  const login = connectionId ? await request('connection:get-login', { connectionId }) : null;
+  const refused = payload.password || login?.password;
   openDialog({
     title: t('serverPassword.title', { name: payload.label || payload.address }),
     text: payload.password ? errorText(error) : undefined,
@@ -134,10 +138,22 @@ async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: bo
           // The same login goes on: another identity may be the active one since the question came.
           const reconnect = (await failedAt(payload.address))?.id;
           await attempt({ reconnect, ...payload, password });
+          run(updateFavorites(payload.address, refused, password));
         },
       },
     ],
   });
+}
+
+// The user would be asked for the new password each time they choose the favourite.
+async function updateFavorites(
+  address: string,
+  refused: string | undefined,
+  password: string,
+): Promise<void> {
+  for (const favorite of await request('bookmarks:list'))
+    if (isSameServer(favorite.address, address) && (!favorite.password || favorite.password === refused))
+      bookmarks.set(await request('bookmarks:save', { ...favorite, password }));
 }
 
 async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean): Promise<void> {
