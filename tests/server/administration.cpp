@@ -2,7 +2,7 @@
 #include "server/people.h"
 #include "server/rights.h"
 
-// Privilege keys, complaints, messages for people who are not there, and query logins.
+// Privilege keys, complaints, offline messages and query logins.
 
 namespace kq {
 namespace {

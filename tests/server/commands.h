@@ -11,7 +11,7 @@ struct CommandCall {
     TestServer& server;
     ClientId client;  // the sender
     const std::vector<Command>& entries;
-    const PropertyMap& params;  // of the first entry
+    const PropertyMap& params;  // the parameters of the first entry
 };
 
 using Action = Refusal (*)(CommandCall&);

@@ -25,7 +25,7 @@ struct FileStore {
 
     // Limits for tests. A full quota refuses the upload before it starts, a full disk breaks it off.
     static constexpr std::uint64_t endless = 1ULL << 62;
-    std::uint64_t quota = endless;       // of the whole server, in bytes
+    std::uint64_t quota = endless;       // space for all files of the server, in bytes
     std::uint64_t disk_space = endless;  // the largest upload that fits on the disk
     std::uint64_t cut_after = endless;   // connections break off after so many bytes
     bool tells_sizes = true;             // whether tickets of downloads name the file's size

@@ -19,7 +19,7 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
   public:
     using Sender = std::move_only_function<void(std::string_view datagram)>;
     using Receiver = std::function<void(std::string_view datagram)>;
-    using Cable = std::function<Sender(Receiver)>;  // TestServer::plug_in, or cable_to()
+    using Cable = std::function<Sender(Receiver)>;  // made by `TestServer::plug_in`, or by `cable_to` for UDP
 
     // Logs in as soon as the connection is open. `login` adds parameters to "clientinit". Passwords in it are
     // hashes; the client proves that it knows them, as the protocol demands.

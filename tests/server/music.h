@@ -25,7 +25,7 @@ void playlist_gone(TestServer& server, const std::string& id);
 void tell_followers(TestServer& server, const std::set<ClientId>& followers, std::string_view name,
                     const PropertyMap& row, ClientId but = 0);
 
-// What "clientedit" does to a bot.
+// Changes a bot as "clientedit" demands.
 Refusal edit_bot(CommandCall& call, ClientId bot, Parameters changes);
 
 // Adds a bot that plays a few songs forever, in a channel made for it.

@@ -33,7 +33,7 @@ std::vector<ClientId> visits(TestServer& server, DatabaseId id);  // the person'
 // with the default group, if it applies
 std::set<GroupId> server_groups_of(TestServer& server, DatabaseId id);
 GroupId channel_group_of(TestServer& server, DatabaseId id, ChannelId channel);
-std::string listed(const std::set<GroupId>& groups);  // "6,7"
+std::string listed(const std::set<GroupId>& groups);  // like "6,7"
 
 // Adds a person to a server group or removes them, and tells everybody. Does not check rights: callers do.
 void set_membership(TestServer& server, DatabaseId id, GroupId group, bool member, ClientId invoker);

@@ -145,7 +145,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Seats seats;
     std::string return_code;  // of the command that is being run
     Time started;
-    std::int64_t started_at;  // on the wall clock
+    std::int64_t started_at;  // seconds since 1970
     std::int64_t last_message = 0;
     WireServer door{lasting_key};
     // by the password's hash; kept because computing a key is slow
