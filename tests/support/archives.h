@@ -10,12 +10,12 @@
 namespace kq {
 
 struct ArchivedFile {
-    std::string name;  // as it stands in the archive; a folder ends with "/"
+    std::string name;  // the path in the archive, unchanged; a folder ends with "/"
     std::string content = {};
-    std::string link = {};  // where a symbolic link leads
+    std::string link = {};  // the target of a symbolic link
 };
 
-// An archive with exactly these entries, however odd their names.
+// Builds an archive with exactly these entries, even with names that no usual archiver would write.
 inline std::string make_archive(const std::vector<ArchivedFile>& files,
                                 int (*format)(archive*) = archive_write_set_format_zip) {
     std::string bytes;

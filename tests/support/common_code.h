@@ -5,7 +5,7 @@
 
 #include "base/common_code.h"
 
-// What nearly every test compares, see base/common_code.h.
+// Comparisons that nearly every test needs, compiled once, see base/common_code.h.
 namespace kq::common_code {
 
 inline void comparisons(const Json& json, const Result<Json>& result, const std::string& text, int number) {

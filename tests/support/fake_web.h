@@ -6,7 +6,7 @@
 
 namespace kq {
 
-// The web as far as a test needs it: answers by address.
+// A fake of the web: answers HTTP requests by their address.
 struct FakeWeb {
     std::map<std::string, HttpAnswer> pages;
     std::vector<HttpRequest> asked;

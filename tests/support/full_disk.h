@@ -6,7 +6,7 @@
 
 namespace kq {
 
-// As long as it is there no file of this process may grow beyond `room` bytes, as on a full disk.
+// Simulates a full disk: while this object exists, no file of this process can grow beyond `room` bytes.
 class FullDisk {
   public:
     explicit FullDisk(rlim_t room = 0) {

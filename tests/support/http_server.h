@@ -14,8 +14,8 @@
 
 namespace kq {
 
-// A web server on 127.0.0.1 for tests: takes one request after the other and sends back the bytes that
-// `answer` makes of it. An empty answer leaves the client waiting.
+// A web server on 127.0.0.1 for tests. Handles one request after the other and sends the bytes that `answer`
+// returns. After an empty answer the client gets nothing and keeps waiting.
 class HttpServer {
   public:
     explicit HttpServer(std::function<std::string(std::string request)> answer_)
@@ -48,7 +48,7 @@ class HttpServer {
     int port = 0;
 
   private:
-    // Browsers open connections in advance, and say nothing on some of them.
+    // Polls all connections at once, since browsers open some in advance and send nothing on them.
     void serve() {
         std::vector<pollfd> open{{.fd = listener, .events = POLLIN, .revents = 0}};
         while (::poll(open.data(), open.size(), -1) > 0) {

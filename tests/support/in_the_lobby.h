@@ -25,7 +25,7 @@ struct InTheLobby : testing::Test, TestProgram {
         for (const Command& command : parse_commands(text)) handle_notification(*tab, command);
         runtime.run_for(milliseconds(0));
     }
-    // Answers from a table of command names; the rest succeeds without rows.
+    // Lets the server answer by a table of command names. All other commands succeed without rows.
     void answer(std::map<std::string, CommandReply> replies) {
         server = [replies](const Request& request) -> CommandReply {
             auto reply = replies.find(request.command);
@@ -49,7 +49,7 @@ struct InTheLobby : testing::Test, TestProgram {
             EXPECT_EQ(commands, expected) << channel;
         }
     }
-    // None reaches a server on which the user no longer is.
+    // Expects that none of the requests reaches the server while the user is not logged in.
     void expect_none_without_login(const std::vector<Case>& cases) {
         tab->session.state = TabState::reconnecting;
         commands.clear();

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// For what takes sockets or threads, and so cannot be played in simulated time.
+// For tests that need sockets or threads, and so cannot run in simulated time.
 struct RealTimeTest : testing::Test {
     Runtime runtime;
 

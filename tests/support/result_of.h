@@ -4,7 +4,7 @@
 
 namespace kq {
 
-// What a task gives that has all the time it wants. Simulated time.
+// Runs a task to its end in simulated time and returns its result.
 template <class T>
 Result<T> result_of(Runtime& runtime, Task<T> task) {
     Result<T> answer = fail("no answer");

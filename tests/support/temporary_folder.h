@@ -6,7 +6,7 @@
 
 namespace kq {
 
-// An empty folder for one test, gone afterwards.
+// An empty folder for one test. It is deleted afterwards.
 struct TemporaryFolder {
     std::filesystem::path path;
     explicit TemporaryFolder(const std::filesystem::path& parent = std::filesystem::temp_directory_path()) {

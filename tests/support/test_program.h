@@ -18,9 +18,9 @@
 
 namespace kq {
 
-// The program without a screen and without a network: pages ask, windows are notes on a desktop that is
-// played, tabs talk to a server made of one function. A test adds the features that it is about:
-// add_chat(program).
+// The program without a screen and without a network. Tests send the requests of pages, a fake desktop
+// records the windows, and tabs talk to a function in place of a server. Each test adds the features that it
+// needs: add_chat(program).
 struct TestProgram {
     TemporaryFolder folder;
     Runtime runtime{Runtime::Timing::simulated};
@@ -29,7 +29,7 @@ struct TestProgram {
     TabRegistry registry{runtime, events, settings};
     Router router;
     FakeDesktop desktop;
-    DesktopCallbacks callbacks;  // with them a test reports what the user does on the desktop
+    DesktopCallbacks callbacks;  // a test calls these to act as the user on the desktop
     Windows windows{runtime, desktop, events, registry, folder.path, router};
     Connections connections{registry};
     FakeAudio audio;
@@ -54,14 +54,14 @@ struct TestProgram {
                     .http = [](auto) -> Task<HttpAnswer> { co_return fail("no network"); }};
 
     std::vector<IpcEvent> emitted;
-    std::vector<std::string> commands;  // sent by all tabs, as texts
+    std::vector<std::string> commands;  // command texts that any tab has sent, oldest first
     std::function<CommandReply(const Request&)> server = [](auto&) { return std::vector<PropertyMap>(); };
 
     TestProgram() {
         events.connect([this](IpcEvent event) { emitted.push_back(std::move(event)); });
     }
 
-    // A tab that is logged in as client 1.
+    // Opens a tab that is logged in as client 1.
     std::shared_ptr<Tab> open_tab(const std::string& id) {
         auto tab = add_tab(registry, id, id + ".example.org", "Ann", !registry.tabs.empty());
         tab->session.state = TabState::connected;
@@ -69,7 +69,7 @@ struct TestProgram {
         attach(*tab);
         return tab;
     }
-    // What the tab sends goes to `server`.
+    // Connects the tab to the function `server`.
     void attach(Tab& tab) {
         tab.outgoing.set_reader([this](Outgoing item) {
             auto* request = std::get_if<Request>(&item);
