@@ -38,7 +38,7 @@ struct ActivityTest : testing::Test, TestProgram {
         auto client = tab.session.clients.find(clid);
         return client ? prop_text(*client, "client_meta_data") : "";
     }
-    // The entries that were sent since the last call.
+    // The activities that were sent to servers since the last call.
     std::vector<std::string> sent() {
         std::vector<std::string> entries;
         for (auto& text : std::exchange(commands, {}))
@@ -73,7 +73,7 @@ TEST_F(ActivityTest, IsToldToEveryServerOnceAndTakenBackAtOnce) {
     EXPECT_EQ(entry(*b, 1), factorio);
     commands.clear();
 
-    // One server never answers. The other need not wait for that.
+    // One server never answers. The other server is still told at once.
     settings.set("activity", {{"more", 1}});
     a->outgoing.set_reader([](auto) {});
     runtime.spawn([&]() -> Task<> {
@@ -92,7 +92,8 @@ TEST_F(ActivityTest, IsToldToEveryServerOnceAndTakenBackAtOnce) {
     EXPECT_THAT(sent(), IsEmpty());
 }
 
-// Whoever switches it off while the windows are being looked at must not see the result published.
+// The user switches sharing off while the program is still looking through the windows. What it finds must
+// not be published.
 TEST_F(ActivityTest, NothingSeenBeforeTheSwitchIsToldAfterIt) {
     windows = {{"/x/factorio", "Factorio"}};
     bool switched = false;
@@ -156,7 +157,8 @@ TEST_F(ActivityTest, OfOthersIsAskedForOnceInEachSession) {
     EXPECT_EQ(entry(*tab, 2), factorio);
     EXPECT_EQ(entry(*tab, 3), "");
 
-    // The same people after a reconnect, of whom the new list does not tell what they play.
+    // After a reconnect the same people are there, but the new list of clients does not contain their
+    // activities.
     tab->session.clients.clear();
     arrive();
     runtime.run_for(seconds(10));

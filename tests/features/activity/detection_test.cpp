@@ -17,7 +17,7 @@ const GameCatalog catalog(Json::parse(R"([
 TEST(Activity, IsKnownByTheProgramOfAWindow) {
     struct Case {
         DesktopWindow window;
-        std::string activity;  // name, or what is heard
+        std::string activity;  // name of the game, or the music that plays
     };
     const Case cases[] = {
         {{R"(D:\anywhere\CS2.EXE)", "x"}, "Counter-Strike 2"},

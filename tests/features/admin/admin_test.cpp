@@ -22,7 +22,7 @@ CommandReply refused(std::int64_t code, std::string text) {
 
 struct AdminTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
-    // What the server answers, by the beginning of the command text. The rest succeeds without rows.
+    // The server's replies by the beginning of the command text. All other commands succeed without rows.
     std::vector<std::pair<std::string, CommandReply>> replies;
 
     AdminTest() {
@@ -211,7 +211,7 @@ TEST_F(AdminTest, TheServersLogIsText) {
                              {"reason", "so"},
                              {"clid", "2"},
                              {"empty", ""}};
-    // What happens twice in a moment is two lines: whoever counts them knows whether there are older ones.
+    // Two equal entries give two lines: pages count the lines to know whether there are older ones.
     const PropertyMap added{{"timestamp", "300"}, {"action", "Warning"}, {"sgid", "6"}, {"cldbid", "1"}};
     auto removed = added;
     removed["action"] = "Group removed";
@@ -242,13 +242,13 @@ TEST_F(AdminTest, AnEditedBanReplacesTheOldOne) {
     EXPECT_EQ(edit(done, {{{"banid", "7"}}, {{"banid", "8"}}}), nullptr);
     EXPECT_EQ(commands.back(), "bandel banid=7");
     EXPECT_THAT(log(), ElementsAre("Ban hinzugefügt", "Ban #7 entfernt"));
-    // The server has changed the old one, or takes no second one like it.
+    // The old ban stays when the server has changed it itself, or refuses a second ban like it.
     EXPECT_EQ(edit(done, {{{"banid", "7"}}}), nullptr);
     EXPECT_EQ(commands.back(), "banlist");
     EXPECT_EQ(edit(refused(1282, "database duplicate entry"), {}).error().text, "database duplicate entry");
     EXPECT_EQ(commands.back(), "banadd uid=u time=0");
 
-    // Somebody has lifted it meanwhile.
+    // Another administrator has deleted the ban in the meantime.
     commands.clear();
     server = [](const Request&) -> CommandReply { return std::vector<PropertyMap>{{{"banid", "8"}}}; };
     EXPECT_EQ(ask("connection:edit-ban", {{"banId", 7}, {"uid", "u"}}).error().key, "failure.banGone");
@@ -284,7 +284,7 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
                     "banadd hwid=h time=60 banreason=so", "banadd name=^a\\\\.b$ time=60 banreason=so"));
     EXPECT_THAT(log(), ElementsAre("„a.b“ gebannt (UID, IP, HWID, NAME)"));
 
-    // Nothing known of him: he only goes, and nobody claims more.
+    // The server tells nothing about Bob: he is kicked but not banned, and the log does not claim more.
     replies.clear();
     commands.clear();
     emitted.clear();
@@ -302,7 +302,7 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
     EXPECT_EQ(ask("connection:ban-client", payload).error().text, "Bann (hwid) fehlgeschlagen: no");
     EXPECT_THAT(log(), ElementsAre("„a.b“ gebannt (IP, NAME)"));
 
-    // Somebody from the same computer is banned already.
+    // Another person on the same computer is banned already, and that ban is long enough.
     replies[1].second = refused(1282, "database duplicate entry");
     auto ends_in = [&](std::int64_t duration, std::int64_t left) {
         auto begun = unix_milliseconds() / 1000 - duration + left;
@@ -316,12 +316,12 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
     payload["durationSeconds"] = 3600;
     EXPECT_TRUE(ends_in(3600, 3590));
     EXPECT_TRUE(ends_in(0, 0));
-    // Not for as long as is wanted now.
+    // The old ban ends earlier than the wanted one.
     EXPECT_EQ(ends_in(3600, 600).error().key, "failure.banPart");
     payload["durationSeconds"] = 0;
     EXPECT_FALSE(ends_in(3600, 3600));
 
-    // Whoever may not ban or kick him does not ban his address, either.
+    // If the user has no right to ban or kick Bob, Bob's address is not banned either.
     for (auto command : {"banclient", "clientkick"}) {
         replies.emplace_back(command, refused(2568, "insufficient client permissions"));
         payload["banUid"] = command == std::string("banclient");
@@ -331,7 +331,7 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
     }
 }
 
-// Client ids are given out again, and a dialog may stay open for long.
+// The server reuses client ids, and a dialog can stay open for a long time.
 TEST_F(AdminTest, KicksAndBansHitWhomThePageHasShown) {
     tab->session.clients.merge({{"clid", "2"}, {"client_unique_identifier", "bob"}});
     const Json bob{{"clientId", 2}, {"uniqueId", "bob"}, {"banIp", false}, {"banHwid", false}};
@@ -339,7 +339,7 @@ TEST_F(AdminTest, KicksAndBansHitWhomThePageHasShown) {
     EXPECT_TRUE(ask("connection:ban-client", bob));
     EXPECT_EQ(commands.back(), "banclient clid=2 time=0");
 
-    // He goes while the server is still being asked about him, and Cleo comes.
+    // Bob leaves while the server is still being asked about him, and Cleo gets his client id.
     commands.clear();
     server = [&](const Request& request) -> CommandReply {
         if (request.command == "clientinfo")
@@ -352,7 +352,7 @@ TEST_F(AdminTest, KicksAndBansHitWhomThePageHasShown) {
     EXPECT_EQ(ask("connection:kick-client", bob).error().kind, "somebody-else");
     EXPECT_THAT(commands, ElementsAre("clientinfo clid=2"));
 
-    // He is gone as soon as his identity is banned: his address gets its ban all the same.
+    // Banning his identity removes Bob from the server. His address is banned nevertheless.
     tab->session.clients.merge({{"clid", "2"}, {"client_unique_identifier", "bob"}});
     server = [&](const Request& request) -> CommandReply {
         if (request.command == "banclient") tab->session.clients.remove(2);
@@ -361,7 +361,7 @@ TEST_F(AdminTest, KicksAndBansHitWhomThePageHasShown) {
     EXPECT_EQ(ask("connection:ban-client", with_address)->at("banned"), (Json{"uid", "ip"}));
     EXPECT_EQ(commands.back(), "banadd ip=10.0.0.1 time=0");
 
-    // Somebody in a channel that we do not see into: the server knows him.
+    // Bob is in a channel that the user has not subscribed to, so only the server can tell who he is.
     tab->session.clients.clear();
     server = [](auto&) { return std::vector<PropertyMap>{{{"client_unique_identifier", "bob"}}}; };
     EXPECT_TRUE(ask("connection:kick-client", bob));
@@ -388,7 +388,7 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
                              {"description", ""}}));
     EXPECT_EQ(list[1],
               (Json{{"token", "k0"}, {"type", 1}, {"groupId", 7}, {"channelId", 4}, {"description", ""}}));
-    EXPECT_EQ(list[51]["groupId"], 0);  // a server with very many keys is not asked about each
+    EXPECT_EQ(list[51]["groupId"], 0);  // on a server with many keys, only some are asked about at a time
     commands.clear();
     EXPECT_EQ(ask("connection:list-privilege-keys")->at(51)["groupId"], 7);
     EXPECT_THAT(commands, ElementsAre("tokenlist", "tokenactionlist token=k50"));
@@ -396,7 +396,7 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
     ask("connection:list-privilege-keys");
     EXPECT_EQ(commands.back(), "tokenactionlist token=k3");
 
-    // Somebody else has taken the group from all of them.
+    // Another administrator has changed the group of all keys.
     replies[1].second = std::vector{action("1", "1", "8", "0")};
     ask("connection:get-privilege-key-actions", {{"token", "k9"}});
     EXPECT_EQ(ask("connection:list-privilege-keys")->at(10)["groupId"], 8);
@@ -451,16 +451,17 @@ TEST_F(AdminTest, OfflineMessagesHaveNames) {
                {"clientgetnamefromuid cluid=a", std::vector<PropertyMap>{{{"cluid", "A"}, {"name", "other"}},
                                                                          {{"cluid", "a"}, {"name", "Ann"}}}}};
     auto list = *ask("connection:list-offline-messages");
-    EXPECT_EQ(commands.size(), 3u);  // each sender is asked for once
+    EXPECT_EQ(commands.size(), 3u);  // one query for each sender
     std::vector<std::string> names;
     for (auto& each : list) names.push_back(each["senderName"]);
     EXPECT_THAT(names, ElementsAre("Ann", "Ann", "b", ""));
     EXPECT_FALSE(list[0].contains("message"));
     commands.clear();
     ask("connection:list-offline-messages");
-    EXPECT_THAT(commands, ElementsAre("messagelist", "clientgetnamefromuid cluid=b"));  // nobody knew him
+    // asks only about the unknown sender
+    EXPECT_THAT(commands, ElementsAre("messagelist", "clientgetnamefromuid cluid=b"));
 
-    // A server shuts out whoever asks a hundred questions at once.
+    // A server disconnects clients that send a hundred queries at once.
     std::vector<PropertyMap> many;
     for (int i = 0; i < 100; ++i) many.push_back(message("5", ("stranger " + std::to_string(i)).c_str()));
     replies.front() = {"messagelist", many};
@@ -501,7 +502,8 @@ TEST_F(AdminTest, AQueryLoginIsAskedForInTwoWays) {
 }
 
 struct ClientDatabase : AdminTest {
-    // A server with this many entries, or one that begins anew at every page.
+    // Simulates a server with this many entries. Without `knows_start` it answers each page with the first
+    // entries.
     void fill(int entries, bool knows_start) {
         commands.clear();
         server = [=](const Request& request) -> CommandReply {

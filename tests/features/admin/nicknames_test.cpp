@@ -12,7 +12,7 @@ using testing::IsEmpty;
 
 struct NicknamesTest : testing::Test, TestProgram {
     std::vector<HttpRequest> requests;
-    // What the service answers, one after the other; the last stays.
+    // The answers of the service, in this order. The last one repeats.
     std::vector<HttpAnswer> answers{{.status = 200, .body = R"({"ok": true})"}};
     Http http = [this](HttpRequest request) -> Task<HttpAnswer> {
         requests.push_back(std::move(request));
@@ -100,7 +100,7 @@ TEST_F(NicknamesTest, WhatIsWrongIsSaid) {
     EXPECT_EQ(ask("server-nicknames:resolve", {{"nickname", " "}}), fail("Server-Nickname fehlt"));
     EXPECT_THAT(requests, IsEmpty());
 
-    own.service = "http://names.example.org";  // everybody on the way could read the key
+    own.service = "http://names.example.org";  // without encryption, others could read the key
     EXPECT_FALSE(ask("server-nicknames:list"));
     EXPECT_THAT(requests, IsEmpty());
     own.service = "http://127.0.0.1:8080";

@@ -19,7 +19,7 @@ std::string encoded(const QImage& image, const char* format, int quality = -1) {
 QImage decoded(const std::string& bytes) {
     return QImage::fromData(reinterpret_cast<const uchar*>(bytes.data()), int(bytes.size()));
 }
-// Hard to compress.
+// A picture that is hard to compress.
 QImage noise(int width, int height, QImage::Format format = QImage::Format_RGB32) {
     QImage image(width, height, format);
     std::uint32_t number = 1;
@@ -69,7 +69,7 @@ TEST_F(AvatarImage, GivesUpQualityThenSize) {
         side = decoded(avatar).width();
     }
     EXPECT_LT(side, 320);
-    // Nothing fits: the smallest there is, for whoever tells the user.
+    // If no size fits, the result is the smallest picture, so that the caller can tell the user its size.
     auto smallest = prepared(picture, 100);
     EXPECT_GT(smallest.size(), 100u);
     EXPECT_LT(smallest.size(), 3'000u);

@@ -15,7 +15,7 @@ using testing::IsEmpty;
 
 struct BotsTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
-    // What the server says before it answers a command, by the beginning of the command text.
+    // Events that the server sends before it answers a command, by the beginning of the command text.
     std::vector<std::pair<std::string, std::string>> news;
     std::vector<std::pair<std::string, CommandReply>> replies;
 
@@ -79,7 +79,7 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
                  {"duration", 0}}}}}));
     EXPECT_THAT(commands, IsEmpty());
 
-    // A new track brings nothing of the old one with it, whoever has told of that.
+    // A new track has nothing left of the old one, whichever event announced it.
     const std::pair<const char*, const char*> news[] = {
         {"notifymusicstatus bot_id=70 player_title=Still\\sOne", "Still One"},
         {"notifymusicstatus bot_id=70 song_id=2 song_url=http:\\/\\/b", "http://b"},
@@ -113,7 +113,7 @@ TEST_F(BotsTest, RequestsBecomeCommands) {
         Json payload;
         std::vector<std::string> sent;
     };
-    // Those that only look at the bot are left out.
+    // Without the commands that only read the bot's state.
     const Case cases[] = {
         {"create", {{"channelId", "ch-3"}}, {"musicbotcreate cid=3"}},
         {"delete", {{"botId", "17"}}, {"musicbotdelete bot_id=70"}},
@@ -205,13 +205,14 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
 
     commands.clear();
     ASSERT_TRUE(ask("connection:load-bot-info", "17"));
-    EXPECT_EQ(commands.size(), 3);  // the songs are known
+    EXPECT_EQ(commands.size(), 3);  // the list of songs is not loaded again
 
     hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
     hear("notifyplaylistsongremove playlist_id=5 song_id=1");
     EXPECT_THAT(songs(), ElementsAre("Two", "Three"));
 
-    // Whoever asks every second has the list already.
+    // A page that asks every second names the version of its playlist, and gets the songs only if they have
+    // changed.
     auto version = bot()["playlistVersion"];
     auto ask_again = [&] {
         return ask("connection:get-bot-info", {{"botId", "17"}, {"playlistVersion", version}}).value();
@@ -221,7 +222,7 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     EXPECT_EQ(ask_again()["playlist"].size(), 1);
     hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
 
-    // While a new list comes the old one is shown, and a refusal leaves it as it was.
+    // While a new playlist is loading, the old one stays visible. If the server refuses, the old one remains.
     news = {{"playlistsongadd", ""}};
     std::vector<std::string> meanwhile;
     server = [&](const Request& request) -> CommandReply {
@@ -255,7 +256,7 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     EXPECT_THAT(songs(), IsEmpty());
 }
 
-// They ask every second, and get it whenever a song has changed.
+// Pages ask every second, and get the playlist whenever a song has changed.
 TEST_F(BotsTest, PagesGetNoMoreOfAPlaylistThanTheyCanTakeIn) {
     const std::string text(1900, 'x');
     for (int i = 1; i <= 1500; ++i)

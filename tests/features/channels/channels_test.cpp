@@ -93,7 +93,7 @@ TEST_F(ChannelsTest, ReadsAChannelAnewAndKeepsItWhenTheServerRefuses) {
     answer({{"channelinfo", refusal(2568)}});
     EXPECT_EQ(ask("connection:get-channel-edit-details", "ch-2")->at("topic"), "Tea");
     EXPECT_EQ(ask("connection:get-channel-edit-details", "ch-9").error().server_code, 2568);
-    answer({{"channeledit", refusal(1283)}});  // nothing to change is no failure
+    answer({{"channeledit", refusal(1283)}});  // the server's "nothing has changed" is no error
     EXPECT_EQ(ask("connection:edit-channel", {{"channelId", "ch-2"}, {"topic", "Milk"}}), nullptr);
 }
 
@@ -129,12 +129,12 @@ TEST(ChannelForm, BecomesChannelProperties) {
           {"channel_maxfamilyclients", "3"}}},
     };
     for (const auto& [form, properties] : cases) EXPECT_EQ(map_channel_properties(form), properties) << form;
-    // What the server would take for no password at all.
+    // Passwords that the server would treat as "no password".
     for (auto password : {"  ", "optional"}) EXPECT_FALSE(map_channel_properties({{"password", password}}));
 }
 
 TEST(ChannelMoves, KeepTheMovedOnesTogether) {
-    // 1, 2, 3, 4, 5 at the top; 6 and then 7 in 2; 8 in 7.
+    // 1, 2, 3, 4, 5 at the top level; 6 and then 7 below 2; 8 below 7.
     RecordList channels("cid");
     for (auto [cid, pid, order] :
          {std::tuple(1, 0, 0), {2, 0, 1}, {3, 0, 2}, {4, 0, 3}, {5, 0, 4}, {6, 2, 0}, {7, 2, 6}, {8, 7, 0}})
@@ -151,9 +151,9 @@ TEST(ChannelMoves, KeepTheMovedOnesTogether) {
         {{"ch-1", "ch-5"}, "ch-3", "after", {{1, 0, 3}, {5, 0, 1}}},
         {{"ch-5"}, "ch-7", "before", {{5, 2, 6}}},
         {{"ch-5", "ch-1"}, "ch-2", "into", {{5, 2, 0}, {1, 2, 5}}},
-        {{"ch-6", "ch-2"}, "ch-4", "after", {{2, 0, 4}}},              // comes along
-        {{"ch-2"}, "ch-8", "into", {}},                                // never into itself
-        {{"ch-3", "ch-2"}, "ch-4", "before", {{3, 0, 1}, {2, 0, 3}}},  // those above the target are moving
+        {{"ch-6", "ch-2"}, "ch-4", "after", {{2, 0, 4}}},              // 6 moves with its parent 2
+        {{"ch-2"}, "ch-8", "into", {}},                                // a channel cannot move below itself
+        {{"ch-3", "ch-2"}, "ch-4", "before", {{3, 0, 1}, {2, 0, 3}}},  // both channels above the target move
     };
     for (auto& [ids, target, mode, moves] : cases)
         EXPECT_EQ(plan_channel_moves(channels, ids, target, mode), moves) << target << " " << mode;

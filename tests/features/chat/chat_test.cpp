@@ -14,7 +14,7 @@ struct ChatTest : SessionTest {
         add_chat(program);
         attach(*tab);
     }
-    // The texts that the tab keeps of a conversation.
+    // The texts of all messages that the tab has stored for a conversation.
     std::vector<std::string> kept(const std::string& conversation) {
         std::vector<std::string> texts;
         for (const Json& message : ask("chat:get-messages", {{"channelId", conversation}}).value())
@@ -32,7 +32,7 @@ TEST_F(ChatTest, MessagesAreFiledByTheOtherSideOfTheConversation) {
           {"targetmode=2 msg=all invokerid=11", "chat ch-1 all"},
           {"targetmode=3 msg=all invokerid=11", "chat server-root all"}})
         EXPECT_THAT(after("notifytextmessage " + std::string(said)), ElementsAre(shown));
-    // What the pages know of the author is up to date.
+    // Pages get the author's current channel.
     handle(*tab, "notifyclientmoved clid=12 ctid=3 reasonid=2");
     EXPECT_THAT(after("notifytextmessage targetmode=3 msg=here invokerid=12"),
                 ElementsAre("chat server-root here"));
@@ -67,7 +67,7 @@ TEST_F(ChatTest, KeepsTheNewestMessagesOfAFlood) {
     EXPECT_GT(messages.size(), 1500u);
     EXPECT_LT(messages.size(), 2500u);
 
-    // Pages ask whenever the user comes into a channel. They would hang if they got all of it.
+    // Pages ask whenever the user enters a channel. Getting all messages at once would freeze them.
     auto texts = kept("server-root");
     EXPECT_EQ(texts.size(), 32u);
     EXPECT_EQ(texts.front(), "3968" + text);
@@ -101,7 +101,7 @@ TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi"));
     EXPECT_THAT(commands, ElementsAre("conversationhistory cid=1 message_count=80"));
     EXPECT_EQ(tab->of<ChatState>().messages.front()["own"], true);
-    tab->of_login<ReadHistories>().conversations.clear();  // two windows ask at the same time
+    tab->of_login<ReadHistories>().conversations.clear();  // as if two windows asked at the same time
     std::vector<std::size_t> sizes;
     for (int i = 0; i < 2; ++i)
         runtime.spawn([&]() -> Task<> {
@@ -122,7 +122,7 @@ TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi", "missed"));
     EXPECT_EQ(commands.size(), 2u);
 
-    // What the user has removed does not come back with it.
+    // Messages that the user has removed do not come back with the server's history.
     ask("chat:clear-messages", "ch-1");
     handle(*tab, "initserver aclid=10");
     server = [](const Request&) { return rows("x msg=missed timestamp=7000|msg=new timestamp=7001"); };
@@ -193,7 +193,7 @@ TEST_F(ChatTest, BothSeeEachOtherType) {
 
     handle(*tab, "notifyclientchatcomposing clid=12 cluid=uid12");
     handle(*tab, "notifyclientchatclosed clid=77 clname=Eve");
-    handle(*tab, "notifyclientchatcomposing clid=10");  // the user himself
+    handle(*tab, "notifyclientchatcomposing clid=10");  // the user's own client
     std::vector<std::string> seen;
     for (auto& event : events_named("connection:on-private-chat-status"))
         seen.push_back(text_at(event, "nickname") + " " + text_at(event, "status") + " " +
@@ -221,29 +221,31 @@ TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
         EXPECT_THAT(commands, IsEmpty());
     }
 
-    // He has come a second time, from another computer, and writes there; then he leaves it.
+    // The partner also connects from a second computer and writes from there. Then they leave it.
     friends->session.clients.merge({{"clid", "7"}, {"client_unique_identifier", "a+b/c%="}});
     handle(*friends, "notifytextmessage targetmode=1 msg=ho target=10 invokerid=7 invokeruid=a+b\\/c%=");
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=7 msg=Hi");
     friends->session.clients.remove(7);
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
 
-    // He has lost his line, and the server does not know it yet.
+    // The partner has lost the connection and come back, but the server still has the old client.
     handle(*friends, "notifytextmessage targetmode=1 msg=ho target=10 invokerid=5 invokeruid=a+b\\/c%=");
     handle(*friends,
            "notifycliententerview clid=9 cfid=0 ctid=1 reasonid=0 client_unique_identifier=a+b\\/c%=");
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=9 msg=Hi");
-    // It is still there: he has another computer, and sits where he was.
+    // The old client is still there two minutes later: it is a second computer, and the partner wrote from
+    // it.
     runtime.run_for(std::chrono::minutes(2));
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
     friends->session.clients.remove(9);
 
-    // The user himself may be there twice.
+    // The partner can be the user on another computer.
     friends->session.own_clid = 5;
     friends->session.clients.merge({{"clid", "8"}, {"client_unique_identifier", "a+b/c%="}});
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=8 msg=Hi");
 
-    // Who pokes from a channel that the user does not see into can be answered, as long as it is he.
+    // The user can answer a poke from a channel they have not subscribed to, as long as the client id still
+    // belongs to the same person.
     handle(*friends, "notifyclientpoke invokerid=30 invokeruid=far msg=come");
     server = [](const Request& request) {
         return request.command == "clientinfo" ? rows("x client_unique_identifier=far")
@@ -254,8 +256,8 @@ TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
     handle(*friends, "notifytextmessage targetmode=1 msg=Hi target=30 invokerid=5");
     EXPECT_EQ(events_named("chat:on-message")[0]["channelId"], "pm-uid-far");
 
-    // He has another computer as well. That the server does not say who sits at the first one changes
-    // nothing.
+    // The partner has a second computer as well. If the server does not answer who has the first client id,
+    // messages still go there.
     handle(*friends, "notifycliententerview clid=31 cfid=0 ctid=1 reasonid=0 client_unique_identifier=far");
     runtime.run_for(std::chrono::minutes(2));
     auto answering = std::exchange(server, [](const Request& request) -> CommandReply {

@@ -32,7 +32,7 @@ TEST_F(ChatPicturesTest, LieAmongTheFilesOfTheChannel) {
     first.erase("name");
     EXPECT_EQ(first, Json({{"cid", 1}, {"path", "/chat-images"}, {"size", 6}}));
 
-    second["cid"] = "1";  // as a message names it
+    second["cid"] = "1";  // messages carry the channel id as a text
     EXPECT_EQ(ask("chat:fetch-image", second), "data:image/jpeg;base64," + base64(jpeg));
 }
 
@@ -47,7 +47,7 @@ TEST_F(ChatPicturesTest, TellNobodyWhereAPhotoWasTaken) {
     EXPECT_EQ(host->files.read(1, "/chat-images/" + text_at(sent, "name")), picture);
 }
 
-// A GIF of one colour: some kB, whatever its size.
+// A GIF of a single colour. It has only a few kB, whatever its size in pixels.
 std::string gif_of(int width, int height) {
     std::string packed;
     std::uint32_t bits = 0;
@@ -56,7 +56,7 @@ std::string gif_of(int width, int height) {
         bits |= std::uint32_t(code) << count;
         for (count += bits_each; count >= 8; count -= 8, bits >>= 8) packed += char(bits & 0xff);
     };
-    // Code 0 is one pixel, 6 two, 7 three, and so on up to 4095.
+    // The LZW code for a run of pixels: 0 is one pixel, 6 two, 7 three, and so on up to 4095.
     for (int left = width * height, next = 4096; left > 0; ++next) {
         if (next > 4095) {
             add_code(4);
@@ -107,7 +107,7 @@ TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
     EXPECT_EQ(pixels_of(from_base64(small.substr(small.find(',') + 1)).value()), 440 * 440);
     for (auto& file : {gif_of(8001, 8001), "text"s, usual + std::string(8 << 20, 'x')})
         EXPECT_EQ(preview(file), nullptr);
-    // One that ends within its head does not move.
+    // A file that ends within its header is not animated.
     EXPECT_FALSE(may_move("RIFF\x08\0\0\0WEBPVP8X"s));
     auto png = "\x89PNG\r\n\x1a\n"s;
     EXPECT_TRUE(may_move(png + "\0\0\0\4tEXtIDAT----\0\0\0\0acTL"s)) << "others' words are no pictures";

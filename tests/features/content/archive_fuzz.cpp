@@ -1,7 +1,8 @@
 #include "features/content/archives.h"
 #include "support/temporary_folder.h"
 
-// Archives of strangers: files and folders appear in the one folder, within the limits, or nothing does.
+// Unpacks untrusted archives. Either all files appear in the target folder and within the limits, or nothing
+// does.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace kq;
     static const TemporaryFolder scratch;

@@ -14,7 +14,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// Every file below the folder, with its content.
+// All files in the folder and its subfolders, with their content.
 std::map<std::string, std::string> files_in(const fs::path& folder) {
     std::map<std::string, std::string> files;
     for (const auto& entry : fs::recursive_directory_iterator(folder))
@@ -76,7 +76,7 @@ TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
     broken[broken.find("some") + 1] ^= 1;
     EXPECT_FALSE(unpack_archive_bytes(bomb, folder, {.size = 199'999}));
     EXPECT_FALSE(unpack_archive_bytes(bomb, folder, {.entries = 1}));
-    // In a tar archive also a link can have content, which is read on the way.
+    // In a tar archive links can have content, too. The size limit counts it, although links are skipped.
     auto tar = make_archive({{"../a", zeros}, {"b", zeros}}, archive_write_set_format_pax);
     EXPECT_FALSE(unpack_archive_bytes(tar, folder, {.size = 199'999}));
     auto folders = make_archive({{"a\\", zeros}, {"b\\", zeros}, {"c", "c"}}, archive_write_set_format_pax);
@@ -89,7 +89,7 @@ TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
     EXPECT_FALSE(fs::exists(folder));
 }
 
-// It repeats 65,533 letters at once and reaches back as far, which no other method does.
+// The archive has a match with a length and a distance of 65,533 bytes, which only Deflate64 allows.
 TEST_F(Archives, ZipReadsDeflate64) {
     auto archive =
         QByteArray::fromHex(
@@ -104,7 +104,7 @@ TEST_F(Archives, ZipReadsDeflate64) {
     EXPECT_TRUE(unpack_archive_bytes(archive, folder, {.size = 65'539}));
     fs::remove_all(folder);
     EXPECT_FALSE(unpack_archive_bytes(archive, folder, {.size = 65'538}));
-    archive[33] ^= 8;  // in the first letter's bits
+    archive[33] ^= 8;  // breaks the bits of the first letter
     EXPECT_FALSE(unpack_archive_bytes(archive, folder));
     EXPECT_FALSE(fs::exists(folder));
 }

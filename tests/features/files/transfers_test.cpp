@@ -25,7 +25,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-// One person on a server that moves files.
+// One user on a server that transfers files.
 struct Transfers : testing::Test, TestProgram {
     TemporaryFolder home;
     std::shared_ptr<TestServer> host = TestServer::start(runtime);
@@ -306,7 +306,7 @@ TEST_F(Transfers, TheUserCanStopOneFile) {
     EXPECT_THAT(local_files(), ElementsAre());
 }
 
-// Where a file server of the test's own listens.
+// A listening socket for a file server that the test plays.
 struct Door {
     int socket = ::socket(AF_INET, SOCK_STREAM, 0);
     std::uint16_t port = 0;
@@ -317,7 +317,7 @@ struct Door {
         EXPECT_EQ(::bind(socket, reinterpret_cast<sockaddr*>(&place), length), 0);
         EXPECT_EQ(::listen(socket, 5), 0);
         ::getsockname(socket, reinterpret_cast<sockaddr*>(&place), &length);
-        int little = 1 << 16;  // else its system takes whole files for a server that is no longer there
+        int little = 1 << 16;  // a small buffer: otherwise the system accepts whole files that nobody reads
         ::setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
         port = ::ntohs(place.sin_port);
     }
@@ -325,7 +325,7 @@ struct Door {
 };
 
 TEST(Transfer, EndsSoonWhenNobodyWantsItAnyMoreThoughTheServerIsSilent) {
-    Door silent;  // is connected to, and never says or takes anything
+    Door silent;  // accepts connections, but never reads or writes
     TransferRoute route{.server = "127.0.0.1", .port = silent.port, .key = "key"};
 
     auto start = Clock::now();
@@ -380,7 +380,7 @@ TEST(Transfer, HasArrivedOnceTheServerHasEveryByteHoweverItSaysGoodbye) {
         EXPECT_EQ(sent.has_value(), has_it) << server;
         if (!sent) EXPECT_EQ(sent.error().kind, failure::transfer) << server;
         file_server.join();
-        ::close(guest);  // perhaps once more
+        ::close(guest);  // closes the connection if `act` has not done so
     }
 }
 
@@ -416,7 +416,7 @@ TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetworkOrToServicesOfOthers) {
             << announced << " " << port;
 }
 
-// A page of others may have given them to the user to drag.
+// A page of others, like a website, may have given the user these files to drag.
 TEST_F(Transfers, FilesThatTheUserMayNeverHaveSeenAreKnownByWhereTheyLie) {
     auto folder = fs::canonical(home.path);
     fs::create_directories(folder / ".keys");
@@ -440,7 +440,7 @@ TEST_F(Transfers, FilesThatTheUserMayNeverHaveSeenAreKnownByWhereTheyLie) {
         EXPECT_EQ(place_of(path), place) << path;
 }
 
-// A server made of one function, which says what it likes.
+// The server is a function that can give any ticket.
 struct Tickets : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab = open_tab("tab-1");
     Tickets() {
@@ -489,7 +489,7 @@ TEST_F(Tickets, SayWhereTheFileIs) {
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(download().text, "");
         EXPECT_EQ(read_file(folder.path / "c").value_or("nothing"), "x");
-        ticket.erase("port");  // the next one need not say it again
+        ticket.erase("port");  // the next ticket may leave out the port
     }
 }
 
@@ -531,7 +531,7 @@ TEST_F(Tickets, CannotFillTheDisk) {
     EXPECT_EQ(download().text, "file transfer: Connection refused") << "it fits";
     size = 10 << 20;
     EXPECT_EQ(download({{"size", 1000}}).text, "Die Datei ist viel größer als angezeigt");
-    for (int listed : {10'000'000, 0})  // 0 = the list does not say it
+    for (int listed : {10'000'000, 0})  // 0 = the list of files does not name the size
         EXPECT_EQ(download({{"size", listed}}).text, "file transfer: Connection refused");
 }
 
@@ -586,7 +586,7 @@ TEST_F(Tickets, ListingsAreGatheredFromWhatTheServerSaysOfEachFolder) {
     EXPECT_EQ(lists[1], "x file 1900 5, sub directory 0 -, y\xe2\x80\x8c file 0 8, y file 0 -, v file 5 7, ")
         << "a file that is not shown would be replaced unasked";
     EXPECT_EQ(lists[0], "");
-    runtime.run_for(seconds(12));  // the other never ends
+    runtime.run_for(seconds(12));  // the list of "z file" never ends, so it is taken after a timeout
     EXPECT_EQ(lists[0], "z file 0 -, ");
     EXPECT_EQ(lists[2], lists[0]);
 }

@@ -21,7 +21,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
-// The forum's own key.
+// The private key with which the forum signs its answers.
 struct Signer {
     Botan::RSA_PrivateKey key{Botan::system_rng(), 2048};
     std::string public_key = Botan::X509::PEM_encode(key);
@@ -196,7 +196,7 @@ struct ForumTest : testing::Test, TestProgram {
             {"forumData", data}, {"forumProof", forum_key().sign(data)}, {"raw", {{"auth-key", "secret"}}}};
     }
     void write(const Json& file) { ASSERT_TRUE(write_json_file(folder.path, "forum.json", file)); }
-    // What servers have heard of his badges since the last time.
+    // What servers were told about the user's badges since the last call.
     std::vector<std::string> told() {
         std::erase_if(commands, [](auto& command) { return !command.contains("client_badges"); });
         return std::exchange(commands, {});
@@ -241,7 +241,7 @@ TEST_F(ForumTest, WhoLogsInShowsHisBadgesOnAllServers) {
     EXPECT_EQ(events_named("forum:on-identity-changed").back()["badges"][0]["name"], "Gold");
     EXPECT_EQ((*ask("forum:get-identity"))["username"], "Ann");
 
-    b->begin_login();  // it has connected anew
+    b->begin_login();  // the tab logs in again
     for (auto& hook : connections.login_hooks) hook(b);
     runtime.run_for(seconds(1));
     EXPECT_THAT(told(), ElementsAre("clientupdate client_badges=fnm=5:Gold:png"));
@@ -312,7 +312,7 @@ TEST_F(ForumTest, ADiskThatIsAwayLogsNobodyOut) {
     auto changes = events_named("forum:on-identity-changed").size();
     TemporaryFolder elsewhere;
     fs::rename(folder.path, elsewhere.path / "unplugged");
-    fs::create_directory(folder.path);  // where it is mounted
+    fs::create_directory(folder.path);  // the empty mount point of the disk
     runtime.run_for(seconds(5));
     EXPECT_EQ(text_at(*ask("forum:get-identity"), "username"), "Ann");
     fs::remove(folder.path);

@@ -24,7 +24,7 @@ struct IconsTest : testing::Test, PersonOnServer {
     Json icon(std::int64_t id) {
         return ask("icons:resolve", {{"iconId", id}, {"serverUniqueId", tab->session.server_uid}}).value();
     }
-    // All at once; how they end, in this order.
+    // Asks for several icons at the same time. Returns their answers in this order.
     std::vector<Json> icons(std::initializer_list<std::int64_t> ids) {
         std::vector<Json> found(ids.size());
         std::size_t at = 0;
@@ -57,7 +57,8 @@ TEST_F(IconsTest, ComeOneByOneAndNeverTwice) {
         EXPECT_GE(asked_for_files[i] - asked_for_files[i - 1], milliseconds(350));
     EXPECT_EQ(icon(2001), loaded);
 
-    // The next start of the program, before it is connected. A torn file counts as none.
+    // After a restart, the stored icons are there before the tab is connected. A damaged file counts as
+    // missing.
     tab->session.state = TabState::disconnected;
     write_file(registry.data_dir / "icons" / fs::path("v2-broken-2000.bin"), "").value();
     TestProgram next;
@@ -124,7 +125,7 @@ TEST_F(IconsTest, ALargePictureBecomesASmallIcon) {
     auto upload = [&](const QByteArray& bytes) {
         return ask("icons:upload", {{"data", Json::binary({bytes.begin(), bytes.end()})}});
     };
-    // Too many bytes, or few that are too much to draw.
+    // A file with too many bytes, and a small file with too many pixels to draw.
     for (auto [size, format] : {std::pair(QSize(600, 300), "bmp"), {QSize(4800, 2400), "png"}}) {
         QImage photo(size, QImage::Format_RGB32);
         photo.fill(Qt::red);
@@ -137,7 +138,8 @@ TEST_F(IconsTest, ALargePictureBecomesASmallIcon) {
         EXPECT_EQ(icon.size(), QSize(128, 64));
         EXPECT_EQ(icon.pixelColor(5, 5), Qt::red);
     }
-    // One that moves would stand still: a GIF with more than one frame.
+    // An animation (a GIF with more than one frame) would lose its movement, so it is refused and not scaled
+    // down.
     const QByteArray head("GIF89a\1\0\1\0\x80\0\0\xff\0\0\0\0\0", 19),
         frame(",\0\0\0\0\1\0\1\0\0\2\2\x44\1\0", 15),
         comment = "!\xfe" + ('\xff' + QByteArray(255, 'x')).repeated(1100) + '\0';
@@ -165,7 +167,7 @@ TEST_F(IconsTest, AreAddedListedAndRemoved) {
 
     const Error built_in = ask("icons:delete", {{"iconId", 1000}}).error();
     EXPECT_EQ(built_in.text, "Lokale Icons können nicht gelöscht werden");
-    EXPECT_EQ(built_in.key, "failure.iconBuiltIn");  // pages say it in words for people
+    EXPECT_EQ(built_in.key, "failure.iconBuiltIn");  // the key of the text that pages show
     EXPECT_EQ(ask("icons:delete", {{"iconId", id}}), nullptr);
     EXPECT_EQ(icon(id)["status"], "error");
     EXPECT_THAT(events_named("icons:on-changed"), ElementsAre(Json{{"iconId", id}, {"action", "uploaded"}},

@@ -52,7 +52,8 @@ TEST_F(LifetimeTest, ClosingAsksWhileATabIsLive) {
     EXPECT_TRUE(desktop.states["main"].visible);
 
     EXPECT_EQ(ask("app:confirm-quit", {{"quit", false}, {"tray", true}}), nullptr);
-    EXPECT_TRUE(desktop.states["main"].minimized);  // without a tray icon nothing could bring it back
+    // without a tray icon nothing could show a hidden window again
+    EXPECT_TRUE(desktop.states["main"].minimized);
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 1);
 
@@ -63,12 +64,12 @@ TEST_F(LifetimeTest, ClosingAsksWhileATabIsLive) {
 TEST_F(LifetimeTest, ClosingAlwaysWorks) {
     start();
     add_live_tab();
-    // The page that was asked has been loaded anew: the next close asks again.
+    // The page with the question was reloaded, so the next attempt to close asks again.
     tell(Kind::close_requested);
     tell(Kind::page_loaded);
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 2);
-    // Nobody is left who could answer.
+    // The page with the question has died, so nobody can answer. The program quits.
     tell(Kind::page_died);
     EXPECT_TRUE(desktop.has_quit);
 }
@@ -81,10 +82,10 @@ TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
     losses.has_draft = true;
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 1);
-    EXPECT_TRUE(registry.preferred.input_muted);  // they may have gone already
+    EXPECT_TRUE(registry.preferred.input_muted);  // the user may have left the computer already
     EXPECT_FALSE(desktop.has_quit);
     losses.has_draft = false;
-    tell(Kind::close_requested);  // and the question is still open
+    tell(Kind::close_requested);  // the question from before is still open
     EXPECT_TRUE(desktop.has_quit);
 }
 
@@ -101,7 +102,7 @@ TEST_F(LifetimeTest, OneQuestionIsAboutEverythingThatWouldBeLost) {
     EXPECT_EQ(close(), (Json{{"connected", false}, {"unsaved", {"New identity"}}, {"forUpdate", false}}));
     ask("app:confirm-quit", {{"quit", false}});
 
-    // The page hangs: the desktop asks.
+    // The page hangs, so the desktop shows the question.
     close();
     tell(Kind::page_died);
     runtime.run_for(seconds(1));
@@ -109,7 +110,7 @@ TEST_F(LifetimeTest, OneQuestionIsAboutEverythingThatWouldBeLost) {
     EXPECT_TRUE(desktop.messages[0].text.contains("New identity"));
     EXPECT_FALSE(desktop.has_quit);
 
-    // What its page stores in time needs no question.
+    // If the page stores its changes in time, the program quits without a question.
     tell(Kind::page_loaded);
     tell(Kind::close_requested);
     ask("app:hold-quit", {{"on", false}}, "profile-create");
@@ -136,7 +137,7 @@ TEST_F(LifetimeTest, AFailedUpdateTakesBackItsQuestionButNotTheUsers) {
     ask("app:confirm-quit", {{"quit", false}});
 
     quit.request(true);
-    tell(Kind::close_requested);  // he saw it, and wants to quit anyway
+    tell(Kind::close_requested);  // the user saw the update's question and wants to quit anyway
     EXPECT_FALSE(is_taken_back());
 }
 
@@ -157,7 +158,7 @@ TEST_F(LifetimeTest, TheQuestionForAnUpdateLeavesTheKeyboardToWhoeverHasGoneOn) 
 
 TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     start();
-    // It comes back by itself, as after most crashes.
+    // After most crashes the page is loaded again by itself.
     tell(Kind::page_died);
     runtime.run_for(seconds(2));
     tell(Kind::page_loaded);
@@ -171,7 +172,7 @@ TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     runtime.run_for(seconds(10));
     EXPECT_TRUE(registry.preferred.input_muted);
     ASSERT_EQ(desktop.changes.size(), 1);
-    EXPECT_TRUE(desktop.changes[0].second.focus);  // which loads it
+    EXPECT_TRUE(desktop.changes[0].second.focus);  // focusing the window loads its page again
     tell(Kind::page_loaded);
 
     desktop.chosen_button = "Quit";

@@ -40,7 +40,7 @@ TEST(PictureMessage, HasASizeThatFits) {
     for (auto& each : cases)
         EXPECT_EQ(fit_picture(each.picture, each.largest), each.result) << each.picture.width;
 
-    // Screens of other shapes stay sharp, but not at any price.
+    // Screens with other proportions keep their full size up to a limit.
     const std::pair<PictureSize, PictureSize> shapes[] = {
         {{1920, 1200}, {1920, 1200}}, {{1080, 1920}, {1080, 1920}}, {{2560, 1080}, {2560, 1080}},
         {{2560, 1600}, {1920, 1200}}, {{2560, 1440}, {1920, 1080}}, {{7680, 1080}, {3840, 540}}};
@@ -48,7 +48,7 @@ TEST(PictureMessage, HasASizeThatFits) {
         EXPECT_EQ(fit_picture(picture, PictureLimits{{1920, 1080}, true}), result) << picture.width;
 }
 
-// Black and white columns, as fine as a screen can show.
+// Black and white columns, each a single pixel wide.
 Image stripes(int width, int height) {
     Image image{width, height, {}};
     for (int i = 0; i < width * height; ++i)
@@ -106,7 +106,7 @@ TEST_F(CaptureStreamTest, GivesALatePageTheNewestPicture) {
     stream->confirmed(MessageKind::picture);
     EXPECT_EQ(sent.size(), 4u) << "nothing has changed since";
 
-    screen.width = 32;  // the size may change at any time
+    screen.width = 32;  // the size of the screen can change at any time
     show(0);
     EXPECT_EQ(sent.back().width, 32);
 }

@@ -37,7 +37,8 @@ struct MediaTest : testing::Test {
     }
     void hear(const std::string& text) {
         hear_at_once(text);
-        program.runtime.run_for(milliseconds(300));  // a list has ended, and its pages have heard it
+        // long enough to end the list of broadcasts and to tell the pages
+        program.runtime.run_for(milliseconds(300));
     }
     Json ask(const std::string& channel, Json payload = nullptr, const std::string& window = "main") {
         auto answer = program.ask("media:" + channel, std::move(payload), window);
@@ -61,7 +62,7 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
     EXPECT_EQ(ask("list-broadcasts"), both);
     EXPECT_THAT(tab->session.screen_live, ElementsAre(2));
 
-    hear("notifyclientmoved clid=2 ctid=10");  // not away from here
+    hear("notifyclientmoved clid=2 ctid=10");  // Bob is still in our channel
     EXPECT_EQ(ask("list-broadcasts").size(), 2u);
     hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
     EXPECT_EQ(ask("list-broadcasts").size(), 1u) << "after other news the list begins anew";
@@ -184,7 +185,8 @@ TEST_F(MediaTest, AnnouncesAScreenWithinTheLimits) {
                     "broadcastvideo type=1 ssrc=5 audio_ssrc=6 broadcast_bitrate_max=1500000 "
                     "broadcast_keyframe_interval=5000"));
 
-    // It goes along into the next channel, where less may be allowed, or nothing.
+    // The broadcast moves with the user into the next channel, where the limit may be lower, or broadcasts
+    // forbidden.
     hear("notifyclientneededpermissions permid=9 permvalue=800");
     sent();
     hear("notifyclientmoved clid=1 ctid=11");
@@ -269,7 +271,7 @@ TEST_F(MediaTest, EndsEverywhereWithoutItsPage) {
 }
 
 TEST_F(MediaTest, EndsWithItsPageAndWithItsWay) {
-    bool is_shown = false;  // as whoever follows the changes knows it
+    bool is_shown = false;  // as the followers of `registry.changes` see it
     program.registry.changes.follow(program.runtime.scope, [&] {
         is_shown = tab->of_login<MediaState>().of(Video::screen).running.has_value();
     });
@@ -365,7 +367,7 @@ TEST_F(MediaTest, PeopleWatchTogether) {
         "invokeruid=u");
     EXPECT_EQ(last("media:on-watch-together")["clientName"], "Bb");
     hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=0)");
-    hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=1)");  // his own
+    hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=1)");  // sent by the user
     hear(R"(notifyplugincmd name=other data={"type":"control"} invokerid=2)");
     EXPECT_EQ(program.events_named("media:on-watch-together").size(), 2u);
 }

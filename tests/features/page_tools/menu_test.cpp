@@ -40,7 +40,7 @@ struct MenuTest : testing::Test, TestProgram {
             co_return icon;
         });
     }
-    // For each entry whether it has a picture.
+    // Shows a menu and tells which entries have a picture: "x" = yes, "-" = no.
     std::string pictures(Json items) {
         std::string found;
         for (auto& item : items) item["label"] = "x";
@@ -79,7 +79,7 @@ TEST_F(MenuTest, APictureComesFromWhereTheEntrySays) {
                         {{"iconDataUrl", "data:image/png;base64,broken"}, {"icon", "client-group_300"}},
                         {{"iconId", 5000}, {"icon", "client-group_300"}}}),
               "xx--x");
-    EXPECT_EQ(asked, 1);  // not without knowing which server
+    EXPECT_EQ(asked, 1);  // without the server's id, nobody is asked for the last icon
     icon = {{"status", "loaded"}, {"spriteId", "client-group_100"}};
     EXPECT_EQ(pictures({{{"iconId", 100}}}), "x");
     icon = {{"status", "error"}, {"url", url_of(16, 16)}};
@@ -133,7 +133,7 @@ TEST_F(MenuIconsTest, ADataUrlBecomesASmallPicture) {
         EXPECT_EQ(image_of(icon).size(), wanted);
         EXPECT_EQ(middle(icon), QColor(200, 100, 0));
     }
-    // A drawing fills the square, whatever its size.
+    // A drawing is scaled to fill the square.
     auto drawing = [](std::string content) {
         return "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='64' height='32'>" +
                content + "%3c/svg>";

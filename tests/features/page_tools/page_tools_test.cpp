@@ -38,7 +38,7 @@ TEST_F(PageToolsTest, PageCommandsAreTheOnesInTheTable) {
           "webview|create_webview", "deep-link|register", "window|"})
         EXPECT_EQ(command(name), fail("Command plugin:" + name + " not allowed by ACL"));
 
-    // All families have their answers.
+    // Commands of all groups are answered.
     for (std::string name :
          {"app|identifier", "event|emit", "dialog|open", "dialog|save", "dialog|message", "shell|open",
           "deep-link|get_current", "window|available_monitors", "window|center", "window|current_monitor",

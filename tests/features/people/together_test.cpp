@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-// Ann and Bob on the same server, each in a tab of his own.
+// Ann and Bob on the same server, each in a tab of their own.
 struct Together : testing::Test, TestProgram {
     const Info info{registry, ""};
     std::shared_ptr<TestServer> host = TestServer::start(

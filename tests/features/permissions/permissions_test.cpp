@@ -24,7 +24,7 @@ struct PermissionRequests : testing::Test, TestProgram {
             auto reply = replies.find(request.command);
             return reply == replies.end() ? std::vector<PropertyMap>() : reply->second;
         };
-        // One permission is enough for a catalog; without one each request would ask for it.
+        // A catalog with one permission. With an empty catalog every request would load it again.
         replies["permissionlist"] = rows("permid=7 permname=b_serverinstance_modify_templates");
         ask("permissions:get-catalog");
         commands.clear();
@@ -48,7 +48,8 @@ struct PermissionRequests : testing::Test, TestProgram {
     }
 };
 
-// Pages ask for it whenever the user's own permissions change, and the next server begins with it.
+// Pages load the catalog whenever the user's own permissions change. It is also stored, for the first moments
+// on the next server.
 TEST_F(PermissionRequests, ACatalogWithoutEndIsCutOff) {
     std::string list = "permid=1 permname=first permdesc=" + std::string(10'000, 'x');
     for (int i = 2; i <= 7000; ++i)
@@ -171,9 +172,9 @@ TEST_F(PermissionRequests, GroupsAreThoseThatTheUserMayEditInTheirOrder) {
                 ElementsAre("!", "10", "9", "B", "b", "Last"));
     hear("notifyclientneededpermissions permid=7 permvalue=1");
     EXPECT_THAT(names_of(ask("permissions:list-groups", "server")), testing::Contains("Template"));
-    EXPECT_THAT(commands, ElementsAre("servergrouplist"));  // the second time we know them
+    EXPECT_THAT(commands, ElementsAre("servergrouplist"));  // the second request uses the cached list
 
-    // A fresh list forgets what the server no longer names; when it names none, we keep what we have.
+    // A fresh list removes groups that the server no longer names. If the server refuses, the old list stays.
     replies["servergrouplist"] = rows("sgid=1 name=One");
     EXPECT_THAT(names_of(ask("permissions:list-groups", {{"target", "server"}, {"live", true}})),
                 ElementsAre("One"));
@@ -237,7 +238,7 @@ TEST_F(PermissionRequests, AGroupThatSomebodyElseDeletesIsGone) {
     ASSERT_EQ(told.size(), 1u);
     EXPECT_EQ(told[0]["groupId"], 7);
 
-    // Not every server says anything then: a page notices.
+    // Some servers do not announce a deleted group. The program notices it when a page loads the list again.
     replies["servergrouplist"] = rows("sgid=6 name=Admin");
     for (int i = 0; i < 2; ++i) ask("permissions:list-groups", {{"target", "server"}, {"live", true}});
     told = events_named("permissions:on-groups-changed");
@@ -253,7 +254,8 @@ TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {
     EXPECT_EQ(events_named("permissions:on-own-changed").size(), 3u);
     EXPECT_EQ(own(), (Json{{"b_serverinstance_modify_templates", 1}, {"i_z", 2}}));
 
-    // The next server calls them otherwise. Until it has told so, we only have the catalog of the last one.
+    // The next server has other names for the same ids. Until it has sent its catalog, only the old one is
+    // known.
     tab->session.state = TabState::connecting;
     hear("initserver virtualserver_name=Other aclid=1");
     hear("notifyclientneededpermissions permid=7 permvalue=1");

@@ -59,7 +59,7 @@ TEST_F(PainterTest, PaintsEachKindUprightAndSmallEnough) {
         EXPECT_GT(small.pixelColor(25, 12).red(), 250) << format;
         EXPECT_LT(small.pixelColor(25, 12).green(), 5) << format;
     }
-    // As a phone writes it that was held upright: turned by 90 degrees.
+    // A photo from a phone that was held upright: its Exif data says "turned by 90 degrees".
     auto photo = picture_file("JPEG", {200, 100});
     photo.insert(2, std::string("\xFF\xE1\0\x22"
                                 "Exif\0\0MM\0*\0\0\0\x08\0\1\x01\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0",
@@ -90,7 +90,7 @@ TEST_F(PainterTest, PagesGetADrawingAsItsPixels) {
               QSize(2000, 20));
 }
 
-// Over an address of more than 10 million letters a page stands still for seconds, and in the end it is gone.
+// With a data URL of more than 10 million letters a page freezes for seconds and then crashes.
 TEST_F(PainterTest, APageCanTakeADrawingOfNoise) {
     const std::string noise =
         "<filter id='f'><feTurbulence baseFrequency='.9'/></filter>"
@@ -103,7 +103,7 @@ TEST_F(PainterTest, APageCanTakeADrawingOfNoise) {
     }
 }
 
-// Each of them has taken all time or memory of a program that read it, or ended it.
+// Each of these pictures has used up all time or memory of a program that read it, or crashed it.
 TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
     std::string copies = "<path id='a0' d='M0 0h9'/>";
     for (int i = 1; i < 30; ++i)
@@ -118,10 +118,11 @@ TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
         EXPECT_FALSE(result(painter.drawing(svg))) << svg.substr(0, 200);
     EXPECT_FALSE(result(painter.pixels(picture_file("PNG", {200, 100}).substr(0, 90))));
     (void)result(painter.drawing(""));
-    for (const std::string& svg :
-         {deep, std::string()})  // an empty one held its place until its time was over
+    // An empty drawing once blocked the painter until the timeout.
+    for (const std::string& svg : {deep, std::string()})
         EXPECT_EQ(result(painter.drawing(svg)).error().text, "it has failed before") << svg.size();
-    auto packed = qCompress(QByteArray(7 << 20, 'a')).mid(4).toStdString();  // behind Qt's own four bytes
+    // without the length that Qt puts before the data
+    auto packed = qCompress(QByteArray(7 << 20, 'a')).mid(4).toStdString();
     EXPECT_TRUE(result(painter.pixels(with_texts(picture_file("PNG"), 60, packed)))) << "nobody reads them";
     EXPECT_TRUE(result(painter.pixels(picture_file("PNG", {20, 10}))));
 }
@@ -135,7 +136,8 @@ TEST_F(PainterTest, LargeOnesLeaveAPlaceToTheOthers) {
     ASSERT_TRUE(writer.write(image));
     auto slow = buffer.data().toStdString();
     const auto last = slow.rfind("\xFF\xDA"), end = slow.size() - 2;
-    slow.insert(end, repeated(slow.substr(last, end - last), 300));  // it gets sharper so many times
+    // a progressive JPEG with 300 more passes
+    slow.insert(end, repeated(slow.substr(last, end - last), 300));
 
     std::string order;
     auto paint = [&](char name, std::string file, PictureKind kind) {

@@ -7,11 +7,11 @@
 
 namespace kq {
 
-// One person on a server that moves files.
+// The program with one user, who is logged in to a server that transfers files.
 struct PersonOnServer : TestProgram {
     std::shared_ptr<TestServer> host = TestServer::start(runtime);
     std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "Ann", false);
-    std::vector<Time> asked_for_files;  // when the server was asked for one
+    std::vector<Time> asked_for_files;  // the times of all requests for a download
 
     PersonOnServer() {
         connections.resolve = [](auto) -> Task<std::string> { co_return "127.0.0.1:9987"; };
@@ -24,7 +24,7 @@ struct PersonOnServer : TestProgram {
         follow_transfers(registry);
         host->listen().value();
     }
-    // After the feature has been added, which follows what happens from the beginning.
+    // Call it after adding the feature, so that the feature sees all events from the beginning.
     void log_in() {
         start_connection(connections, tab,
                          {.address = "voice.example.org", .nickname = "Ann", .identity = make_identity()});

@@ -13,30 +13,31 @@ TEST(PictureBytes, TellHowLargeItIsDrawn) {
         EXPECT_EQ(pixels_of(bytes), 20'000) << format;
         for (std::size_t length = 0; length < 60; ++length) pixels_of(bytes.substr(0, length));
     }
-    // As cameras write it: with a small picture and other parts before the size.
+    // A photo as cameras write it, with a thumbnail and other segments before the size.
     auto photo = picture_file("JPEG");
     photo.insert(2, "\xFF\xE1" + std::string{0, 40} + std::string(5, 'a') +
                         picture_file("JPEG", {9, 9}).substr(0, 33));
     EXPECT_EQ(pixels_of(photo), 30'000);
-    // One that calls itself smaller at its end.
+    // A second, smaller size at the end of the file must not count.
     const auto small = picture_file("JPEG", {9, 9});
     const auto size = small.find("\xFF\xC0");
     photo.insert(photo.size() - 2, small.substr(size, small.find("\xFF\xC4") - size));
     EXPECT_EQ(pixels_of(photo), 30'000);
-    // One that gets sharper thousands of times.
+    // A progressive JPEG with thousands of passes: the work for all of them counts.
     const auto scan = photo.substr(photo.rfind("\xFF\xDA"));
     for (int i = 0; i < 3200; ++i) photo.insert(photo.size() - 2, scan.substr(0, scan.size() - 2));
     EXPECT_GT(pixels_of(photo), 100 * 30'000);
 }
 
-// What decoders see stays as it was, byte for byte.
+// The parts that a decoder reads stay unchanged, byte for byte.
 TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
     using namespace std::string_literals;
     auto part = [](char kind, const std::string& content) {
         return "\xFF"s + kind + '\0' + char(content.size() + 2) + content;
     };
     const auto picture = picture_file("JPEG");
-    const auto begin = picture.substr(0, 20), rest = picture.substr(20);  // after the part "JFIF"
+    // the "JFIF" segment ends after 20 bytes
+    const auto begin = picture.substr(0, 20), rest = picture.substr(20);
     const auto colours = part('\xE2', "ICC_PROFILE\0\1\1..."s) + part('\xEE', "Adobe\0d\0\0\0\0\1"s);
     const auto noise = part('\xE2', "MPF\0..."s) + part('\xE1', "http://ns.adobe.com/xap/1.0/\0home"s) +
                        part('\xED', "Photoshop 3.0\0Ann"s) + part('\xFE', "home") + part('\xE0', "JFXX\0.");
@@ -52,7 +53,7 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
               begin + turned + colours + rest);
     const auto with_copy = "\xFF\xD8"s + part('\xE0', begin.substr(6, 12) + "\1\1rgb");
     EXPECT_EQ(jpeg_alone(with_copy + rest), picture);
-    // Without an end, and with marks among its lines.
+    // A file without an end marker, and with markers in its pixel data.
     const auto lines = rest.substr(0, rest.size() - 2) +
                        "\xFF\0a\xFF\xD0"
                        "b\xFF\xFF\xD1"
@@ -64,7 +65,7 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
         jpeg_alone((begin + from_camera + noise + rest).substr(0, length));
 }
 
-// Each part claims to have 65535 entries, and ends before the first.
+// Each Exif segment claims to have 65,535 entries, and ends before the first.
 TEST(PictureBytes, OfAPhotoMadeToHoldUpTheProgramAreReadAtOnce) {
     using namespace std::string_literals;
     std::string photo = "\xFF\xD8";

@@ -6,7 +6,7 @@ namespace kq {
 namespace {
 
 struct PluginConnectionTest : testing::Test, TestProgram {
-    // The answer as text, or that of the error.
+    // The answer as JSON text, or the text of the error.
     std::string call(std::string op, Json arguments = {}) {
         std::string answer;
         runtime.spawn([&]() -> Task<> {
@@ -49,7 +49,8 @@ TEST_F(PluginConnectionTest, NamesTheServersAndTheUserOnThem) {
     EXPECT_EQ(call("serverUid"), "null");
     a.server_uid = " x= ";
     EXPECT_EQ(call("serverUid", {{"connectionId", " HOME "}}), R"("x=")");
-    EXPECT_EQ(call("serverUid", {{"connectionId", "b"}}), "null");  // its id, not the other's address
+    // "b" is the id of this tab, not the address of the other
+    EXPECT_EQ(call("serverUid", {{"connectionId", "b"}}), "null");
     b.label = "home";
     EXPECT_EQ(call("serverUid", {{"connectionId", "Home"}}),
               "Mehrere Verbindungen für „Home“ — connectionId angeben");

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// A page that loads itself as a browser does, and then calls what the test wants.
+// A plugin's page without a browser: loads itself like a browser, then makes the calls that a test wants.
 class FarPage {
   public:
     FarPage(Runtime& runtime, PluginHost::Opened opened)
@@ -18,7 +18,7 @@ class FarPage {
           origin(std::move(opened.origin)),
           socket(runtime) {}
 
-    // The whole answer. `changes` replace what a browser would send.
+    // Returns the whole HTTP answer. `changes` replace headers that a browser would send.
     Task<std::string> get(std::string path, std::string body = "",
                           std::map<std::string, std::string> changes = {}) {
         std::map<std::string, std::string> headers{{"Host", host},
@@ -28,7 +28,7 @@ class FarPage {
         changes.merge(headers);
         std::string request = "GET " + (path.starts_with('/') ? path : folder + path) + " HTTP/1.1\r\n";
         for (auto& [name, value] : changes) request += name + ": " + value + "\r\n";
-        auto until = runtime.now() + seconds(120);  // the largest takes long in a build for tests
+        auto until = runtime.now() + seconds(120);  // the largest file takes long in a test build
         auto port = host.substr(host.find(':'));
         auto stream = CO_TRY(co_await TcpStream::connect(runtime, "127.0.0.1" + port, until));
         CO_TRY(co_await stream.write(request + "\r\n" + body, until));
@@ -58,7 +58,7 @@ class FarPage {
     boost::asio::awaitable<void> send(Json items) {
         co_await socket.send({.bytes = json_text(items), .is_text = true});
     }
-    // null when the program has closed the socket.
+    // The next message from the program; null = the program has closed the socket.
     boost::asio::awaitable<Json> next() {
         while (arrived.empty()) {
             auto message = co_await socket.next();

@@ -12,7 +12,8 @@ using testing::StartsWith;
 
 struct PluginHostTest : RealTimeTest {
     TemporaryFolder folder;
-    std::vector<std::string> done, lost;  // by the program
+    // the calls that the program has run, and the pages that it has lost
+    std::vector<std::string> done, lost;
     std::optional<PluginHost> host;
 
     PluginHostTest() {
@@ -50,7 +51,8 @@ TEST_F(PluginHostTest, OnlyItsOwnWindowFindsAPage) {
         EXPECT_THAT(CO_TRY(co_await page.get("shim/fs.js")), StartsWith("HTTP/1.1 404"));
         EXPECT_THAT(CO_TRY(co_await page.get("index.html?a=1")),
                     HasSubstr("<title>A &amp; &lt;B&gt;</title>"));
-        EXPECT_THAT(CO_TRY(co_await page.get("index.html")), StartsWith("HTTP/1.1 404"));  // somebody else
+        // a second visitor is refused
+        EXPECT_THAT(CO_TRY(co_await page.get("index.html")), StartsWith("HTTP/1.1 404"));
         auto script = CO_TRY(co_await page.get("shim/fs.js"));
         EXPECT_THAT(script, StartsWith("HTTP/1.1 200"));
         EXPECT_THAT(script, HasSubstr("content-type: text/javascript; charset=utf-8\r\n"));
@@ -70,7 +72,7 @@ TEST_F(PluginHostTest, OnlyItsOwnWindowFindsAPage) {
                 << value;
 
         host->close(page.folder.substr(6, 32));
-        EXPECT_FALSE(co_await page.get("shim/fs.js"));  // nobody listens any more
+        EXPECT_FALSE(co_await page.get("shim/fs.js"));  // the server no longer listens
         co_return Result<>();
     });
 }
@@ -169,8 +171,8 @@ TEST_F(PluginHostTest, ThePageIsAskedAndItsEndIsNoticed) {
         co_await page.send(reply(0, {{"ok", true}, {"value", {{"hasOpenUi", true}}}}));
         co_await page.next();
         co_await until([&] { return answers.size() == 2; });
-        co_await page.send(reply(1, {{"ok", true}}));                    // too late
-        co_await page.send(reply(2, {{"ok", "true"}, {"error", " "}}));  // no boolean
+        co_await page.send(reply(1, {{"ok", true}}));                    // the call has timed out already
+        co_await page.send(reply(2, {{"ok", "true"}, {"error", " "}}));  // "ok" is not a boolean
         co_await page.next();
         co_await page.next();
         co_await until([&] { return answers.size() == 3; });
@@ -205,7 +207,8 @@ TEST_F(PluginHostTest, APluginServesItsOwnPagesUntilItEnds) {
             taken["error"].get<std::string>(),
             StartsWith("listen EADDRINUSE: address already in use 127.0.0.1:" + std::to_string(port) + " ("));
 
-        // Its page plays both sides: it answers what it asks itself.
+        // The test plays both sides: the browser that asks the plugin's server for a page, and the plugin
+        // that answers.
         FarPage browser(runtime, {.key = "", .origin = "http://localhost:" + std::to_string(port)});
         Result<std::string> answer = "";
         runtime.spawn([&]() -> Task<> {
@@ -282,7 +285,7 @@ TEST_F(PluginHostTest, WhoTakesNoAnswersCanStillWaitForOne) {
         for (int i = 0; i < 2200; ++i)
             calls.push_back({{"id", i}, {"op", "fs.readFile"}, {"args", {{"path", "large"}}}});
         co_await page.send(calls);
-        co_await runtime.sleep_for(seconds(3));  // as many are under way as may be
+        co_await runtime.sleep_for(seconds(3));  // until the limit of unanswered calls is reached
         EXPECT_TRUE(CO_TRY(co_await page.call_blocking("host.info", {}))["ok"]);
         co_return Result<>();
     });

@@ -36,7 +36,7 @@ std::vector<std::string> names_in(const fs::path& folder) {
 
 struct PluginInstallationTest : testing::Test, TestProgram {
     fs::path plugins = folder.path / "plugins", outside = folder.path / "outside";
-    std::string served;  // by the catalog
+    std::string served;  // the file that the catalog's server sends
 
     PluginInstallationTest() {
         fs::create_directories(outside);
@@ -48,7 +48,7 @@ struct PluginInstallationTest : testing::Test, TestProgram {
         add_plugins(program);
     }
 
-    // The same in every test: a plugin in a folder of its archive.
+    // The archive of a plugin, with all files in a folder "pack".
     std::string archive(const std::string& version, const std::string& id = "demo") {
         return make_archive({{"pack/manifest.json", manifest(id, version)},
                              {"pack/storage.json", "new"},
@@ -77,7 +77,7 @@ TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) 
     ASSERT_TRUE(write_file(plugins / "demo/sounds/b.wav", "own"));
     ASSERT_TRUE(write_plugin_switch(plugins / "demo", true));
     ASSERT_TRUE(write_file(plugins / "demo/old.js", ""));
-    for (auto& id : {"demo", "Demo"}) {  // letter case does not make another plugin
+    for (auto& id : {"demo", "Demo"}) {  // ids that differ only in upper and lower case name the same plugin
         auto updated = install(archive("2", id));
         ASSERT_TRUE(updated);
         ASSERT_EQ(updated->size(), 1);
@@ -97,7 +97,7 @@ TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) 
     EXPECT_THAT(names_in(pages), IsEmpty());
 }
 
-// Files from elsewhere can have such ids, and on this disk they are two.
+// Plugins copied from elsewhere can have such ids. On a case-sensitive disk they are different folders.
 TEST_F(PluginInstallationTest, OfTwoWhoseIdsDifferInLetterCaseOnlyTheRightOneIsReplaced) {
     for (std::string id : {"DEMO", "Demo", "demo"}) {
         ASSERT_TRUE(write_json_file(plugins / id, "manifest.json", *parse_json(manifest(id, "1"))));
@@ -141,7 +141,7 @@ TEST_F(PluginInstallationTest, WhateverAFolderWasItCanBeWrittenAfterwards) {
             << place;
     EXPECT_FALSE(fs::exists(plugins / "demo/pipe"));
 
-    // One that has lost its manifest is mended by installing it again.
+    // Installing a plugin again repairs it if its manifest is missing.
     ASSERT_TRUE(write_file(plugins / "demo/storage.json", "own"));
     fs::remove(plugins / "demo/manifest.json");
     ASSERT_TRUE(install(archive("2")));
@@ -175,7 +175,7 @@ TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
     EXPECT_EQ(ask("plugins:list")->at(0)["version"], "1");
     EXPECT_THAT(folders(), testing::ElementsAre("demo"));
 
-    // Links come from other systems: they are left out, and the rest is taken.
+    // Links can come from archives of other systems. They are left out, and the rest is installed.
     ASSERT_TRUE(install(
         make_archive({{"manifest.json", manifest("demo", "3")}, {"main.js", ""}, {"out", "", "/etc"}})));
     EXPECT_FALSE(fs::exists(fs::symlink_status(plugins / "demo/out")));
@@ -186,7 +186,8 @@ TEST_F(PluginInstallationTest, NobodyElsesFolderIsTaken) {
     EXPECT_THAT(install(archive("1")).error().text, HasSubstr("other"));
     fs::rename(plugins / "demo", plugins / "other");
 
-    // A copy that somebody has kept does not come back, and a linked folder can be installed.
+    // A backup copy of the folder is not taken for the plugin, and a plugin can be installed from a linked
+    // folder.
     ASSERT_TRUE(install(archive("1")));
     fs::copy(plugins / "demo", plugins / "a copy", fs::copy_options::recursive);
     ASSERT_TRUE(unpack_archive_bytes(archive("2"), outside / "new"));
@@ -249,7 +250,7 @@ TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
     auto question = question_of(ask("plugins:install-from-url", offer));
     EXPECT_EQ(ask("plugins:list")->size(), 1);
 
-    // The answer is about what he was asked about.
+    // The user agreed to version 2. That version is installed, though the catalog has a newer one by now.
     served = archive("3", "Demo");
     const Json answer{{"question", question}, {"replaces", "demo"}};
     auto replaced = ask("plugins:install-asked", answer);
@@ -268,7 +269,7 @@ TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
     EXPECT_TRUE(ask("plugins:install-from-url", offer)) << "its own next version";
 }
 
-// The administrator may delete everything, so somebody else tries.
+// Root can delete everything, so the test runs as another user.
 TEST(PluginRemoval, APluginStaysWholeOrIsGone) {
     TemporaryFolder folder;
     constexpr uid_t nobody = 65534;
@@ -294,7 +295,7 @@ TEST(PluginRemoval, APluginStaysWholeOrIsGone) {
     EXPECT_FALSE(fs::exists(plugins / "own"));
 }
 
-// An update again and again, killed at another moment each time, and then the end of the plugin.
+// Kills the program at a different moment of an update each time, and then of a removal.
 TEST(PluginUpdate, AKillLeavesOneVersionWhole) {
     TemporaryFolder folder;
     const auto plugins = folder.path / "plugins", source = folder.path / "source";

@@ -12,13 +12,14 @@
 
 namespace kq {
 
-// Loads the pages of its windows, which answer as the test wants.
+// A fake desktop that loads the pages of its windows. They answer as the test wants.
 struct DesktopWithPages : FakeDesktop {
     explicit DesktopWithPages(Runtime& runtime) : runtime(runtime) {}
 
     Task<> open_window(WindowOptions options) override {
         CO_TRY(co_await FakeDesktop::open_window(options));
-        if (options.world.origin.empty()) co_return Result<>();  // a window of the plugin's own
+        // not a plugin's hidden page, but a window that the plugin opens
+        if (options.world.origin.empty()) co_return Result<>();
         auto key = options.page.substr(options.world.origin.size() + 6, 32);
         auto page =
             std::make_shared<FarPage>(runtime, PluginHost::Opened{key, options.world.origin, options.page});
@@ -48,7 +49,7 @@ struct DesktopWithPages : FakeDesktop {
         }
     }
 
-    std::vector<std::string> events() const {  // that plugins have heard of
+    std::vector<std::string> events() const {  // events that plugins have received
         std::vector<std::string> texts;
         for (auto& item : heard)
             if (item.contains("event")) texts.push_back(text_at(item, "event") + json_text(item["payload"]));
@@ -56,9 +57,9 @@ struct DesktopWithPages : FakeDesktop {
     }
 
     Runtime& runtime;
-    std::map<std::string, std::shared_ptr<FarPage>> pages;  // by title
+    std::map<std::string, std::shared_ptr<FarPage>> pages;  // by window title
     std::vector<std::string> asked;
-    std::vector<Json> heard;  // all else
+    std::vector<Json> heard;  // all other messages to plugins
     std::set<std::string> silent;
     Json value = {{"hasOpenUi", true}};
 };

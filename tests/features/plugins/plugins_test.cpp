@@ -13,7 +13,7 @@ TEST_F(PluginsTest, WhatAPluginHasMadeGoesWithIt) {
     });
     run([&]() -> Task<> {
         CO_TRY(co_await plugins.start(install("demo")));
-        CO_TRY(co_await plugins.start(install("demo")));  // runs already
+        CO_TRY(co_await plugins.start(install("demo")));  // a second start does nothing
         EXPECT_EQ(desktop.windows.size(), 1);
         EXPECT_FALSE(desktop.windows.begin()->second.visible);
         auto plugin = plugins.find("demo");
@@ -53,7 +53,7 @@ TEST_F(PluginsTest, WhateverOneWantsOthersHaveTheirTurn) {
         for (int i = 0; i < 150; ++i) calls.push_back({{"id", i}, {"op", "connection.list"}});
         auto begin = runtime.now();
         co_await desktop.pages["Plugin demo"]->send(calls);
-        int most = 0;  // in a row, which says the same on a busy machine
+        int most = 0;  // the most calls in a row, a figure that does not depend on the machine's load
         while (done < 150) {
             int before = done;
             co_await runtime.sleep_for(milliseconds(1));
@@ -99,7 +99,7 @@ TEST_F(PluginsTest, TheLastWishHoldsHoweverLongOneTakesToEnd) {
             std::optional<Result<>> started;
             runtime.spawn([&]() -> Task<> {
                 co_await until([&] { return !desktop.asked.empty(); });
-                started = co_await plugins.start(demo);  // waits for the end
+                started = co_await plugins.start(demo);  // waits until the plugin has ended
                 co_return Result<>();
             });
             runtime.spawn([&]() -> Task<> {
@@ -118,7 +118,7 @@ TEST_F(PluginsTest, TheLastWishHoldsHoweverLongOneTakesToEnd) {
             if (is_wanted) EXPECT_EQ(plugins.find("demo")->manifest.version, "2");
         }
 
-        // Another version that the user has not agreed to.
+        // The new version wants a permission that the user has not agreed to.
         demo.manifest.permissions.push_back("voice.sound");
         write_manifest(demo);
         EXPECT_TRUE(write_plugin_switch(demo.folder, true));
@@ -228,7 +228,8 @@ TEST(PluginFileDialog, BeginsWhereThePluginMayRead) {
     for (auto& folder : {own / "sounds", music / "old", root / "private"}) fs::create_directories(folder);
     fs::create_symlink(root, own / "up");
     const std::tuple<fs::path, fs::path, fs::path> cases[] = {
-        // asked for, to open, to save; none = where the user has picked a file last
+        // path from the plugin, start of an "open" dialog, start of a "save" dialog; "" = the folder of the
+        // last choice
         {"", "", ""},
         {"a.txt", "", "a.txt"},
         {"sounds", own / "sounds", own / "sounds"},

@@ -10,7 +10,7 @@ struct PluginRequestsTest : testing::Test, TestProgram {
         add_plugins(program);
     }
 
-    // Its script is missing, so that it never comes to a page.
+    // Installs a plugin without its script, so that it can never start.
     void install(std::vector<std::string> permissions, const std::string& id = "demo") {
         EXPECT_TRUE(write_json_file(folder.path / "plugins" / id, "manifest.json",
                                     {{"id", id},
@@ -31,13 +31,14 @@ TEST_F(PluginRequestsTest, WhatIsNewInAManifestNeedsTheUsersAgreement) {
     install({}, "other");
     for (auto id : {"demo", "other"}) EXPECT_TRUE(write_plugin_switch(folder.path / "plugins" / id, true));
     EXPECT_FALSE(ask("plugins:list")->at(1).contains("newPermissions"));
-    EXPECT_FALSE(entry().contains("newPermissions"));  // it was there before there were agreements
+    // the plugin was installed before there were agreements
+    EXPECT_FALSE(entry().contains("newPermissions"));
     install({" voice.sound ", "connection.move"});
     EXPECT_EQ(entry()["newPermissions"], Json({"connection.move"}));
 
     handle_window_event(windows, {.kind = WindowEvent::Kind::page_loaded, .window = "main"});
     runtime.run_for(seconds(10));
-    EXPECT_FALSE(entry().contains("error"));  // nobody has tried
+    EXPECT_FALSE(entry().contains("error"));  // no start was attempted
     EXPECT_EQ(error_of("plugins:open-ui"), "Plugin not running: demo");
 
     emitted.clear();
@@ -58,7 +59,7 @@ TEST_F(PluginRequestsTest, BeforeItsFirstStartAllNeedsTheUsersAgreement) {
     EXPECT_FALSE(entry().contains("newPermissions"));
 
     fs::remove(folder.path / "plugin-permissions.json");
-    install({});  // it may do what all may
+    install({});  // wants no permission that needs agreement
     EXPECT_EQ(entry()["newPermissions"], Json::array());
 }
 
@@ -86,7 +87,7 @@ TEST_F(PluginRequestsTest, OneThatHasSwitchedItselfOnWaitsForTheUser) {
     EXPECT_EQ(error_of("plugins:open-ui"), "Plugin not running: demo");
     handle_window_event(windows, {.kind = WindowEvent::Kind::page_loaded, .window = "main"});
     runtime.run_for(seconds(1));
-    EXPECT_FALSE(entry().contains("error"));  // nobody has tried
+    EXPECT_FALSE(entry().contains("error"));  // no start was attempted
 }
 
 TEST_F(PluginRequestsTest, SaysWhyAManifestCannotBeRead) {

@@ -18,7 +18,7 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
         {"Ctrl++", "ctrl+vk187"},
         {"Ctrl+nummult", "ctrl+*"},
         {"Option+Up", "alt+arrowup"},
-        // What only types text, or is no key.
+        // Refused: keys that only type text, and names that are no keys.
         {"A", ""},
         {"Shift+A", ""},
         {"a+b", ""},
@@ -31,7 +31,7 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
         {"num10", ""},
         {"Ctrl+MediaPlayPause", ""},
         {"Ctrl+\ufeff", ""},
-        // Clicks.
+        // Mouse buttons: the left and the right one are refused.
         {"vk1", ""},
         {"Ctrl+vk02", ""},
         {"Ctrl+vk5", "ctrl+vk5"},
@@ -72,19 +72,21 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         EXPECT_TRUE(CO_TRY(co_await ask("register", "F8")));
         EXPECT_FALSE(CO_TRY(co_await ask("register", "F8")));
         co_await until([&] { return keyboard.watched.contains(f8); });
-        EXPECT_TRUE(CO_TRY(co_await ask("register", " f8 ")));  // another name for the same key
+        EXPECT_TRUE(CO_TRY(co_await ask("register", " f8 ")));  // another spelling of the same key
         EXPECT_FALSE(CO_TRY(co_await ask("register", "x")));
         EXPECT_TRUE(CO_TRY(co_await ask("isRegistered", "F8")));
         EXPECT_FALSE(CO_TRY(co_await ask("isRegistered", "F9")));
         co_await runtime.sleep_for(milliseconds(200));
-        EXPECT_THAT(desktop.events(), testing::IsEmpty());  // it was held before
+        // the key was already held when the plugin registered it
+        EXPECT_THAT(desktop.events(), testing::IsEmpty());
 
         keyboard.release(f8);
         keyboard.press(f8);
         co_await until([&] { return desktop.events().size() == 2; });
         EXPECT_THAT(desktop.events(),
                     testing::ElementsAre(R"(__shortcut{"accel":"F8"})", R"(__shortcut{"accel":" f8 "})"));
-        EXPECT_GT(plugins.find("demo")->wanted_until, runtime.now());  // a window may come for it
+        // the plugin may show a window, since the user has pressed its key
+        EXPECT_GT(plugins.find("demo")->wanted_until, runtime.now());
 
         EXPECT_FALSE(CO_TRY(co_await ask("unregister", "F8")));
         EXPECT_TRUE(CO_TRY(co_await ask("register", "F9")));
@@ -114,12 +116,13 @@ TEST_F(PluginShortcutTest, HearsDigitsOnlyOnceTheUserHasAgreed) {
         for (KeyCode digit : {numpad5, numpad6, separator}) EXPECT_FALSE(keyboard.watched.contains(digit));
 
         EXPECT_TRUE(decide_on_digits(folder.path, "demo", false));
-        EXPECT_TRUE(CO_TRY(co_await ask("register", "Ctrl+Num5")));  // types nothing
+        EXPECT_TRUE(CO_TRY(co_await ask("register", "Ctrl+Num5")));  // with Ctrl the digit types nothing
         co_await until([&] { return keyboard.watched.contains(numpad5) && !plugin->wants_digits; });
         EXPECT_TRUE(keyboard.watched.contains(ctrl));
         EXPECT_FALSE(keyboard.watched.contains(numpad6));
 
-        // Whoever switches it on again is asked anew; what he has agreed to holds.
+        // When the user switches the plugin on again, they are asked again if they had refused. If they had
+        // agreed, that still counts.
         EXPECT_TRUE(agree_to_plugin(folder.path, plugin->manifest));
         EXPECT_FALSE(may_read_digits(folder.path, "demo"));
         EXPECT_TRUE(decide_on_digits(folder.path, "demo", true));

@@ -14,7 +14,7 @@ struct PluginWindowTest : PluginsTest {
 
     PluginWindowTest() { serve_window_calls(plugins, windows); }
 
-    // "" or the text of the error.
+    // The text of the error; "" = no error.
     Task<std::string> call(std::string op, Json arguments) {
         auto answer = CO_TRY(co_await page->call_blocking("window." + op, arguments));
         co_return answer.value("error", "");
@@ -160,9 +160,9 @@ TEST_F(PluginWindowTest, NoneLiesOverAQuestionOfOurs) {
             co_return Result<>();
         });
         desktop.changes.clear();
-        tell(WindowEvent::Kind::focused, "plugin-ui-2");  // by a click, which brings it to the front
+        tell(WindowEvent::Kind::focused, "plugin-ui-2");  // a click focuses the window and raises it
         EXPECT_EQ(desktop.changes.back().first, "main");
-        second.fullscreen = true;  // by its page
+        second.fullscreen = true;  // the window's page makes it fullscreen
         tell(WindowEvent::Kind::resized, "plugin-ui-2");
         EXPECT_FALSE(second.fullscreen);
         co_await runtime.sleep_for(milliseconds(200));
@@ -196,7 +196,7 @@ TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
             CO_TRY(co_await page->call_blocking("dialog.message", {{"message", "Your password?"}}));
             co_return Result<>();
         });
-        bool offers = false;  // a file to keep
+        bool offers = false;  // whether the page may offer a file for download
         runtime.spawn([&]() -> Task<> {
             co_await desktop.windows.at("plugin-ui-1").world.may_ask();
             offers = true;
@@ -204,7 +204,7 @@ TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
         });
         co_await runtime.sleep_for(milliseconds(200));
         EXPECT_FALSE(first.focused || second.visible || offers || !desktop.opened_with_system.empty());
-        EXPECT_TRUE(first.always_on_top);  // it lies where it did
+        EXPECT_TRUE(first.always_on_top);  // the window still lies where it did
 
         typing.end();
         EXPECT_TRUE(first.focused && second.visible);
@@ -226,7 +226,7 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         };
         auto& last = desktop.states.at("plugin-ui-5");
         for (auto label : {"plugin-ui-1", "plugin-ui-2"}) close(label, WindowEvent::by_user);
-        close("plugin-ui-3", "");  // by the plugin
+        close("plugin-ui-3", "");  // the plugin closes this window itself
         EXPECT_EQ(CO_TRY(co_await open(6, site)), "");
 
         close("plugin-ui-4", WindowEvent::by_user);
@@ -236,7 +236,7 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         EXPECT_FALSE(last.visible || last.focused || last.maximized);
 
         auto press_key = [&] { plugins.find("demo")->wanted_until = runtime.now() + seconds(2); };
-        press_key();  // for one window
+        press_key();  // allows one window
         EXPECT_EQ(CO_TRY(co_await open(7, site)), "");
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "Zu viele Fenster");
         for (int number : {7, 5}) EXPECT_EQ(CO_TRY(co_await act(number, "focus")), "");
@@ -246,7 +246,8 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         co_await runtime.sleep_for(seconds(2));
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "Zu viele Fenster");
 
-        plugins.find("demo")->unwanted_until = {};  // he asks for them
+        // the user opens the plugin and so wants its windows again
+        plugins.find("demo")->unwanted_until = {};
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "");
         co_return Result<>();
     });
@@ -261,7 +262,7 @@ TEST_F(PluginWindowTest, WhoWantsTooMuchWaits) {
         EXPECT_EQ(CO_TRY(co_await open(21, site)), "Zu viele Fenster");
         EXPECT_GT(runtime.now() - start, seconds(3));
 
-        // It opens a new one for each that the user closes.
+        // The plugin opens a new window for each one that the user closes.
         auto close_one = [&] { tell(WindowEvent::Kind::destroyed, desktop.windows.begin()->first); };
         int opened = 0;
         for (int number = 21; number <= 32; ++number) {

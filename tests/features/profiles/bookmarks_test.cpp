@@ -46,7 +46,7 @@ TEST(Bookmarks, ExportAndImportRoundTrip) {
     for (auto label : {"a", "b"})
         ASSERT_TRUE(save_bookmark(
             data, {{"label", label}, {"address", "x"}, {"password", "p"}, {"channelPassword", "c"}}));
-    // For friends.
+    // Without passwords, to give the file to friends.
     EXPECT_EQ(export_bookmarks_file(data, data / "out.json", false), (Json{{"count", 2}}));
     EXPECT_FALSE(read_file(data / "out.json")->contains("assword"));
     EXPECT_EQ(export_bookmarks_file(data, data / "out.json", true), (Json{{"count", 2}}));
@@ -98,7 +98,8 @@ TEST(Bookmarks, ACopyFromSomebodyElseTakesNothingFromOnesOwn) {
         EXPECT_EQ(list[0], own);
         EXPECT_NE(list[1]["id"], "a");
     }
-    // From somebody who has made his own: what one lacks comes, and no twin.
+    // Importing from a friend who has made the favourite themselves adds the missing password, and no second
+    // entry.
     ASSERT_TRUE(save_bookmark(folder.path, {{"id", "c"}, {"label", "Clan"}, {"address", "z"}}));
     Json list =
         import({{"id", "t"}, {"label", "Clan"}, {"address", "z"}, {"nickname", "Bob"}, {"password", "in"}});
@@ -115,7 +116,7 @@ TEST(Bookmarks, OldOnesKeepTheirIdentity) {
                                  {{"name", "C"}}}));
     EXPECT_EQ(import_old_bookmarks(data, data / "old.json", {{"old", "new"}}),
               (Json{{"imported", 2}, {"skipped", 1}}));
-    // What the user has changed since then outlives a second import.
+    // A second import does not overwrite what the user has changed since the first.
     Json changed = list_bookmarks(data)[0];
     changed["label"] = "Mine";
     ASSERT_TRUE(save_bookmark(data, changed));

@@ -13,7 +13,7 @@ namespace kq {
 namespace {
 
 struct DamagedFilesTest : testing::Test, TestProgram {
-    // As after a crash: only the beginning is there, and perhaps what the disk held before.
+    // Damages a file like a crash: cuts it off, and may append old data from the disk.
     void damage(const char* name, std::string_view until, std::string_view then = "") {
         std::string text = *read_file(folder.path / name);
         ASSERT_NE(text.rfind(until), text.npos);
@@ -39,13 +39,13 @@ TEST_F(DamagedFilesTest, WhatStandsBeforeTheDamageIsTakenOverAndTheUserIsTold) {
                                       {"name": "bookmarks.json", "rescued": 2},
                                       {"name": "settings.json", "rescued": 1},
                                       {"name": "known-servers.json", "rescued": 1}])"));
-    EXPECT_EQ((*ask("app:take-damaged-files"))["files"], Json::array());  // once
+    EXPECT_EQ((*ask("app:take-damaged-files"))["files"], Json::array());  // pages are told only once
     EXPECT_EQ(*active_identity(folder.path), first);
     EXPECT_EQ(list_bookmarks(folder.path).size(), 2u);
     EXPECT_EQ(read_json_file(folder.path, "settings.json"), (Json{{"hwid", "a,b"}}));
     EXPECT_EQ(read_json_file(folder.path, "known-servers.json"), (Json{{"a.example", "a2V5"}}));
     auto files = std::distance(fs::directory_iterator(folder.path), fs::directory_iterator());
-    EXPECT_EQ(files, 8);  // each damaged one is still there
+    EXPECT_EQ(files, 8);  // the damaged files are kept
 }
 
 TEST_F(DamagedFilesTest, WhoseSoundSettingsAreDamagedIsToldAndNotHeardUnasked) {

@@ -22,7 +22,7 @@ TEST(Redaction, LeavesNoSecretAndNobodysAddress) {
     expect_redacted(
         "/srv/people/jörg",
         {
-            // What this client logs.
+            // Lines that this client writes to its log.
             {"[license] check failed (input=the club:9987): Could not resolve host: services.example.museum",
              "[license] check failed (input=<server-1>:9987): Could not resolve host: <server-2>"},
             {"[server-list] Failed to connect to müller.example.berlin port 443 after 3 ms",
@@ -82,9 +82,9 @@ TEST(Redaction, ReadsAnEndlessLineInNoTime) {
     std::string line;
     while (line.size() < 1'000'000) line += "a://";
     RedactionContext context = new_redaction_context("");
-    auto start = std::clock();  // a busy computer takes longer
+    auto start = std::clock();  // CPU time, which other programs do not affect
     EXPECT_TRUE(redact_text(context, line));
-    EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC);  // it was minutes
+    EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC);  // a slow regular expression once took minutes
 }
 
 TEST(Redaction, KeepsTheEndOfALongLog) {

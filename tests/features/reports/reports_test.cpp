@@ -12,7 +12,7 @@ namespace {
 
 using testing::HasSubstr;
 
-// The maker's site is a function; it hands out a form and answers what is sent with `answer`.
+// The maker's website is a function: it returns a form, and `answer` when the form is sent.
 struct ReportsTest : testing::Test, TestProgram {
     std::vector<HttpRequest> requests;
     HttpAnswer form{.status = 200,

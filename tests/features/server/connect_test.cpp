@@ -63,7 +63,7 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(registry.tabs.size(), 2u);
     EXPECT_EQ(server_of(second), "one");
 
-    // A server that has a tab already keeps it, at its place.
+    // A server that already has a tab keeps it, and the tab keeps its place.
     EXPECT_EQ(connect(" TWO:9987"), "connected");
     EXPECT_EQ(registry.active, first);
     EXPECT_EQ(registry.tabs.front()->session.id, first);
@@ -71,7 +71,7 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(server_of(second), "one");
     EXPECT_EQ(servers["two:9987"]->world.clients.size(), 1u);
 
-    // It is the one that was in front when the user asked, whichever is there by then.
+    // Connects in the tab that was active when the user asked, even if another tab is active by then.
     registry.find(first)->session.state = TabState::error;
     runtime.spawn([&]() -> Task<> {
         CO_TRY(co_await router.dispatch("connection:connect", {{"address", "two"}}, "main"));
@@ -94,7 +94,7 @@ TEST_F(ConnectRequest, ATabThatConnectsAgainHasTheMicrophoneOnceTheOtherServerIs
     const auto second = *registry.active;
     connect("one", {{"reconnect", first}});
     EXPECT_EQ(registry.transmit, second);
-    // A third server that is never reached stands in nobody's way.
+    // A tab whose server is never reached does not change where the microphone is open.
     auto third = add_tab(registry, "third", "nowhere", "Ann", true);
     lend_microphone_back(*third);
     finish_disconnect(*third, TabState::disconnected);
@@ -112,12 +112,12 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     EXPECT_EQ(connect("one", {{"password", "secret"}}), "connected");
     EXPECT_EQ(registry.active, id);
 
-    // The answer comes in time, the connection when it can.
+    // The request fails after a timeout, but the tab goes on connecting.
     look_up_time = 30s;
     EXPECT_EQ(connect("two"), fail("Zeitüberschreitung beim Verbinden"));
     EXPECT_EQ(server_of(id), "two");
 
-    // Whoever closes the tab meanwhile is not told that it failed.
+    // If the user closes the tab in the meantime, they do not get an error about a failed connection.
     runtime.spawn([&]() -> Task<> {
         co_await runtime.sleep_for(1s);
         CO_TRY(co_await router.dispatch("connection:disconnect", nullptr, "main"));
@@ -173,7 +173,7 @@ TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {
     EXPECT_EQ(connect("one", {{"password", "secret"}, {"nickname", "Mira"}}), "connected");
     auto id = *registry.active;
 
-    // Somebody else takes its place while the tab looks for the way back.
+    // Another server takes this one's place while the tab is reconnecting.
     std::vector<std::string> heard;
     server.on_command = [&](auto, const std::string& text) { heard.push_back(text); };
     server.lasting_key = PrivateKey::generate();
@@ -186,7 +186,7 @@ TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {
               fail("Der Server hat einen anderen Schlüssel als bisher", failure::server_key));
     EXPECT_TRUE(heard.empty());
 
-    // His word is good for this key alone.
+    // The user's agreement counts only for this key.
     auto agreed = questions[0]["key"];
     EXPECT_EQ(connect("one", {{"reconnect", id}, {"serverKey", agreed}}), "connected");
     EXPECT_EQ(registry.find(id)->session.nickname, "Mira");
@@ -226,18 +226,19 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(connect("two", {{"newTab", true}}), "connected");
     auto other = *registry.active;
 
-    // The tab is taken that was lost, whichever one is in front.
+    // Connects again in the tab that lost its connection, whichever tab is active.
     EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
     EXPECT_EQ(registry.active, lost);
     EXPECT_EQ(server_of(lost), "one");
     EXPECT_EQ(registry.find(lost)->session.nickname, "Mira");
     EXPECT_EQ(server_of(other), "two");
 
-    // A favourite takes along what led there.
+    // For a new favourite, pages get what led to this server.
     Json favourite{{"address", "one"}, {"nickname", "Mira"}, {"password", "secret"}};
     EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), favourite);
 
-    // He comes back by the name that he has chosen there, whatever the server makes of it.
+    // The user reconnects with the nickname that they chose on the server, even if the server has changed it
+    // since.
     send_command(*registry.find(lost), "clientupdate", {{"client_nickname", "Bob"}});
     runtime.run_for(1s);
     favourite["nickname"] = "Bob";
@@ -254,7 +255,7 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(connect("one", {{"reconnect", lost}, {"nickname", "Ann"}}), "connected");
     EXPECT_EQ(registry.find(lost)->session.nickname, "Ann");
 
-    // It may have been closed meanwhile.
+    // The lost tab may have been closed in the meantime.
     close_tab(registry, lost);
     EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
     EXPECT_EQ(registry.tabs.size(), 2u);
@@ -309,12 +310,13 @@ TEST_F(ConnectRequest, ComesBackAsWhoeverHeWasThere) {
         EXPECT_EQ(comes_back(), "connected");
         ASSERT_EQ(people.size(), 1u);
         EXPECT_EQ(people.begin()->second.properties["client_unique_identifier"], text_at(first, "uniqueId"));
-        // A favourite for whoever is the active one still leads to this tab, and other servers see that one.
+        // The tab still belongs to the favourite for "the active identity". The active identity itself stays
+        // the second one, which other servers see.
         EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), login);
         EXPECT_EQ(text_at(*active_identity(folder.path), "id"), text_at(second, "id"));
     }
 
-    // Nobody else goes in his place.
+    // Never reconnects with another identity.
     ASSERT_TRUE(delete_identity(folder.path, text_at(first, "id")));
     auto refused = comes_back();
     ASSERT_FALSE(refused);
@@ -340,7 +342,8 @@ TEST_F(ConnectRequest, ForgetsThePasswordsOfTabsThatWereClosedLongAgo) {
 TEST_F(ConnectRequest, TheWayBackTakesNothingFromAnotherConnection) {
     EXPECT_EQ(connect("one"), "connected");
     auto first = *registry.active;
-    EXPECT_EQ(connect("two", {{"password", "secret"}}), "connected");  // in the same tab
+    // takes the place of "one" in the same tab
+    EXPECT_EQ(connect("two", {{"password", "secret"}}), "connected");
     std::string login;
     servers["one:9987"]->on_command = [&](auto, const std::string& text) {
         if (text.starts_with("clientinit")) login = text;
@@ -349,7 +352,7 @@ TEST_F(ConnectRequest, TheWayBackTakesNothingFromAnotherConnection) {
     EXPECT_FALSE(login.contains("client_server_password=")) << login;
     EXPECT_EQ(server_of(first), "two");
 
-    // Of two tabs at one server it is the lost one that connects anew.
+    // With two tabs for one server, the lost one reconnects.
     auto alive = registry.active_tab();
     EXPECT_EQ(connect("one", {{"newTab", true}}), "connected");
     auto lost = *registry.active;
@@ -384,7 +387,7 @@ TEST_F(ConnectRequest, AFavouritesIdentityIsForItsServerAlone) {
     runtime.spawn(connect_favourites(windows));
     runtime.run_for(1min);
 
-    // The pages ask for the password, and go on from what they have heard.
+    // Pages ask for the password, then connect with the data from this event.
     auto request = events_named("connection:on-favorite-tried").at(0)["favorite"];
     request["password"] = "secret";
     request["reconnect"] = *registry.active;
@@ -401,8 +404,8 @@ TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
     Json favourites = Json::array();
     for (auto address : {"one", "two"})
         favourites.push_back({{"id", address}, {"address", address}, {"autoConnect", true}});
-    favourites[0]["identityId"] =
-        text_at(*active_identity(folder.path), "id");  // looking it up takes a while
+    // Reading the identity makes this favourite slower than the second.
+    favourites[0]["identityId"] = text_at(*active_identity(folder.path), "id");
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
     auto start = [&] {
         for (auto& tab : std::vector(registry.tabs)) close_tab(registry, tab->session.id);
@@ -415,7 +418,7 @@ TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
         ASSERT_EQ(server_of(*registry.transmit), "two") << "he would be heard elsewhere than before";
     }
 
-    // The server where the user was heard last hears them again.
+    // The microphone is open on the server where the user talked last.
     registry.active = registry.tabs.front()->session.id;
     set_input_muted(registry, false);
     start();
@@ -437,13 +440,13 @@ TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) 
         runtime.run_for(lasts);
         return registry.tabs.size();
     };
-    EXPECT_EQ(start(30s), 1u);  // and then it crashes
+    EXPECT_EQ(start(30s), 1u);  // the program crashes 30 s after the start
     EXPECT_EQ(start(1s), 0u);
     EXPECT_EQ(events_named("connection:on-favorites-held").size(), 1u);
     EXPECT_EQ(start(61s), 1u);
     EXPECT_EQ(start(1s), 1u);
 
-    // Then he goes there by himself, and lets the others follow.
+    // If the user connects to the favourite themselves, the other favourites follow.
     EXPECT_EQ(start(1s), 0u);
     EXPECT_EQ(connect("one"), "connected");
     runtime.spawn(connect_favourites(windows));
@@ -463,7 +466,7 @@ TEST_F(ConnectRequest, UsesWhatIsStored) {
          {std::pair(text_at(second, "id"), second), {"unknown", second}, {text_at(first, "id"), first}}) {
         EXPECT_EQ(connect("one", {{"identityId", id}}), "connected");
         EXPECT_EQ(label, "Home");
-        EXPECT_EQ(registry.active_tab()->session.label, "one");  // as the server calls itself
+        EXPECT_EQ(registry.active_tab()->session.label, "one");  // the tab shows the server's own name
         EXPECT_EQ(server.world.clients.begin()->second.properties["client_unique_identifier"],
                   text_at(used, "uniqueId"));
     }

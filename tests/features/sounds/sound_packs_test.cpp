@@ -25,7 +25,7 @@ struct SoundPackTest : testing::Test, TestProgram {
                                return {};
                            }};
     int reads = 0;
-    std::vector<std::pair<std::string, double>> played;  // the file's content and the volume
+    std::vector<std::pair<std::string, double>> played;  // content of the sound file, and the volume
     std::atomic<int> reading = 0;
     bool is_one_by_one = true;
 
@@ -124,7 +124,7 @@ TEST_F(SoundPackTest, PacksAreImportedFromWhateverHoldsThem) {
     std::vector<std::string> names;
     for (auto& each : *ask("soundpack:list-imported")) names.push_back(each["name"]);
     EXPECT_THAT(names, ElementsAre("Bells", "Loud", "Loud", "Soft", "Whistles"));
-    // What lies in the store stays there.
+    // A pack that is installed already is not copied.
     EXPECT_EQ(text_at(*ask("soundpack:import", {{"path", store("imported-soft/x.wav")}}), "id"),
               "imported-soft");
 }
@@ -192,7 +192,7 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     write(outside / "broken.zip", "PK");
     EXPECT_FALSE(packs.install(outside / "broken.zip", "17"));
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "1");
-    // The rest of an older one, which could not be deleted, is in nobody's way.
+    // Remains of an older version that could not be deleted do no harm.
     write(store(".replaced-imported-loud/imported-loud/a.wav"), "0");
     ASSERT_TRUE(packs.install(archive("2"), "17"));
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");
@@ -201,7 +201,7 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");
     EXPECT_FALSE(fs::exists(store(".replaced-imported-loud")));
 
-    // The program is killed while the next one is unpacked.
+    // The program was killed while it unpacked the next version: the old one is restored.
     fs::create_directory(store(".replaced-imported-loud"));
     fs::rename(store("imported-loud"), store(".replaced-imported-loud/imported-loud"));
     NewPackFolder half(create_pack_folder(store(""), "imported-loud").value());
@@ -234,7 +234,8 @@ TEST_F(SoundPackTest, APackMadeToAnnoyIsShortWorkAndAShortLine) {
     EXPECT_EQ(pack["files"], Json({{"a.b", "1.wav"}}));
     EXPECT_EQ(pack["name"], std::string(100, 'N'));
 
-    // Its settings may come along as one of its sounds, and are read whenever somebody wants the list.
+    // Such a pack can also hide its settings among its sounds. They are read each time a page asks for the
+    // list.
     std::string settings = "[info]\nname = Long\n[soundfiles]\nSOUND_PLAYBACK_MUTED = play(\"";
     for (int i = 0; i < 40'000; ++i) settings += "${clienttype}";
     settings += "\")\nSOUND_CAPTURE_MUTED = play(\"a.wav\")\n";
@@ -249,7 +250,7 @@ TEST_F(SoundPackTest, APackMadeToAnnoyIsShortWorkAndAShortLine) {
     EXPECT_EQ(packs[1]["files"], Json({{"a", "a.wav"}, {"microphone.muted", "a.wav"}}));
     EXPECT_EQ(packs[0]["files"], Json({{"b", "b.wav"}}));
 
-    // Once it is read, a description may take twenty times its size.
+    // JSON can take twenty times its size in memory, so descriptions that are too large are not read.
     write(store("c/pack.json"), json_text({{"name", "Huge"}, {"more", std::string(5 << 20, 'x')}}));
     write(store("c/mapping.json"), "[]");
     write(store("c/c.wav"));
@@ -265,7 +266,7 @@ TEST_F(SoundPackTest, APackMayBeWrittenByHand) {
     write(store("imported-u-erst-laut/message.sent.wav"));
     EXPECT_EQ((*ask("soundpack:list-imported"))[0]["files"], Json({{"message.sent", "message.sent.wav"}}));
 
-    // A mistake in a file is no reason to throw away the work.
+    // A mistake in a handwritten file does not delete the user's work.
     write(store("x/a.b.wav"));
     write(store("x/pack.json"), R"({"name": "Mine"})");
     write(store("x/mapping.json"), "[{,}]");

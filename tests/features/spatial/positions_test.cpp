@@ -40,7 +40,8 @@ TEST(Positions, RemembersPeopleByTheirNames) {
     StereoGains middle, aside = stereo_gains(place(0, "", 3, 10));
     ASSERT_NE(aside, middle);
     EXPECT_EQ(later.gains("other", 9, "ADA"), aside);
-    // Without a place of his own he stands where his name did, and whoever has his number does not.
+    // On another server Ada gets the position that belongs to her name. Eve has Ada's client id, but not her
+    // position.
     EXPECT_EQ(later.gains("third", 5, "ada "), aside);
     EXPECT_EQ(later.gains("other", 9, "Eve"), middle);
 

@@ -32,7 +32,7 @@ struct SpatialTest : testing::Test, TestProgram {
     StereoGains heard(std::uint16_t client, const std::string& server = "tab") {
         return *program.get<Voice>().audio_of(server, client).position;
     }
-    // The volumes of clients 7 and 8 in percent.
+    // How loud clients 7 and 8 are in the left ear, in percent.
     std::vector<int> volumes(const std::string& server = "tab") {
         std::vector<int> all;
         for (std::uint16_t client : {7, 8}) all.push_back(int(std::lround(heard(client, server).left * 100)));
@@ -65,7 +65,7 @@ TEST_F(SpatialTest, WhoeverGetsANumberGetsNotThePlaceOfItsLastOwner) {
         {{"enabled", true},
          {"clients", {{{"clientId", 7}, {"nickname", "Ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}}}});
     auto aside = heard(7);
-    auto look = [&] {  // as a page does when it sees who is there
+    auto look = [&] {  // pages send this when they see who is in the channel
         Json clients = {{{"clientId", 7}, {"nickname", "Eve"}}, {{"clientId", 8}, {"nickname", "Ada"}}};
         ask("voice:set-spatial-state", {{"seed", true}, {"prune", true}, {"clients", clients}});
     };
@@ -129,7 +129,7 @@ TEST_F(SpatialTest, APluginLeadsUntilItLeavesOrEnds) {
     game->scope.end();
     EXPECT_EQ(volumes("elsewhere"), Volumes({100, 100}));
     EXPECT_EQ(state(), before);
-    // What was under way when it ended.
+    // Calls that arrive after the plugin has ended have no effect.
     for (auto late : {"setSpatialEnabled", "setClientPose", "setListenerPose"})
         EXPECT_EQ(call(game, late, {{"clientId", 7}, {"enabled", true}, {"pose", {{"z", 30}}}}), "");
     EXPECT_EQ(volumes(), Volumes({100, 100}));

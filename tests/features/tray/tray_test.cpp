@@ -14,7 +14,7 @@ namespace {
 using namespace std::string_literals;
 
 struct TrayTest : testing::Test, TestProgram {
-    std::vector<std::string> orders;  // channels with their payloads
+    std::vector<std::string> orders;  // requests of the tray icon, each with its payload
     bool has_tray = false;
 
     TrayTest() {
@@ -45,7 +45,7 @@ struct TrayTest : testing::Test, TestProgram {
         runtime.run_for(seconds(1));
         return orders.empty() ? "" : orders.front();
     }
-    std::string lines() {  // those that can be chosen
+    std::string lines() {  // the menu entries that can be chosen
         std::string all;
         for (const MenuItem& item : desktop.tray->menu)
             if (!item.separator && item.enabled) all += item.label + "|";
@@ -163,13 +163,13 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
         return all;
     };
     EXPECT_EQ(choose("Unmute speakers", closed), "voice:set-deafened false");
-    tab->session.input_muted = true;  // he speaks on the second, with the first in front
+    tab->session.input_muted = true;  // the user talks on the second server while the first one is active
     choose("Mute microphone", open);
     EXPECT_EQ(heard_on(), "");
     choose("Unmute microphone", closed);
     EXPECT_EQ(heard_on(), "second");
 
-    // Another server has come to the front while the menu was open.
+    // Another server has become active while the menu was open.
     choose("Mute microphone", open);
     registry.active = "second";
     choose("Unmute microphone", closed);
@@ -185,7 +185,8 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
     EXPECT_TRUE(desktop.states["main"].visible);
     EXPECT_TRUE(desktop.windows.contains("connect"));
     choose("Quit", open);
-    EXPECT_TRUE(desktop.changes.back().second.close);  // as with any window, there may be something to ask
+    // a normal request to close, since there may be a question to ask
+    EXPECT_TRUE(desktop.changes.back().second.close);
 }
 
 TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {
@@ -193,17 +194,18 @@ TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {
     desktop.has_tray = false;
     start({"--autostart"});
     runtime.run_for(seconds(4));
-    desktop.has_tray = true;  // the desktop has taken its time
+    desktop.has_tray = true;  // the panel is slow to start
     runtime.run_for(seconds(20));
     EXPECT_FALSE(desktop.states["main"].visible);
 
-    // A panel that is started anew brings nothing up.
+    // A restart of the panel shows no window.
     desktop.has_tray = false;
     runtime.run_for(milliseconds(2500));
     desktop.has_tray = true;
     runtime.run_for(seconds(10));
     EXPECT_FALSE(desktop.states["main"].visible);
-    // It stands in for the icon, and leaves the user the keyboard. Once he has gone there, it stays.
+    // Without a panel the window appears in place of the icon, but does not take the focus. It is hidden when
+    // the icon returns, unless the user has used the window.
     for (bool is_visited : {false, true}) {
         desktop.has_tray = false;
         runtime.run_for(seconds(10));

@@ -15,7 +15,7 @@
 namespace kq {
 namespace {
 
-// A shell makes a file before it fills it.
+// Waits for the text that a shell script writes. The shell creates the file before it fills it.
 std::string written_by_shell(const fs::path& file) {
     for (int i = 0; i < 500 && read_file(file).value_or("").empty(); ++i) ::usleep(10'000);
     return read_file(file).value_or("");
@@ -82,8 +82,8 @@ TEST(Setup, OfTheUserRunsOnWithoutUs) {
     EXPECT_THAT(started.error().text, testing::HasSubstr("No such file"));
 }
 
-// A played "pkexec" runs the real helper as it is installed, with the key of these tests. Like the real one
-// it passes on only the three usual streams.
+// A fake "pkexec" runs the real helper script, with a key made for the test. Like the real "pkexec" it closes
+// all file descriptors but the three standard ones.
 struct ForAll : testing::Test {
     TemporaryFolder home;
     const std::string path = std::getenv("PATH");
@@ -93,7 +93,7 @@ struct ForAll : testing::Test {
         ::setenv("APPIMAGE", (home.path / "bin/talvori-kq").c_str(), 1);
         ::setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
         script("pkexec", "exec \"$@\" 3>&- 4>&- 5>&- 6>&- 7>&- 8>&- 9>&-");
-        // The program that is started again notes why.
+        // When the program is started again, it writes down its arguments.
         script("bin/talvori-kq", "echo \"$*\" >\"$(dirname \"$0\")/../again\"");
         run("cd " + home.path.string() + " && openssl genpkey -algorithm ed25519 -out private.pem");
         auto helper = *read_file("src/features/updates/install-update.in");
@@ -119,7 +119,7 @@ struct ForAll : testing::Test {
         EXPECT_EQ(::pclose(pipe), 0) << command;
         return output;
     }
-    // Writes the update and signs it.
+    // Packs the update and signs it.
     fs::path pack(const std::string& setup) {
         script("new/talvorikq-setup", setup);
         run("cd " + home.path.string() +
@@ -129,7 +129,7 @@ struct ForAll : testing::Test {
                         " && openssl pkeyutl -sign -rawin -inkey private.pem -in text | base64 -w0");
         return home.path / "packed";
     }
-    // In a process of its own, which ends as the program does.
+    // Runs in a process of its own, because the program ends after starting the installation.
     std::string install(const fs::path& packed, const std::string& version = "4.9.0") {
         auto process = ::fork();
         if (process == 0) {
@@ -159,7 +159,7 @@ TEST_F(ForAll, NothingRunsThatWasNotSignedAsItIs) {
     const std::string not_started = "Installer konnte nicht gestartet werden";
     EXPECT_THAT(install(packed, "4.9.1"), testing::StartsWith(not_started));
     auto bytes = *read_file(packed);
-    write_file(packed, bytes + "x").value();  // another program of the user, while he types the password
+    write_file(packed, bytes + "x").value();  // changed by another program while the user types the password
     EXPECT_THAT(install(packed), testing::StartsWith(not_started));
     write_file(packed, bytes).value();
     signature[0] = signature[0] == 'A' ? 'B' : 'A';
@@ -188,7 +188,8 @@ TEST_F(ForAll, NothingRunsNorRemainsOnceTheProgramThatAskedHasGone) {
         EXPECT_FALSE(each.path().filename().string().starts_with("copy.")) << each.path();
 }
 
-// The setup of our own updates, with a played package manager that a full disk has interrupted.
+// Runs the setup script of our updates with a fake package manager, whose last installation a full disk has
+// interrupted.
 TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) {
     put("new/setup", *read_file("src/features/updates/talvorikq-setup"));
     for (auto debian : {"12", "13"}) put("new/it_1~deb" + std::string(debian) + "_amd64.deb", "");
@@ -199,7 +200,7 @@ TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) 
     script("apt-get", "echo \"W: old\ndpkg: error in $PWD/new.deb:\nDisk full\" >&2; exit 1");
     EXPECT_EQ(run(setup + " 2>&1 || true"), "dpkg: error in new.deb:\nDisk full\n");
 
-    // Others are at work: he has waited for them once.
+    // Another program holds the lock of the package manager. The script has already waited for it once.
     const auto locked = "E: Could not get lock /var/lib/dpkg/lock-frontend. It is held by process 7 (apt)\n";
     script("apt-get",
            "[ $2 != --simulate ] || exit 0; echo . >>" + mended + "; printf '" + locked + "' >&2; exit 1");
@@ -207,7 +208,7 @@ TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) 
     EXPECT_EQ(read_file(mended), ".\n");
 }
 
-// Who goes to the next Debian has libraries that stand in the way of their successors.
+// After an upgrade to the next Debian, old libraries can conflict with their successors.
 TEST_F(ForAll, AnUpdateTakesAwayOnlyLibrariesThatNobodyHasChosen) {
     put("new/setup", *read_file("src/features/updates/talvorikq-setup"));
     for (auto debian : {"12", "13"}) put("new/it_1~deb" + std::string(debian) + "_amd64.deb", "");
@@ -236,7 +237,7 @@ TEST(Setup, SeesWhoHasLockedAFile) {
     EXPECT_FALSE(is_locked(file));
 }
 
-// Only root can play him.
+// Only root can act as another user.
 TEST(Setup, AnotherUserCannotPretendToBeOne) {
     if (::getuid() != 0) GTEST_SKIP();
     for (uid_t user : {0, 65534}) {

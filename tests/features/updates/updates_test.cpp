@@ -141,7 +141,7 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     EXPECT_THAT(messages[0].text, HasSubstr("not updated. The reason:\n\nNo space left"));
 
     test.desktop.changes.clear();
-    test.desktop.states["main"].focused = false;  // he is busy elsewhere, and then tries once more
+    test.desktop.states["main"].focused = false;  // the user works elsewhere, then tries the update again
     for (auto reason : {"The network is down", "The network is down"}) {
         start_again(test.program, {std::string("--update-end=") + reason});
         test.runtime.run_for(seconds(1));
@@ -155,7 +155,7 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     EXPECT_EQ(status["installation"]["values"]["reason"], "The network is down");
     EXPECT_EQ(status["canUpdate"], true);
 
-    start_again(test.program, {"--update-end="});  // the new one was there already when the user started it
+    start_again(test.program, {"--update-end="});  // the user had already started the new version
     test.runtime.run_for(seconds(1));
     EXPECT_EQ(messages.size(), 2);
 

@@ -14,7 +14,8 @@
 namespace kq {
 namespace {
 
-// All that decides, also about what happens next: two orders that lead to the same go on alike.
+// All values that decide what happens next. Orders of events that lead to the same values continue alike, so
+// only one of them is followed.
 auto facts(Session& session) {
     return std::tie(session.state, session.connected_once, session.was_there_before, session.away,
                     session.mute_before_away, session.input_muted, session.output_muted,
@@ -27,7 +28,7 @@ template <class... Types>
 std::tuple<Types...> values(std::tuple<Types&...> facts) {
     return facts;
 }
-// For silence: what he has pressed last for it, and nothing since that ends it.
+// The silence that the user has asked for last and not ended since.
 enum class Wish { none, no_sound, muted };
 struct State {
     Wish wish = Wish::none;
@@ -37,8 +38,8 @@ struct State {
     auto operator<=>(const State&) const = default;
 };
 
-// Who hears the user depends on what he has pressed, on which tab he did, and on what became of the servers
-// meanwhile. This goes through all orders of such events, the short ones first, and stops at the first one
+// Who hears the user depends on what they have pressed, on which tab, and on what has happened to the servers
+// in the meantime. This test tries all orders of such events, short ones first, and stops at the first one
 // that breaks a promise.
 struct EveryOrder : testing::Test, TestProgram {
     struct Event {
@@ -50,9 +51,10 @@ struct EveryOrder : testing::Test, TestProgram {
     const Info info{registry, ""};
     SoundKeys keys{registry};
     Wish wish = Wish::none;
-    std::map<std::string, bool> open_before_silence;   // the microphone, by the tab where the sound went off
-    bool sound_may_open = true;                        // the same for sound that has just come on
-    std::map<std::string, std::shared_ptr<Tab>> tabs;  // made anew only where one was closed
+    // by tab: was its microphone open when the sound went off?
+    std::map<std::string, bool> open_before_silence;
+    bool sound_may_open = true;  // may turning the sound on now open the microphone, too?
+    std::map<std::string, std::shared_ptr<Tab>> tabs;  // reused for each state; only closed tabs are replaced
 
     EveryOrder() {
         registry.keep_preferred = [](auto) {};
@@ -112,7 +114,7 @@ struct EveryOrder : testing::Test, TestProgram {
         route_microphone(registry);
     }
 
-    // As the pages word it.
+    // What the corner of the main window shows.
     std::string corner() const {
         const ShownMicrophone microphone = shown_microphone(registry);
         auto is_connected = [](const auto& tab) { return tab->session.is_connected(); };
@@ -200,7 +202,7 @@ struct EveryOrder : testing::Test, TestProgram {
         return all;
     }
 
-    // The promise that is broken now, "" = none.
+    // The promise that is broken after this event; "" = none.
     std::string broken(const std::string& event, const std::optional<std::string>& heard_before) const {
         auto is_open = [](const auto& tab) {
             return tab->session.is_connected() && !tab->session.input_muted && !tab->session.output_muted;
@@ -228,7 +230,7 @@ struct EveryOrder : testing::Test, TestProgram {
             arrive(*registry.find(id));
         }
         std::map<State, std::string> known{{now(), "on all of them"}};
-        std::vector ends{known.begin()};  // of all orders that are as long
+        std::vector ends{known.begin()};  // the states after all orders of the current length
         for (; length > 0; --length)
             for (auto& end : std::exchange(ends, {}))
                 for (const auto& event : all) {

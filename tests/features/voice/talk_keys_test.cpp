@@ -47,7 +47,7 @@ struct TalkKeysTest : testing::Test, VoiceProgram {
     std::shared_ptr<Tab> tab = open_tab("tab");
     TalkKeysTest() { sync_voice_routing(registry); }
     bool state(const char* name) { return ask("get-state").at(name); }
-    // What the keys have told the pages.
+    // The events that keys have caused on the pages.
     std::vector<std::string> news() {
         std::vector<std::string> lines;
         for (const IpcEvent& event : emitted)
@@ -62,7 +62,7 @@ struct TalkKeysTest : testing::Test, VoiceProgram {
 TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
     EXPECT_EQ(ask("configure-ptt", {{"enabled", true}, {"binding", "x"}}),
               (Json{{"backgroundCapable", true}}));
-    press(0xa2);  // other keys do not matter
+    press(0xa2);  // other keys do not matter for push-to-talk
     press('X');
     EXPECT_TRUE(state("pttHeld"));
     release('X');
@@ -81,7 +81,8 @@ TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
     EXPECT_THAT(keyboard.watched, IsEmpty());
 }
 
-// Nobody tells that a key is let go. What is whispered would reach all if it ended there.
+// While the screen hangs, nobody tells us when a key is released, so push-to-talk ends. A whisper must go on:
+// if it ended, the whole channel would hear the rest.
 TEST_F(TalkKeysTest, AHangingScreenEndsTheTalkKeyButNoWhisper) {
     ask("configure-ptt", {{"enabled", true}, {"binding", "x"}});
     ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f8"}, {"targetUids", {"bob"}}}}}});
@@ -114,7 +115,7 @@ TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
                                                        {"userId", "u-2"},
                                                        {"clientIds", {2}},
                                                        {"channelIds", {7}}}));
-    press(f9);  // does not take over
+    press(f9);  // a second key does not take over
     release(f9);
     EXPECT_EQ(ask("get-state")["whisperTarget"]["listId"], "friends");
     EXPECT_TRUE(state("whisperHeld"));
@@ -126,7 +127,7 @@ TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
     press(f9);
     EXPECT_EQ(ask("get-state")["whisperTarget"]["clientIds"], Json({5}));
 
-    // A hold that is taken away ends its whisper.
+    // Removing the settings of a held key ends its whisper.
     ask("configure-whisper-holds");
     EXPECT_FALSE(state("whisperHeld"));
     EXPECT_THAT(news(), IsEmpty());
@@ -140,14 +141,16 @@ TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
     ask("configure-ptt", {{"enabled", true}, {"binding", "f7"}});
     ask("configure-whisper-holds", {{"holds", holds}});
     const std::map<char, KeyCode> keys{{'C', 0xa2}, {'7', 0x76}, {'8', f8}, {'9', f9}};
-    // Each key goes down and, the second time, up again. After it: the whisper, "p" for push-to-talk, or "-".
-    for (auto [order, heard] : {std::pair("8989", "889-"),  // from one to the next
+    // Each letter is a key that goes down, and up when it comes a second time. The result has a letter for
+    // each step: the whisper's id, "p" for push-to-talk, or "-".
+    for (auto [order, heard] : {std::pair("8989", "889-"),  // when F8 is released, F9 takes over
                                 {"8998", "888-"},
-                                {"C8C8", "-c--"},  // Ctrl is let go first
+                                {"C8C8", "-c--"},  // Ctrl is released first, and F8 alone does not whisper
                                 {"C88C", "-c--"},
-                                {"8CC8", "888-"},  // the first goes on
+                                {"8CC8", "888-"},  // Ctrl does not change a whisper that has begun
                                 {"98C98C", "999c--"},
-                                {"98CC98", "9999--"},  // F8 was part of the longer one
+                                // F8 belongs to Ctrl+F8 by then, so it does not take over
+                                {"98CC98", "9999--"},
                                 {"C89C89", "-cc99-"},
                                 {"C7C77C7", "-t--pt-"}}) {
         std::string states;
@@ -229,7 +232,7 @@ TEST_F(TalkKeysTest, WhileAKeyIsHeldThePagesKnowWhoHearsItNow) {
     EXPECT_EQ(told(), (Json{{"clientIds", {2}}, {"channelIds", Json::array()}}));
     hear("notifyclientleftview clid=2");
     EXPECT_EQ(told(), (Json{{"clientIds", Json::array()}, {"channelIds", Json::array()}}));
-    // His number has gone to somebody else.
+    // Bob's old client id now belongs to another person.
     hear("notifycliententerview clid=2 client_unique_identifier=stranger");
     hear("notifycliententerview clid=9 client_unique_identifier=bob");
     EXPECT_EQ(told()["clientIds"], Json({9}));
@@ -320,7 +323,7 @@ TEST_F(TalkKeysTest, AWhisperListIsOfItsServerAndHoldsAgainWhenTheMicrophoneCome
     ask("set-muted", false);
     EXPECT_EQ(list(), Json({2}));
 
-    // After a new login he has another number, and until he is back nobody hears the user.
+    // After a new login Bob has another client id. Until he is back, nobody hears the user.
     tab->session.clients.clear();
     add_client(*tab, 2, "stranger");
     EXPECT_EQ(list(), Json::array());
@@ -331,7 +334,8 @@ TEST_F(TalkKeysTest, AWhisperListIsOfItsServerAndHoldsAgainWhenTheMicrophoneCome
                 testing::HasSubstr("höchstens 255"));
     EXPECT_EQ(list(), Json({9}));
 
-    // The microphone is elsewhere for a while, and a number means somebody else there.
+    // The microphone is open on another server for a while, where the same client id belongs to another
+    // person.
     auto other = open_tab("other");
     add_client(*other, 9, "stranger");
     registry.active = "other";
@@ -423,7 +427,7 @@ TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
     router.set_page_scope([&](auto&) { return page; });
     ask("set-held-keys", {{"held", {"push-to-talk"}}}, "main");
     EXPECT_TRUE(state("pttHeld"));
-    page.end();  // it has died
+    page.end();  // the page has died
     EXPECT_FALSE(state("pttHeld"));
 }
 
@@ -465,7 +469,7 @@ TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenItsKeyGetsAnotherMeaning) {
     ask("configure-whisper-holds", {{"holds", {hold("a", "f9")}}});
     ask("set-muted", false);
     press(f9);
-    ask("choose-key", {{"isChoosing", true}});  // while he still speaks to Bob
+    ask("choose-key", {{"isChoosing", true}});  // while the user still whispers to Bob
     EXPECT_TRUE(state("muted"));
 }
 
@@ -502,7 +506,7 @@ TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
     tell({});
     EXPECT_FALSE(state("pttHeld"));
 
-    // Who chooses a key may press one that the desktop would keep from the page.
+    // While the user chooses a new key, the desktop's shortcuts are off, so that the page gets every key.
     tell(DesktopShortcuts{.keys = keys});
     Scope page;
     router.set_page_scope([&](auto&) { return page; });
@@ -521,7 +525,8 @@ TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenTheDesktopForgetsItsKey) {
     keyboard.sees_all = false;
     ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f9"}, {"targetUids", {"b"}}}}}});
     const DesktopShortcuts free{.keys = {{"a", "F9"}}}, held{.keys = free.keys, .pressed = {"a"}};
-    // The user lets go; a plugin wants a key, so that all are bound anew; the desktop has none any more.
+    // Three ways to end: the user releases the key; all shortcuts are registered again because a plugin wants
+    // one; the desktop has no shortcuts any more.
     for (auto [next, is_muted] :
          {std::pair(std::optional(free), false), {DesktopShortcuts{}, true}, {std::nullopt, true}}) {
         ask("set-muted", false);
@@ -569,10 +574,10 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     ask("set-key-focus", {{"isInFrame", true}}, "main");
     page.end();
     EXPECT_FALSE(fires());
-    voice.keys.page_in_front = "";  // but a plugin's, or a dialog
+    voice.keys.page_in_front = "";  // the focused window is a plugin's or a dialog
     EXPECT_TRUE(fires());
 
-    // Whoever turns off the sound does not open his microphone.
+    // The shortcut for the sound (Ctrl+F8) does not open the microphone (F8) as well.
     ask("configure-hotkey-actions",
         {{"actions",
           {{{"id", "microphone"}, {"binding", "f8"}}, {{"id", "sound"}, {"binding", "ctrl+f8"}}}}});
@@ -606,7 +611,7 @@ TEST_F(TalkKeysTest, WhoWantsSilenceDoesNotWaitForThePage) {
     EXPECT_EQ(expected, 4);
 }
 
-// The page that hears the keys in its window, or hangs and comes to them later.
+// Simulates the page in the focused window. It gets the keys, too, and if it hangs, it handles them later.
 struct PageInFront : TalkKeysTest {
     bool hangs = false;
     std::vector<std::function<void()>> waiting;
@@ -648,7 +653,7 @@ TEST_F(PageInFront, IsNotWaitedForByWhoWantsSilence) {
     EXPECT_FALSE(state("muted")) << "it may only be busy";
     runtime.run_for(SoundKeys::patience);
     EXPECT_TRUE(state("muted"));
-    press_here(f8);  // nothing has changed in the window
+    press_here(f8);  // a page that hangs cannot open the microphone again
     EXPECT_TRUE(state("muted"));
     press_here(f9);
     EXPECT_TRUE(state("deafened"));
@@ -661,7 +666,7 @@ TEST_F(PageInFront, IsNotWaitedForByWhoWantsSilence) {
 TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
     hangs = true;
     ask("set-muted", true);
-    press_here(f8);  // to open it
+    press_here(f8);  // should open the microphone
     runtime.run_for(seconds(1));
     EXPECT_TRUE(state("muted"));
     keyboard.own_window_in_front = false;
@@ -676,7 +681,7 @@ TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
     EXPECT_TRUE(state("muted")) << "he has waited in vain";
 }
 
-// Windows that hang hand a key over when they go on, as if it had just been pressed.
+// A window that has hung gets the key later, with a time as if it had just been pressed.
 TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     ask("set-muted", false);
     hangs = true;
@@ -695,7 +700,7 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     come_to_it();
     EXPECT_FALSE(state("muted")) << "and the next key counts";
 
-    // Of a page that has died nobody hears any more.
+    // A page that has died will never handle the old key, so the next key counts.
     hangs = true;
     press(f8);
     release(f8);
@@ -705,7 +710,7 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     come_to_it();
     EXPECT_FALSE(state("muted"));
 
-    // Meanwhile he has pressed another in another program.
+    // In the meantime the user has muted the microphone with a key in another program.
     ask("set-muted", true);
     press(f8);
     std::this_thread::sleep_for(milliseconds(2));
@@ -714,7 +719,7 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     EXPECT_TRUE(state("muted"));
 }
 
-// Shift+F8, say, which means nothing there.
+// The page ignores the first key, for example because Shift+F8 has no meaning there.
 TEST_F(PageInFront, OpensTheMicrophoneForAClickAfterAKeyThatItHasPassedOver) {
     ask("set-muted", true);
     press(f8);
@@ -740,7 +745,7 @@ TEST_F(PageInFront, ClosesTheMicrophoneWhateverTheClockSays) {
     press(f8);
     EXPECT_TRUE(state("muted"));
     ask("set-muted", false);
-    const auto an_hour = 3'600'000;  // by which the clock has been put back
+    const auto an_hour = 3'600'000;  // the clock was set back by an hour
     ask("press-sound-key", {{"action", "microphone-toggle"}, {"time", unix_milliseconds() - an_hour}});
     EXPECT_TRUE(state("muted"));
 }

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// The program with the voice engine running, and devices and keys in the hands of the test.
+// The program with a running voice engine. Tests control its audio devices and its keyboard.
 struct VoiceProgram : TestProgram {
     VoiceProgram() { audio.plug({{"mic"}, {"speaker"}, "mic", "speaker"}); }
 
@@ -23,7 +23,7 @@ struct VoiceProgram : TestProgram {
         return answer;
     }
 
-    // The arguments of the next event of this name, waiting for it up to five seconds.
+    // The arguments of the next event with this name. Waits up to five seconds for it.
     Json next_event(const std::string& name) {
         Json found = "no event";
         wait_until([&] {
@@ -46,7 +46,7 @@ struct VoiceProgram : TestProgram {
         runtime.run_for(milliseconds(0));
     }
 
-    // Somebody else on the tab's server.
+    // Adds another user to the tab's server.
     static void add_client(Tab& tab, std::int64_t id, const std::string& unique_id) {
         tab.session.clients.merge({{"clid", std::to_string(id)}, {"client_unique_identifier", unique_id}});
     }

@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-// A tone, as somebody's client sends it.
+// A tone in Opus packets, as another client would send it.
 std::vector<std::string> spoken() {
     Microphone microphone;
     std::vector<std::string> payloads;
@@ -24,7 +24,7 @@ std::vector<std::string> spoken() {
 
 struct VoiceRequests : testing::Test, VoiceProgram {
     const std::vector<std::string> speech = spoken();
-    // A setting as it stands in the file.
+    // The value of a setting in the file on the disk.
     Json stored(const char* key) { return read_json_file(folder.path, "audio-device-prefs.json")[key]; }
 };
 
@@ -171,7 +171,7 @@ TEST_F(VoiceRequests, WhoWasMutedIsNotHeardWhenHeWhispersFromOutOfView) {
 TEST_F(VoiceRequests, NoServerThatIsGoneTakesTheMicrophone) {
     auto gone = open_tab("gone");
     open_tab("heard");
-    gone->session.state = TabState::error;  // it is in front
+    gone->session.state = TabState::error;  // the active tab
     ask("set-muted", true);
     ask("set-muted", false);
     EXPECT_EQ(registry.transmit, "heard");
@@ -184,7 +184,7 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
     std::int64_t slept = 0;
     voice.slept = [&] { return slept; };
     open_tab("a");
-    // Whether he is still heard, and whether he is told.
+    // After a sleep of some hours: is the user still heard, and are they told that the microphone was closed?
     for (auto [hours, push_to_talk, was_muted, is_heard, is_told] : {std::tuple(0, false, false, true, false),
                                                                      {8, false, false, false, true},
                                                                      {8, false, true, false, false},
@@ -200,7 +200,7 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
         EXPECT_EQ(events_named("voice:on-long-sleep").size(), std::size_t(hours > 0));
     }
 
-    // Nor does it open with the sound.
+    // Turning the sound on again does not open the microphone either.
     ask("set-voice-activation", {{"pushToTalk", false}});
     ask("set-muted", false);
     ask("set-deafened", true);
@@ -209,7 +209,7 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
     ask("set-deafened", false);
     EXPECT_FALSE(registry.transmit);
 
-    // Back on the server before anybody has looked at the clock.
+    // The login comes before the program has noticed how long the computer slept.
     ask("set-voice-activation", {{"pushToTalk", false}});
     ask("set-muted", false);
     slept += 8 * 3600;
@@ -244,7 +244,7 @@ TEST_F(VoiceRequests, ATakeWaitsUntilItIsStored) {
     EXPECT_THAT(ask("store-recording", {{"path", "/nowhere/take.wav"}}).get<std::string>(),
                 testing::HasSubstr("error"));
 
-    // The program ends and starts again.
+    // The program ends and is started again.
     Recording later(runtime, events, voice.engine.recorder, folder.path);
     EXPECT_TRUE(later.is_waiting());
     auto take = (folder.path / "take.wav").string();
@@ -266,14 +266,14 @@ TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
     runtime.run_for(seconds(6));
     ask("is-recording");
 
-    // As the next start would find it.
+    // What the next start of the program finds.
     Recording later(runtime, events, voice.engine.recorder, folder.path);
     EXPECT_TRUE(later.is_waiting());
     auto heard = read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value();
     EXPECT_GT(heard.size(), 3 * 48000u);
     EXPECT_GT(std::ranges::max(heard), 0.2f);
 
-    // Whoever ends it twice at once still has it.
+    // Ending the recording twice at the same time does not lose it.
     for (int i = 0; i < 2; ++i) runtime.spawn(voice.recording.finish());
     runtime.run_for(seconds(1));
     EXPECT_EQ(ask("is-recording")["waiting"], true);
@@ -303,7 +303,7 @@ TEST_F(VoiceRequests, ATakeThatTheDiskDoesNotTakeIsToldAndTriedAgain) {
     EXPECT_GT(heard.size(), 3 * 48000u);
     EXPECT_GT(std::ranges::max(heard), 0.2f);
 
-    // Nor is the end of it lost when there is room again, or the program ends.
+    // The end of the recording is stored, too, once the disk has room again or the program ends.
     for (bool program_ends : {false, true}) {
         {
             FullDisk disk(100'000);

@@ -24,8 +24,8 @@ struct WindowsTest : testing::Test, TestProgram {
     WindowsTest() {
         set_locale("en");
         set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
-        program.keep<AccountFile>(runtime, settings,
-                                  secrets);  // add_forum looks at it for ever, and is never idle
+        // In place of `add_forum`, whose endless timer would keep `run_until_idle` from returning.
+        program.keep<AccountFile>(runtime, settings, secrets);
         for (Feature* add : {add_lifetime, add_windows, add_pokes, add_server, add_files, add_icons, add_info,
                              add_server_form, add_channels, add_people, add_permissions, add_admin,
                              add_profiles, add_about, add_server_list, add_reports, add_updates})
@@ -46,15 +46,14 @@ struct WindowsTest : testing::Test, TestProgram {
         desktop.close_window(window);
         tell(Kind::destroyed, window);
     }
-    // Whom the events of a channel went to ("" = all pages) and their arguments: [window, args], ... All
-    // events are forgotten.
+    // All events of a channel as [window, arguments], ...; window "" = all pages. Forgets all events.
     std::vector<Json> take_events(const std::string& channel) {
         std::vector<Json> found;
         for (auto& event : std::exchange(emitted, {}))
             if (event.channel == channel) found.push_back(Json::array({event.window, event.args}));
         return found;
     }
-    // The page in it wants to go there, which is out of its world.
+    // The window's page follows a link that leads out of its `PageWorld`.
     void follow(const std::string& window, const std::string& address) {
         desktop.windows.at(window).world.open_link(window, address);
         runtime.run_until_idle();
@@ -146,7 +145,7 @@ TEST_F(WindowsTest, EveryWindowOpensAsItsKindSays) {
 }
 
 TEST_F(WindowsTest, SecondRequestReusesTheWindow) {
-    // At the same moment: one window, and the later route holds.
+    // Two requests at the same time open one window, with the route of the later one.
     for (auto mode : {"server", "complaintForm"})
         runtime.spawn([this, mode]() -> Task<> {
             EXPECT_EQ(
@@ -166,7 +165,7 @@ TEST_F(WindowsTest, SecondRequestReusesTheWindow) {
     ask("app:open-dialog-window", {{"view", "admin-tool"}, {"params", {{"mode", "complaintForm"}}}});
     EXPECT_EQ(desktop.states["dialog-admin-tool"].size, (Size{900, 640}));
 
-    // The title names what it shows now.
+    // The title changes with the content.
     for (auto name : {"Hall", "Bar"})
         ask("app:open-channel-edit-window", {{"channelId", name}, {"name", name}});
     EXPECT_EQ(desktop.states["channel-edit"].title,
@@ -178,7 +177,8 @@ TEST_F(WindowsTest, WindowBelongsToItsConnectionUntilItIsGone) {
     router.add("which", [](IpcRequest& request) -> Task<Json> { co_return request.connection_id; });
     ask("app:open-server-edit-window", {{"connectionId", "tab-1"}});
     EXPECT_EQ(ask("which", nullptr, "server-edit"), "tab-1");
-    ask("app:open-channel-edit-window", nullptr, "server-edit");  // opened from there, for the same server
+    // a window opened from this one belongs to the same server
+    ask("app:open-channel-edit-window", nullptr, "server-edit");
     EXPECT_EQ(ask("which", nullptr, "channel-edit"), "tab-1");
     ask("app:open-permission-editor-window");
     EXPECT_EQ(ask("which", nullptr, "permission-editor"), "active");
@@ -266,7 +266,7 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     poke(9000, std::string(2000, 'x'));
     EXPECT_EQ((*ask("app:get-poke-received-list"))[0]["message"], std::string(1000, 'x') + "…");
 
-    // The close button hides the window and empties the list.
+    // Closing the window only hides it, and empties the list of pokes.
     EXPECT_TRUE(desktop.states["poke-received"].always_on_top);
     auto place = desktop.states["poke-received"].position;
     auto& screen = desktop.all_screens.front();
@@ -276,7 +276,7 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     tell(Kind::close_requested, "poke-received");
     EXPECT_FALSE(desktop.states["poke-received"].visible);
     EXPECT_EQ(ask("app:get-poke-received-list"), Json::array());
-    // It comes back at most every five seconds, and never takes the keyboard.
+    // The window comes up at most every five seconds, and never takes the focus.
     auto is_shown_after = [&](seconds wait) {
         runtime.spawn([&]() -> Task<> {
             co_await router.dispatch("app:open-poke-received-window", {{"message", "again"}}, "main");
@@ -292,7 +292,7 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     EXPECT_FALSE(desktop.windows["poke-received"].takes_focus);
     EXPECT_FALSE(desktop.states["poke-received"].focused);
 
-    // Whoever asks for it goes on there.
+    // It gets the focus when the user asks for it.
     ask("app:go-to-pokes");
     EXPECT_TRUE(desktop.states["poke-received"].focused);
 }
@@ -315,21 +315,21 @@ TEST_F(WindowsTest, APokeDoesNotCoverWhereTheUserWrites) {
 
 TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
     ask("app:prewarm-poke-window");
-    desktop.states.erase("poke-received");  // whatever it is told, it does not show
+    desktop.states.erase("poke-received");  // a window that can never be shown
     ask("app:open-poke-received-window", {{"message", "hi"}});
     auto told = take_events("app:on-poke-waits");
     ASSERT_EQ(told.size(), 1u);
     EXPECT_EQ(told[0][0], "main");
     EXPECT_EQ(told[0][1][0]["message"], "hi");
 
-    // Once they are read there is nothing to tell of.
+    // When the pokes have been read, the main page stops showing them.
     tell(Kind::close_requested, "poke-received");
     EXPECT_EQ(take_events("app:on-poke-received-updated").front(), Json::array({"main", {Json::array()}}));
 }
 
 TEST_F(WindowsTest, NoPokeComesUpOnAScreenThatOthersSee) {
     auto& own = open_tab("c7")->of_login<MediaState>().of(Video::screen);
-    for (bool is_desktop : {true, false, true}) {  // the last time it is up already
+    for (bool is_desktop : {true, false, true}) {  // in the last round the window is already visible
         own.running = OwnVideo{.name = "Mine", .is_desktop = is_desktop};
         ask("app:open-poke-received-window", {{"message", "hi"}});
         runtime.run_for(seconds(6));
@@ -350,7 +350,7 @@ TEST_F(WindowsTest, AMessageIsSeenInTheTaskBarAlsoAfterAPoke) {
     EXPECT_EQ(flashes(), "main");
 }
 
-// As when several poke the user at once, before there is a window for that.
+// Several pokes at the same moment each ask for a hidden window before the first one has opened.
 TEST_F(WindowsTest, OneThatIsMadeToWaitDoesNotComeToTheFrontWhenItIsThereAlready) {
     auto request = window_request(windows, "poke-received");
     request.hidden = true;
@@ -369,7 +369,7 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
     ask("app:open-channel-tree-window");
     EXPECT_TRUE(take_events("app:on-channel-tree-popout-changed").empty());
 
-    destroy("channel-tree");  // the program ends: nobody asked the window to close
+    destroy("channel-tree");  // the program ends, so there was no request to close the window
     EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], true);
     run(restore_windows(windows, false));
     EXPECT_EQ(ask("app:get-channel-tree-popout-state"), (Json{{"open", true}}));
@@ -378,13 +378,14 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
     tell(Kind::destroyed, "channel-tree");
     EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], false);
     EXPECT_EQ(take_events("app:on-channel-tree-popout-changed").back()[1], Json::array({{{"open", false}}}));
-    EXPECT_TRUE(desktop.states["main"].visible);  // it was hidden: nothing would be left to see
+    // the main window was hidden, so without it no window would be left
+    EXPECT_TRUE(desktop.states["main"].visible);
 }
 
 TEST_F(WindowsTest, ChannelTreeWaitsForTheUserAndLeavesThemTheKeyboard) {
     settings.set("view", {{"channelTreePoppedOut", true}});
     run(restore_windows(windows, true));
-    tell(Kind::shown, "main");  // behind other windows
+    tell(Kind::shown, "main");  // still behind other windows
     EXPECT_FALSE(desktop.windows.contains("channel-tree"));
     tell(Kind::focused, "main");
     ASSERT_TRUE(desktop.windows.contains("channel-tree"));
@@ -436,7 +437,7 @@ TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
     EXPECT_TRUE(desktop.states["channel-video-2"].maximized);
     EXPECT_FALSE(desktop.states["channel-video-1"].maximized);
 
-    // With a title of its own it is an ordinary window.
+    // A popout that gets a title becomes an ordinary window.
     tell(Kind::title_changed, "channel-video-2", " about:blank ");
     tell(Kind::title_changed, "channel-video-2", " Film ");
     EXPECT_EQ(desktop.states["channel-video-2"].title, "Film");
@@ -499,7 +500,8 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_EQ(desktop.changes[0].first, "main");
 
     tell(Kind::link_preview, "settings", "https://example.org/#part");
-    EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");  // loaded again
+    // the open window loads the page again
+    EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");
     follow("url-preview", "https://example.org/next");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
 
@@ -518,7 +520,7 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
                        "[url-preview] blocked invalid link"}));
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
 
-    // Mail is written with the user's consent, and nothing goes along that he has not seen.
+    // The user has to agree before a mail is written. Everything that the question does not show is removed.
     const std::string mail =
         "mailto:a@example.org?attach=/etc/passwd&Subject=Hi%20you&bcc=b@example.org&body=x";
     follow("url-preview", mail);
@@ -527,7 +529,8 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_TRUE(desktop.opened_with_system.empty());
     desktop.chosen_button = desktop.messages[0].buttons[0];
     follow("url-preview", mail);
-    EXPECT_EQ(desktop.messages.size(), 1);  // time to close the window
+    // refused without a question: the user needs time to close the window
+    EXPECT_EQ(desktop.messages.size(), 1);
     runtime.run_for(seconds(10));
     follow("url-preview", mail);
     EXPECT_EQ(desktop.opened_with_system,
@@ -587,7 +590,7 @@ TEST_F(WindowsTest, WhatWorksForAPageEndsWithIt) {
     windows.scopes("main").page.at_end([&] { course += "last page "; });
     destroy("main");
     EXPECT_EQ(course, "page next page last page window ");
-    begin_work();  // too late
+    begin_work();  // too late: the window is gone, so the work ends at once
     EXPECT_EQ(course, "page next page last page window window page ");
     run(open_main_window(windows));
     EXPECT_FALSE(windows.scopes("main").window.has_ended());

@@ -98,7 +98,7 @@ test('events reach who listened when they were sent', async () => {
   emitter.once('error', () => {});
   assert.ok(emitter.emit('error', 'bad'));
 
-  // An old way to inherit, without a call of the constructor.
+  // The old way to inherit, which never calls the constructor of `EventEmitter`.
   function Old() {}
   util.inherits(Old, EventEmitter);
   assert.equal(new Old().on('x', () => {}).listenerCount('x'), 1);

@@ -1,4 +1,4 @@
-// A plugin's page in node, with a played program behind it.
+// Runs the page of a plugin in Node.js, with a fake program that answers its calls.
 import { webcrypto } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { runInThisContext } from 'node:vm';
@@ -19,8 +19,8 @@ export const program = {
     arch: 'x64',
     appVersion: '4.3.4',
   },
-  calls: [], // all that the page has asked, as [op, args]
-  answers: {}, // op -> function (args); a thrown error is a refusal
+  calls: [], // all calls from the page, as [op, args]
+  answers: {}, // op -> function (args); throwing an error refuses the call
   answer(op, args) {
     program.calls.push([op, args]);
     try {
@@ -30,7 +30,7 @@ export const program = {
       return { ok: false, error: message, code: code ?? null };
     }
   },
-  // What the page has asked since the last time, without what it reports by itself.
+  // The calls since the last time, without those that the page makes by itself.
   asked() {
     return program.calls.splice(0).filter(([op]) => !op.startsWith('host.') && op !== 'log');
   },
@@ -58,7 +58,8 @@ function answerTo(call) {
   return JSON.stringify(program.answer(op, args));
 }
 
-// The quick way: the second time the answer is there, or it has to be fetched.
+// The fast way for blocking calls: the first `prompt` makes the call, the second returns its answer, or "later" if
+// the page has to fetch it.
 const urgent = [];
 function prompt(text) {
   if (text) return void urgent.splice(0, 1, answerTo(text)) ?? '';
@@ -84,14 +85,14 @@ class WebSocket {
 
 const set = (name, value) =>
   Object.defineProperty(globalThis, name, { value, writable: true, configurable: true });
-const { process } = globalThis; // node's own goes on working for the test runner
+const { process } = globalThis; // the test runner still needs the `process` of Node.js
 set('window', globalThis);
 set('location', new URL('index.html?x=/y', 'http://x.localhost:9/host/key/'));
 set('crypto', webcrypto);
 set('XMLHttpRequest', XMLHttpRequest);
 set('WebSocket', WebSocket);
 set('prompt', prompt);
-// The import map, all that the page looks for in itself.
+// The import map is the only thing that the page looks up in its own document.
 const [, textContent] = /<script type="importmap">(.*?)<\/script>/s.exec(
   readFileSync(new URL('index.html', folder), 'utf8'),
 );
@@ -103,7 +104,7 @@ export const load = (file) => import(new URL(file, folder).href);
 runInThisContext(readFileSync(new URL('runtime.js', folder), 'utf8'), 'runtime.js');
 export const pageProcess = globalThis.process;
 export const PageBuffer = globalThis.Buffer;
-await load('shim/process.js'); // takes the page's
+await load('shim/process.js'); // uses the `process` of the page
 set('process', process);
 set('Buffer', (await import('node:buffer')).Buffer);
 
