@@ -29,7 +29,7 @@ std::string payload_channel_path(const Json& payload) {
     return normalize_channel_dir(text_at(payload, "path"));
 }
 
-// What the user has typed as a name.
+// A name that the user has typed, without slashes.
 std::string typed_name(const IpcRequest& request, const char* key) {
     auto name = trimmed_text_at(request.payload, key);
     std::erase_if(name, [](char letter) { return letter == '/' || letter == '\\'; });
@@ -54,17 +54,19 @@ std::optional<std::int64_t> whole_number(const PropertyMap& row, const char* key
     return saturate<std::int64_t>(*number);
 }
 
-// The page has seen that nothing is there, or has asked the user.
+// With "isNew" the page has seen no file of this name, so one that has appeared since is kept. Otherwise the
+// user has agreed to replace it.
 Existing existing_file(const IpcRequest& request) {
     return request.flag("isNew") ? Existing::kept : Existing::replaced;
 }
 
-// By us. Who asks for a list after one of them gets none that was begun before it.
+// Counts the program's own changes to the server's files. Requests for the same list share one answer (single
+// flight), but a request after a change never gets a list that was begun before it.
 struct FolderChanges {
     std::uint64_t count = 0;
 };
 
-// Where programs keep what is theirs, and the system shows its own.
+// Hidden files and folders, where programs keep their own data, and the folders that the system makes up.
 bool is_out_of_sight(const fs::path& place) {
     auto path = place.lexically_normal();
     auto top = *std::next(path.begin(), path.has_relative_path());
@@ -72,8 +74,9 @@ bool is_out_of_sight(const fs::path& place) {
     return top == "proc" || top == "sys" || top == "dev" || std::ranges::any_of(path, is_hidden);
 }
 
-// Those of the files that the user may never have seen, each with where it really lies. Links count as they
-// are, too: /proc/self/cwd is gone once it has been followed.
+// Finds those of the files that the user may never have seen, each with the place where it really lies. Both
+// paths are checked, with symlinks and without: /proc/self/cwd no longer shows /proc once it has been
+// followed.
 Json list_out_of_sight(const std::vector<std::string>& paths) {
     Json found = Json::array();
     for (const auto& path : paths) {
@@ -102,14 +105,14 @@ class TransferProgress {
     static void stop(std::int64_t id) {
         auto found = under_way.find(id);
         if (found == under_way.end() || std::exchange(found->second->stopped, true)) return;
-        // Its turn may come late, and only then does it end.
+        // Tell the page at once: a transfer that still waits for its turn ends only when that comes.
         if (found->second->is_granted) return;
         found->second->tell("error", make_error("failure.stopped", "stopped"));
         found->second->is_no_loss();
     }
 
     void wait(std::uint64_t bytes) {
-        static std::atomic<std::int64_t> last{0};  // no two have the same, on whatever tab
+        static std::atomic<std::int64_t> last{0};  // ids are unique across all tabs
         id = ++last;
         under_way[id] = this;
         size = bytes;
@@ -136,7 +139,7 @@ class TransferProgress {
         if (!outcome) {
             if (stopped) outcome.error() = make_error("failure.stopped", "stopped");
             if (outcome.error().kind == failure::file_exists && !page.has_ended())
-                tell("taken");  // the page asks whoever wants it there
+                tell("taken");  // the page asks the user whether to replace the file
             else
                 tell("error", outcome.error());
             return std::unexpected(outcome.error());
@@ -171,7 +174,7 @@ class TransferProgress {
             progress["words"] = words_json(error);
             progress["kind"] = error.kind;
         }
-        // Also when the tab has closed: who has seen a file begin hears its end.
+        // Sent even if the tab has closed: a page that has seen a transfer begin must hear of its end.
         progress["connectionId"] = tab->session.id;
         emit_event(
             tab->registry.events,
@@ -183,8 +186,8 @@ class TransferProgress {
     const char* direction;
     std::string name, path;
     std::int64_t id = 0;
-    bool is_granted = false;  // by the server
-    bool is_loss = true;      // for who leaves now
+    bool is_granted = false;  // the server has granted the transfer
+    bool is_loss = true;      // the user would lose it by leaving the server now
     std::uint64_t size = 0, moved = 0;
     bool stopped = false;  // by the user
 
@@ -197,8 +200,8 @@ std::string strip_invisible_chars(std::string name) {
     return name;
 }
 
-// Null for what is no file of the channel. Each has its whole name, which servers know it by: Persian words
-// and some emoji need unseen characters.
+// Null for entries that are no files of the channel. The name keeps its invisible characters: Persian words
+// and some emoji need them, and servers know a file only by its whole name.
 Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder) {
     auto name = limited_text(prop_text(row, "name"));
     replace_all(name, "\a", "&");
@@ -283,7 +286,8 @@ Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto name = request.text("name"), destination = request.text("destinationPath");
     auto file = CO_TRY(named_file(request, name));
     if (name.empty() || destination.empty()) co_return fail("failure.requestInvalid");
-    // Others may write to it, and servers round what they list. What they do not know they list as 0.
+    // The file may be larger than its listed size: other people may write to it, and servers round sizes. A
+    // size of 0 means that the server does not know it: then there is no limit.
     auto listed = integer_at(request.payload, "size").value_or(0);
     auto limit = listed > 0 ? std::uint64_t(listed) / 10 * 11 + (1 << 20) : UINT64_MAX;
     TransferProgress progress(tab, "download", name, file.path);

@@ -5,7 +5,8 @@
 
 namespace kq {
 
-// "connection:upload-channel-file", for features that make up such a request themselves.
+// Answers the request "connection:upload-channel-file". Other features make up such a request themselves, and
+// call this.
 Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request);
 
 // The "channelId" of a request: a number, or a text like "7" or "ch-7".

@@ -20,8 +20,8 @@ std::string collapse_slashes(std::string text) {
     return text;
 }
 
-// From the root on. White space around it does not count, unless it can only belong to a name: the folder
-// "/docs " is another one than "/docs".
+// The path from the root on. A path that begins with "/" keeps its white space, because "/docs " is another
+// folder than "/docs". Any other path is trimmed.
 std::string rooted(std::string_view text) {
     auto path = with_slashes(text);
     if (!path.starts_with('/')) path = "/" + std::string(trim(path));

@@ -21,21 +21,21 @@ struct ChannelPath {
 };
 
 std::string normalize_channel_dir(std::string_view text);  // to the usual form
-bool is_reserved_file_path(std::string_view text);         // an internal file
+bool is_reserved_file_path(std::string_view text);         // whether it is an internal file
 
 // `base` is the folder of `name`, or the whole path when there is no name.
 ChannelPath resolve_channel_path(std::string_view base, std::string_view name = "");
-// The same, and in channel 0 the own avatar "/avatar" is internal, too.
+// Like `resolve_channel_path`, but in channel 0 the user's own avatar "/avatar" counts as internal, too.
 ChannelPath resolve_channel_file_path(std::int64_t channel, std::string_view base,
                                       std::string_view name = "");
 
-// How a command may name the folder: servers differ. To be tried in this order.
+// The ways to write the folder in a command. Servers differ, so try them in this order.
 std::vector<std::string> transfer_path_forms(const ChannelPath& path);
 
 std::string join_channel_path(std::string_view folder, std::string_view name);
 std::optional<std::int64_t> parse_icon_file_name(std::string_view name);  // "icon_300"
-// What follows "/avatar_" in the name of somebody's avatar; none when the unique id is no such thing.
+// What follows "/avatar_" in the path of a person's avatar; nullopt when the unique id is not valid.
 std::optional<std::string> avatar_key_from_uid(std::string_view unique_id);
-std::string local_file_name(std::string_view path);  // the last part, whichever slashes
+std::string local_file_name(std::string_view path);  // the last part, after any "/" or "\"
 
 }  // namespace kq

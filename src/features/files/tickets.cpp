@@ -13,7 +13,8 @@
 
 namespace kq {
 
-// What the server says about one transfer, beside the connection that carries it.
+// What the server says about one transfer. It says so on the voice connection; the file has its own
+// connection.
 struct TransferTalk {
     explicit TransferTalk(Tab& tab)
         : news(tab.registry.runtime), tab_closes(tab.scope.at_end([this] { news.notify(); })) {}
@@ -21,7 +22,7 @@ struct TransferTalk {
     std::optional<PropertyMap> ticket;
     std::optional<Error> refusal;
     bool complete = false;
-    Signal news;  // one of the above, or the tab has closed
+    Signal news;  // one of the members above has changed, or the tab has closed
     Scope::Ending tab_closes;
 };
 
@@ -53,20 +54,22 @@ struct Listing {
     std::size_t bytes = 0;
     bool ended = false, lost = false;
     Signal end;
-    Scope::Ending login_ends;  // what was asked before gets no answer any more
+    Scope::Ending login_ends;  // after that the server no longer answers this request
 };
 
-// Whoever waits for one owns it.
+// The task that waits for a transfer owns its `TransferTalk`.
 struct TransferTalks {
-    std::map<std::uint16_t, std::weak_ptr<TransferTalk>> by_number;  // that we gave the transfer
+    // by the number that we gave the transfer
+    std::map<std::uint16_t, std::weak_ptr<TransferTalk>> by_number;
     std::uint16_t last = 0;
 };
 
-// What a server has said about its files in this login. Whoever waits for a list owns it.
+// What a server has said about its files since this login. The task that waits for a list owns it.
 struct ServerFiles {
     std::vector<std::weak_ptr<Listing>> listings;
-    std::string listed_path, listed_channel;  // of the row before: the server does not repeat them
-    std::string host;                         // where it says that its files are
+    // of the last row: the server leaves them out if they stay the same
+    std::string listed_path, listed_channel;
+    std::string host;  // where the server says that its files are
     std::uint16_t port = usual_port;
 };
 
@@ -126,7 +129,7 @@ std::shared_ptr<TransferTalk> find_talk(Tab& tab, const Command& command) {
     return talk == talks.end() ? nullptr : talk->second.lock();
 }
 
-// For this ticket and all later ones that do not say it.
+// Stores the host and the port that a ticket names, also for later tickets that leave them out.
 void learn_place(Tab& tab, const PropertyMap& ticket) {
     auto& files = tab.of_login<ServerFiles>();
     auto said = prop_text(ticket, "ip");
@@ -182,7 +185,7 @@ Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
                           std::move(talk)};
 }
 
-// `command` is "ftinitupload" or "ftinitdownload", `more` what it takes beside the file.
+// `command` is "ftinitupload" or "ftinitdownload", `more` has its parameters beside those for the file.
 Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string command, RemoteFile file,
                                     Parameters more) {
     auto path = resolve_channel_file_path(file.channel, "", file.path);  // blanks belong to the name
@@ -224,8 +227,8 @@ Task<TransferTicket> ask_to_read(std::shared_ptr<Tab> tab, RemoteFile file) {
                           {{"seekpos", "0"}, {"proto", "1"}});
 }
 
-// What the server says of a transfer beside its connection: true = it has every byte. Not every server says
-// so; false = it has said nothing so far.
+// Waits for what the server says about a transfer on the voice connection. true = the server has every byte;
+// false = it has said nothing so far, and some servers never do.
 Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, milliseconds patience) {
     auto talk = ticket.talk;
     auto end = runtime.now() + patience;
@@ -235,7 +238,8 @@ Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, millisec
     co_return talk->complete;
 }
 
-// The name under which the server gives away what was sent: the own avatar's short one leads only there.
+// The name under which the server offers an uploaded file for download. The short name "/avatar" of the
+// user's own avatar works only for the upload.
 RemoteFile as_others_see_it(const Tab& tab, RemoteFile file) {
     if (file.path != "/avatar" || file.channel) return file;
     if (auto self = tab.session.clients.find(tab.session.own_clid))
@@ -262,19 +266,21 @@ Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file)
 Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
                     Result<> moved, const std::function<bool()>& is_wanted) {
     if (!moved && moved.error().kind != failure::transfer)
-        co_return moved;  // it is not to do with the server
+        co_return moved;  // the server has nothing to do with this error
     Runtime& runtime = tab->registry.runtime;
     if (CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience))) co_return Result<>();
     if (!moved) co_return moved;
-    // It says nothing. Its system may have taken the bytes for one who is no longer there, or who is slow:
-    // the file has arrived once the server would give it to us.
+    // The server says nothing. That its system has confirmed the bytes does not prove that the file has
+    // arrived: the server's program may have ended, or be slow. So the file has arrived only once the server
+    // would send it back.
     const auto file = as_others_see_it(*tab, ticket.file);
     for (auto end = runtime.now() + arrival_patience;;) {
         auto found = co_await ask_to_read(tab, file);
         bool is_missing =
             found ? found->size.value_or(size) != size : refusal_kind(found.error()) == refusal::file_missing;
         if (!found && !found.error().server_code) co_return std::unexpected(found.error());
-        if (!is_missing) co_return Result<>();  // or it may not be had: the server is there, at least
+        // also if the download is refused: at least the server still answers
+        if (!is_missing) co_return Result<>();
         if (CO_TRY(co_await hear_verdict(runtime, ticket, between_looks))) co_return Result<>();
         if (!is_wanted()) co_return fail("failure.stopped");
         if (runtime.now() >= end)

@@ -8,7 +8,8 @@
 
 namespace kq {
 
-// How a server grants transfers, and says what became of them: for transfers.cpp.
+// Asks a server to grant a transfer (the answer is a ticket), and finds out whether the file has arrived. For
+// transfers.cpp.
 
 struct TransferTalk;
 
@@ -20,10 +21,11 @@ struct TransferTicket {
 };
 
 Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size);
-Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file);  // its size is known
+// the ticket has the file's size
+Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file);
 
-// Whether a file has arrived, and why not, once the connection that carried it has ended with `moved`: the
-// server may know it better.
+// Whether a file has arrived, and if not, why. Call these once the connection that carried the file has
+// ended, with its result as `moved`: the server may know more about it.
 Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
                     Result<> moved, const std::function<bool()>& is_wanted);
 Task<> judge_download(Runtime& runtime, const TransferTicket& ticket, Result<> moved);

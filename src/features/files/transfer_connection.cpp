@@ -44,8 +44,9 @@ Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
     return broken(error);
 }
 
-// The server closes once it has everything. One that only forgets to say good-bye is not waited for long, as
-// long as its system has confirmed every byte; a slow one may take its time for that.
+// Waits until the server closes the connection, which it does once it has everything. If its system has
+// confirmed every byte, but it does not close, this waits only a short time. A slow server may take its time
+// to confirm them.
 Result<> say_goodbye(BlockingTcp& stream, const TransferRoute& route,
                      const std::function<bool()>& is_wanted) {
     stream.finish_writing();
@@ -57,7 +58,7 @@ Result<> say_goodbye(BlockingTcp& stream, const TransferRoute& route,
         auto left = stream.unconfirmed();
         if (!left) return broken(left.error());
         if (*left < std::exchange(waiting, *left)) last_news = Clock::now();
-        bool has_all = *left <= 1;  // but perhaps our good-bye
+        bool has_all = *left <= 1;  // the last unconfirmed one may be our own end of the stream
         if (has_all && has_closed) return {};
         if (Clock::now() - last_news >=
             (has_all ? std::min(farewell_patience, route.patience) : route.patience))
@@ -96,7 +97,7 @@ Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route) 
     auto announced = look_up_host(route.announced);
     if (!announced) return own;
     auto nearest = own ? reach_of(own->front()) : Reach::internet;
-    // Nor to services that everybody knows by their ports, on machines that are not its own.
+    // Nor can a server lead the program to well-known services (ports below 1024) on other machines.
     auto is_own = [&](auto& address) { return own && std::ranges::count(*own, address) > 0; };
     std::erase_if(*announced, [&](auto& address) {
         return reach_of(address) < nearest || (route.port < first_free_port && !is_own(address));

@@ -21,12 +21,13 @@ namespace {
 
 constexpr std::uint64_t left_free = 64 << 20;  // for whatever else is written on the same disk
 
-// Who drops a hundred files somewhere does not flood the server with them: a few travel at a time, the others
-// follow in their order.
+// The transfers of a tab: a few run at a time, the others follow in their order. So a user who drops a
+// hundred files does not flood the server.
 struct TransferQueue {
     Turns turns{4};
-    Turns looks{4};  // at files that are to follow
-    // What lay in a folder a moment ago: a hundred small files do not ask for it a hundred times.
+    Turns looks{4};  // for reading the size of files that wait for their turn
+    // A short-lived cache of what is in a folder, so that a hundred small files do not ask the server a
+    // hundred times.
     std::string folder;
     std::set<std::string> names;
     bool is_whole = true;
@@ -34,8 +35,8 @@ struct TransferQueue {
     std::set<std::pair<std::string, std::string>> coming;  // folder and name of what is being uploaded
 };
 
-// A turn that ends early when a silent network share holds up whoever has it: the others go on. Belongs to a
-// task, which outlives its threads.
+// A turn that ends early when the disk no longer answers, like a silent network share: the other transfers go
+// on. Belongs to a task, which outlives the threads that use the turn.
 class DiskTurn {
   public:
     DiskTurn(Runtime& runtime, std::shared_ptr<void> turn) : state(std::make_shared<State>(std::move(turn))) {
@@ -51,9 +52,9 @@ class DiskTurn {
             }
         });
     }
-    bool is_over() const { return state->turn.use_count() == 0; }  // somebody else has the turn
+    bool is_over() const { return state->turn.use_count() == 0; }  // another transfer may have the turn
 
-    // Whatever is asked of the disk, on any thread.
+    // Everything that uses the disk runs through this. Any thread.
     auto at_disk(auto work) {
         ++state->steps;
         auto result = work();
@@ -69,8 +70,8 @@ class DiskTurn {
     std::shared_ptr<State> state;
 };
 
-// A large file on its way, as the runtime thread sees it. Belongs to the task that waits for the transfer,
-// and so outlives it.
+// A running transfer, as the runtime thread sees it. Belongs to the task that waits for the transfer, and so
+// outlives the transfer's thread.
 struct RunningTransfer {
     std::shared_ptr<Tab> tab;
     TransferObserver observer;
@@ -86,7 +87,8 @@ struct RunningTransfer {
         }
     } mark{};
 
-    // Tells the observer what has passed. It stops the transfer when nobody wants it, or the tab closes.
+    // Returns the function that counts the bytes. It tells the observer, and stops the transfer when the user
+    // no longer wants it or the tab closes.
     ByteCounter counter(std::stop_token tab_closes) {
         return [this, tab_closes, next = Time(), told = std::uint64_t(0)](std::uint64_t bytes) mutable {
             auto now = Clock::now();
@@ -106,7 +108,7 @@ std::unexpected<Error> is_in_the_way() {
     return fail("refusal.fileExists", failure::file_exists);
 }
 
-// The folder and the name, in small letters: some servers take "Plan" for "plan".
+// The folder, and the name in lower case: for some servers "Plan" and "plan" are the same file.
 std::pair<std::string, std::string> place_of(const RemoteFile& file) {
     auto path = resolve_channel_file_path(file.channel, "", file.path);
     return {std::to_string(file.channel) + path.dir, ascii_lower(path.name)};
@@ -137,7 +139,8 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
     Runtime& runtime = tab->registry.runtime;
     if (!observer.is_wanted()) co_return fail("failure.stopped");
     auto ticket = CO_TRY(co_await ask_for_upload(tab, std::move(file), size));
-    if (!observer.is_wanted()) co_return fail("failure.stopped");  // a small file would go in one piece
+    // The last chance to stop a small file: it is sent in one piece.
+    if (!observer.is_wanted()) co_return fail("failure.stopped");
     RunningTransfer transfer{tab, std::move(observer), size};
     transfer.observer.started(size);
     auto moved = co_await runtime.on_thread(tab->scope, [&, source = std::move(source)](auto tab_closes) {
@@ -147,7 +150,7 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
                                     transfer.observer.is_wanted);
 }
 
-// Of two files that want the same free name the first one gets it, though no list of the server has it yet.
+// If two files want the same free name, the first one gets it, although the server does not list it yet.
 Task<> upload_once(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
                    TransferObserver observer, Existing existing) {
     if (existing != Existing::kept)

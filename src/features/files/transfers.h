@@ -12,12 +12,12 @@
 
 namespace kq {
 
-// Files travel beside the voice, over connections of their own: the server grants each with a ticket. The
-// runtime thread only hears how it goes. What failed with the kind failure::transfer may succeed another
-// time, but begins anew: neither an upload nor a download goes on where it has broken off.
+// Each file is sent over its own connection, beside the voice. The server grants each transfer with a ticket.
+// The runtime thread only hears of the progress. After a failure of the kind `failure::transfer` a new try
+// may succeed, but it begins anew: transfers are not resumed.
 
 namespace failure {
-constexpr std::string_view file_exists = "file-exists";  // and nobody has agreed to replace it
+constexpr std::string_view file_exists = "file-exists";  // and the user has not agreed to replace it
 }
 
 struct RemoteFile {
@@ -26,49 +26,51 @@ struct RemoteFile {
     std::string path;          // "/docs/song.ogg"
 };
 
-// Tells at the ticket how large the file is, and then how many bytes have passed: at most every tenth of a
-// second, but always after the first piece and the last.
+// Hears how a transfer goes on. `started` gets the size of the file once the server has granted the transfer.
+// `moved` gets the bytes so far: at most every 100 ms, but always after the first piece and the last.
 struct TransferObserver {
-    // An upload from the disk stands in the queue.
+    // An upload from the disk waits in the queue.
     std::function<void(std::uint64_t size)> waits = [](auto) {};
     std::function<void(std::uint64_t size)> started = [](auto) {};
     std::function<void(std::uint64_t bytes)> moved = [](auto) {};
-    // Asked as often, also while nothing moves. Whatever has arrived of a file that nobody wants goes away.
+    // Asked about every 100 ms, also while no bytes move. false = stop the transfer, and delete what has
+    // arrived of the file.
     std::function<bool()> is_wanted = [] { return true; };
 };
 
-// A transfer may wait for its turn, and somebody else may have taken its place until then.
+// What happens to a file that already has this name. A transfer may have to wait for its turn, and another
+// file may take the name meanwhile.
 enum class Existing { replaced, kept };
 
-// For small files. A ticket above the limit is refused before anything is fetched.
+// For small files. If the server announces more than `limit` bytes, this fails before anything is fetched.
 Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::size_t limit);
 Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes,
                     TransferObserver observer = {}, Existing existing = Existing::replaced);
 
-// From disk to disk, of any size. A local file that is there already is replaced once the new one is whole.
-// The server says how large a file is, and may lie: one above the limit is refused, and so is one that would
-// leave no room on the disk for anything else.
+// For files of any size, from disk to disk. An existing local file is replaced once the new one is complete.
+// The server says how large a file is, and may lie: a file above the limit is refused, and so is one that
+// would fill up the disk.
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
                      TransferObserver observer = {}, std::uint64_t limit = UINT64_MAX,
                      Existing existing = Existing::replaced);
 Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path source, TransferObserver observer = {},
                    Existing existing = Existing::replaced);
 
-// What lies in a folder, as the server tells it: "name", "size", "datetime", "type". Nothing for an empty
-// one.
+// The entries of a folder as the server lists them, with "name", "size", "datetime" and "type". An empty
+// folder has none.
 struct FileList {
     std::vector<PropertyMap> rows;
     bool is_whole = true;  // false = there may be more: the server was too slow, or the list too long
 };
 Task<FileList> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience = seconds(12));
-// Also a folder.
+// Deletes a file or a folder.
 Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file);
 
-// For the end of the program, once all tabs are closed: transfers notice it, and take away what they have
-// begun.
+// For the end of the program, once all tabs are closed. The transfers notice that and delete what is
+// unfinished; this waits for them, but not for long.
 Task<> end_transfers(Runtime& runtime);
 
-// Hears what servers say about files; once for each registry.
+// Follows what servers say about files. Call it once for each registry.
 void follow_transfers(TabRegistry& tabs);
 
 }  // namespace kq

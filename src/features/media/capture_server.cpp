@@ -81,7 +81,8 @@ Task<> CaptureServer::listen(Sound take, WebSocket socket) {
     co_return Result<>();
 }
 
-// Any program and any page of any browser here can ask.
+// Checks the origin and the secret path, because any program and any web page on this computer can send
+// requests here.
 Task<LocalAnswer> CaptureServer::answer(LocalRequest request) {
     auto path = request.path();
     if (request.header("origin") == origin)

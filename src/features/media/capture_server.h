@@ -13,11 +13,11 @@ struct CaptureWish {
     unsigned pictures_per_second = 30;
 };
 
-// Where pages fetch what is captured, and bring the sound of videos: a WebSocket on this computer for each,
-// see README.md. It has a thread of its own, so that no picture is ever before the voice.
+// Where pages fetch captured pictures, and send the sound of videos: each through its own WebSocket on this
+// computer, see README.md. It has its own thread, so that pictures never delay the voice.
 class CaptureServer {
   public:
-    // Called on that thread.
+    // Called on the server's thread.
     struct Events {
         std::function<void(std::uint64_t id, std::string_view reason)> ended;  // once for each capture
         std::function<void(std::uint64_t id, bool hidden)> hidden;
@@ -26,21 +26,22 @@ class CaptureServer {
     static Result<std::unique_ptr<CaptureServer>> open(std::string origin, Events events);
     ~CaptureServer() { thread.stop(); }
 
-    // Gives the secret address at which one page may fetch it, once and soon: it begins then.
+    // Returns the secret address at which one page may fetch the capture, once. The page has to come soon:
+    // the capture begins then.
     std::string offer(std::uint64_t id, std::unique_ptr<Capture> capture, std::unique_ptr<ProgramSound> sound,
                       CaptureWish wish);
     void end_sound(std::uint64_t id);
-    void end(std::uint64_t id, std::string_view reason);  // one of capture_end
+    void end(std::uint64_t id, std::string_view reason);  // `reason` is one of `capture_end`
 
-    // The other way: the secret address to which one page may send sound, until it closes. `take` gets pairs
-    // of left and right on that thread.
+    // Returns the secret address to which one page may send sound, until it closes the connection. `take`
+    // gets pairs of left and right samples, on the server's thread.
     using Sound = std::function<void(std::span<const float> pairs)>;
     std::string receive_sound(Sound take);
 
   private:
-    struct Feed {  // what one page gets
+    struct Feed {  // what one page fetches
         std::string token;
-        std::unique_ptr<Capture> capture;  // until a page has come
+        std::unique_ptr<Capture> capture;  // moves into `stream` when a page connects
         CaptureWish wish;
         WebSocket* socket = nullptr;
         std::unique_ptr<CaptureStream> stream;
@@ -59,8 +60,8 @@ class CaptureServer {
 
     RuntimeThread thread{"kq-pictures"};
     Runtime& runtime = thread.runtime;
-    std::map<std::uint64_t, Feed> feeds;     // of that thread
-    std::map<std::string, Sound> listeners;  // by their paths, until a page has come
+    std::map<std::uint64_t, Feed> feeds;     // used only on the server's thread
+    std::map<std::string, Sound> listeners;  // by path, until a page connects
     std::optional<LocalServer> server;
 };
 

@@ -27,7 +27,8 @@ Image make_thumbnail(Pixels picture) {
     return small;
 }
 
-// Every point keeps its own colour (Qt would give one to four of them), since letters have coloured edges.
+// Each pixel keeps its own colour (4:4:4): Qt would store one colour for four pixels, and that blurs the
+// coloured edges of letters.
 std::string jpeg_of(const Image& image) {
     constexpr int quality = 72;
     jpeg_compress_struct jpeg{};

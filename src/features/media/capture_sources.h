@@ -8,12 +8,12 @@
 
 namespace kq {
 
-// How pages name a source: "screen:0:0", "window:132456:0".
+// The ids by which pages name a source: "screen:0:0", "window:132456:0".
 std::string capture_source_id(CaptureTarget target);
 std::optional<CaptureTarget> parse_capture_source_id(std::string_view id);
 
-// What the user can choose, as pages get it: "id", "label", "kind", a "thumbnail" and for windows an "icon".
-// Takes up to some seconds.
+// The screens and windows that the user can share, as pages get them: "id", "label", "kind", a "thumbnail"
+// and for windows an "icon". May take some seconds.
 Json list_capture_sources(CaptureSystem& system, bool with_thumbnails);
 
 }  // namespace kq

@@ -14,16 +14,16 @@ constexpr std::string_view stopped = "stopped", window_closed = "window-closed",
                            failed = "failed", source_closed = "source-closed", disconnected = "disconnected";
 }
 
-// One capture on its way to a page. The page confirms each message once it has copied it; a few are under way
-// at most, and what comes meanwhile is dropped, but for the newest picture. A page that confirms nothing for
-// 6 s ends it.
-//
+// Sends one capture to a page. The page confirms each message once it has copied it. Only a few messages are
+// under way at a time; of the pictures that come meanwhile only the newest is kept. If the page confirms
+// nothing for 6 s while pictures wait, the capture ends.
+// |
 // The functions run on the thread of `runtime`, where this object lives.
 class CaptureStream {
   public:
     struct Callbacks {
         std::function<void(std::string message)> send;
-        std::function<void(std::string_view reason)> ended;  // once; the object may go within it
+        std::function<void(std::string_view reason)> ended;  // called once; may destroy this object
         std::function<void(bool hidden)> hidden;
     };
 
@@ -32,9 +32,9 @@ class CaptureStream {
     ~CaptureStream();
 
     void confirmed(MessageKind kind);
-    // Pairs of left and right, 960 of them. Dropped when the page is late, and until something is heard:
-    // silence costs more than all else of a picture that stands. Later it goes along, or the words after it
-    // would be heard stretched.
+    // Takes 960 pairs of left and right samples. They are dropped when the page is late, and until the first
+    // sound is heard: while the picture does not change, sending silence would cost more than all the rest.
+    // After the first sound silence is sent, too, or the words after it would be heard stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
 
   private:
@@ -44,18 +44,18 @@ class CaptureStream {
 
     Runtime& runtime;
     Callbacks callbacks;
-    std::shared_ptr<CaptureStream*> self;  // none any more for work that comes late
+    std::shared_ptr<CaptureStream*> self;  // tasks that run later look here whether this object still exists
 
-    PictureWriter writer;  // of the capture's thread, as is the memory
+    PictureWriter writer;  // used only on the capture's thread, like `memory`
     std::string memory;
     Newest<std::string> newest;
 
     int pictures_under_way = 0, sounds_under_way = 0;
-    bool is_heard = false;  // something since the beginning
+    bool is_heard = false;  // there has been some sound since the beginning
     std::uint32_t picture_number = 0, sound_number = 0;
     std::optional<Time> blocked_since;
 
-    std::unique_ptr<Capture> capture;  // ends first
+    std::unique_ptr<Capture> capture;  // the last member, so that it is destroyed first
 };
 
 }  // namespace kq

@@ -68,7 +68,7 @@ Result<> Captures::open_server() {
     if (server) return {};
     auto here = [this](auto work) {
         return [this, work, alive = std::weak_ptr(self)](std::uint64_t id, auto what) {
-            // A reason is one of the constants of capture_end.
+            // `what` may be a string_view: a reason is always one of the constants of `capture_end`.
             runtime.post([=] {
                 if (auto captures = alive.lock()) work(**captures, id, what);
             });

@@ -9,29 +9,30 @@
 
 namespace kq {
 
-// The captures of this program, by number, and the windows that have asked for them. Runtime thread only.
+// All captures of the program, by number, with the windows that have asked for them. Runtime thread only.
 class Captures {
   public:
     Captures(Runtime& runtime, Events& events, std::shared_ptr<CaptureSystem> system, std::string page_origin)
         : runtime(runtime), events(events), system(std::move(system)), page_origin(std::move(page_origin)) {}
     Captures(const Captures&) = delete;
 
-    // "id", "width", "height", "audio", and the "address" where the page fetches it: it begins then.
+    // Returns "id", "width", "height", "audio", and the "address" from which the page fetches the capture. It
+    // begins when the page does.
     Task<Json> start(Json payload, std::string window, Scope page);
-    // Done when nothing is captured any more. A capture that has ended already is all right.
+    // Waits until the capture has ended. No error if it has ended before.
     Task<> end(std::uint64_t id, std::string_view reason);
     Task<> end_all();
     void end_sound(std::uint64_t id);  // the pictures go on
     // The address to which a page sends the sound of a video, see CaptureServer.
     Result<std::string> receive_sound(CaptureServer::Sound take);
-    // It ends with the scope, too, at once when that has ended already.
+    // Ends the capture when the scope ends, at once if that has ended already.
     void end_with(std::uint64_t id, Scope scope, std::string_view reason);
 
   private:
     struct Session {
         std::string window;
         bool is_offered = false;
-        std::vector<ReplySender<bool>> waiting;  // for the end
+        std::vector<ReplySender<bool>> waiting;  // for the end of the capture
         std::vector<Scope::Ending> endings;
     };
 
@@ -46,7 +47,7 @@ class Captures {
     std::map<std::uint64_t, Session> sessions;
     std::uint64_t last_id = 0;
     std::shared_ptr<Captures*> self = std::make_shared<Captures*>(this);
-    std::unique_ptr<CaptureServer> server;  // from its first use on
+    std::unique_ptr<CaptureServer> server;  // created at its first use
 };
 
 }  // namespace kq

@@ -15,7 +15,7 @@
 namespace kq {
 namespace {
 
-// Gives the voice engine what a page plays. Any thread.
+// Hands the sound of a video that a page plays to the voice engine. Any thread.
 using PlayVideo =
     std::function<void(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs)>;
 
@@ -24,7 +24,7 @@ struct Media {
     TabRegistry& tabs;
     std::shared_ptr<CaptureSystem> screens;
     Http http;
-    std::string videos;  // the service
+    std::string videos;  // address of the video service
     PlayVideo play_video;
     std::string player_html;
     std::uint64_t last_video = 0;
@@ -39,7 +39,7 @@ RtcPage page_of(const IpcRequest& request) {
 using MaybeTab = std::shared_ptr<Tab>;
 using Answer = Task<Json> (*)(Media&, IpcRequest&, MaybeTab tab);
 
-// For requests whose page only wants to know that they are done.
+// For requests that have no result: the page only wants to know that they are done.
 Task<Json> done(Task<> work) {
     CO_TRY(co_await std::move(work));
     co_return Json();
@@ -52,7 +52,8 @@ Task<Json> stop_stream(Media&, IpcRequest& request, MaybeTab tab) {
     co_return co_await done(stop_videos(tab, videos));
 }
 
-// For who does not see the page that shows something: all that goes out ends here, and the page follows.
+// Ends everything that the user shares, on all tabs. The menu of the tray icon uses it, for a user who does
+// not see the page that shares. That page is told that its videos have ended.
 Task<Json> stop_sharing(Media& media, IpcRequest&, MaybeTab) {
     auto tabs = media.tabs.tabs;
     for (auto& tab : tabs)
@@ -105,7 +106,7 @@ Task<Json> list(Media&, IpcRequest&, MaybeTab tab) {
     co_return tab ? broadcast_list(*tab) : Json::array();
 }
 
-// The answer comes as news.
+// The server answers with notifications, not with a result.
 Task<Json> ask_for_broadcasts(Media&, IpcRequest&, MaybeTab tab) {
     if (tab && tab->session.is_connected()) (void)co_await send_request(tab, "requeststreaminfo");
     co_return Json();
@@ -115,7 +116,7 @@ Task<Json> permissions(Media&, IpcRequest&, MaybeTab tab) {
     return video_permissions(tab);
 }
 
-// Sound goes along with the screen.
+// A refusal: sound can only be shared together with the screen.
 Task<Json> share_sound(Media&, IpcRequest& request, MaybeTab) {
     auto ssrc = std::max<std::int64_t>(lenient_integer_at(request.payload, "ssrc").value_or(0), 0);
     log_warning("[rtc] broadcastaudio ssrc=" + std::to_string(ssrc) +
@@ -140,7 +141,8 @@ Task<Json> stop_capture(Media& media, IpcRequest& request, MaybeTab) {
     co_return Json{{"ok", true}};
 }
 
-// The user hears a video as he hears people: deafen, volume and device hold for it.
+// Plays a video's sound through the voice engine, so that the user hears it like people: muting, volume and
+// output device hold for it, too.
 Task<Json> play_sound(Media& media, IpcRequest&, MaybeTab tab) {
     if (!tab) co_return fail("failure.notConnected");
     auto take = [play = media.play_video, number = ++media.last_video, connection = tab->session.id](
@@ -190,7 +192,7 @@ constexpr std::pair<const char*, Answer> channels[] = {
 }  // namespace
 
 void add_media(Program& program) {
-    // Lives as long as the program.
+    // No deleter: `program.screens` lives as long as the program.
     std::shared_ptr<CaptureSystem> screens(std::shared_ptr<void>(), &program.screens);
     auto& media = program.keep<Media>(program.runtime, program.tabs, std::move(screens), program.http,
                                       program.services.videos,
@@ -201,7 +203,7 @@ void add_media(Program& program) {
             return answer(media, request, find_current_tab(media.tabs, request));
         });
     program.tabs.follow("notify*", follow_media_news);
-    // The marks of the last login's videos go.
+    // A new login: removes the signs for videos of the last one.
     program.tabs.follow("initserver", [](Tab& tab, const Command&) { publish_broadcasts(tab); });
     program.tabs.changes.follow(program.runtime.scope, [&media] {
         for (auto& tab : media.tabs.tabs)

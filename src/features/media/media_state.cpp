@@ -11,26 +11,26 @@
 namespace kq {
 namespace {
 
-// No honest server has more.
+// Limits that no honest server reaches.
 constexpr std::size_t most_broadcasts = 500, most_entries = 5000, most_viewers = 20'000, longest_name = 100;
 constexpr std::size_t most_media_lines = 100, most_lines_of_media = 500, longest_media_line = 4000;
-constexpr std::size_t longest_news = 1 << 20;     // a description is the longest
-constexpr milliseconds pause_between_lists{100};  // they are long where many show something, or watch
-constexpr milliseconds pause_in_list{200};        // at most, from one entry to the next
-constexpr seconds longest_list{2};                // from its first entry to its last
+constexpr std::size_t longest_news = 1 << 20;     // a session description is the longest
+constexpr milliseconds pause_between_lists{100};  // the lists are long when many people send or watch videos
+constexpr milliseconds pause_in_list{200};        // the longest wait for the next entry of a list
+constexpr seconds longest_list{2};                // from the first entry of a list to the last
 
 std::optional<std::int64_t> number(const Command& news, const std::string& key) {
     auto found = news.params.find(key);
     return found == news.params.end() ? std::nullopt : parse_integer(trim(found->second));
 }
 
-// 0 = none: the server's clients have numbers of 16 bits.
+// 0 = no client: valid ids have 16 bits.
 std::int64_t client_in(const Command& news, const std::string& key) {
     auto client = number(news, key).value_or(0);
     return client >= 1 && client <= 0xffff ? client : 0;
 }
 
-// Whoever watches any of the user's streams.
+// Everybody who watches a stream of the user.
 Json own_viewers(const MediaState& media) {
     std::map<std::int64_t, std::string> names;
     for (auto& stream : media.own_streams)
@@ -41,8 +41,8 @@ Json own_viewers(const MediaState& media) {
     return list;
 }
 
-// None when the server does not say which of the streams it is, and when a list that lacked it has made us
-// forget who watches it.
+// null = not known: the server has not said which stream is this video, or the stream was missing in a list,
+// and its viewers were forgotten with it.
 Json count_viewers(Tab& tab, Video video) {
     auto& media = tab.of_login<MediaState>();
     auto own = media.broadcasts.find({tab.session.own_clid, video_number(video)});
@@ -52,7 +52,7 @@ Json count_viewers(Tab& tab, Video video) {
     return watching == media.viewers.end() ? 0 : watching->second.size();
 }
 
-// Soon, for all changes until then.
+// Debounced: one publication soon, for all changes until then.
 void publish(Tab& tab, const OneForAll& publications, void (*now)(Tab& tab)) {
     publications.act(
         tab.registry.runtime, [kept = tab.shared_from_this(), now] { now(*kept); },
@@ -81,8 +81,9 @@ void forget_ended_streams(Tab& tab) {
     publish_viewers(tab);
 }
 
-// Nothing marks the last entry of a list: it ends with other news, or with a pause. Until then the pages keep
-// the older one, or they would take who is missing for gone.
+// Waits for the end of the list. Nothing marks the last entry: the list ends with another notification or
+// with a pause. Until then the pages keep the older list, or they would think that the missing videos have
+// ended.
 Task<> publish_whole_list(std::shared_ptr<Tab> tab) {
     auto& runtime = tab->registry.runtime;
     auto latest = runtime.now() + longest_list;
@@ -166,8 +167,8 @@ void relay(Tab& tab, const char* event, const Command& news) {
     emit_tab_event(tab, event, std::move(payload));
 }
 
-// The browser compares the lines of a description with each other: thousands of them hold the page up for
-// minutes, or end it.
+// Whether the browser can read the description. It compares the lines of a description with each other:
+// thousands of lines would block the page for minutes, or crash it.
 bool is_readable(std::string_view description) {
     std::size_t parts = 0, lines = 0;  // of the last part
     for (auto line : split(description, '\n')) {

@@ -11,11 +11,11 @@ namespace kq {
 namespace {
 
 constexpr std::int64_t usual_max_bitrate = 4'000'000, usual_keyframe_interval = 5000;
-constexpr std::int64_t careful_bitrate = 2'500'000;  // when nobody says what is allowed
+constexpr std::int64_t careful_bitrate = 2'500'000;  // when the limit is not known
 constexpr std::int64_t lowest_second_try = 100'000;
 constexpr const char* permissions[] = {"b_video_screen", "b_video_camera", "i_video_max_kbps"};
 
-// Once for each login.
+// Asks the server for the ids of the permissions, once for each login.
 Task<> ask_for_permission_ids(std::shared_ptr<Tab> tab) {
     if (std::exchange(tab->of_login<MediaState>().asked_for_ids, true)) co_return Result<>();
     Parameters all;
@@ -24,7 +24,7 @@ Task<> ask_for_permission_ids(std::shared_ptr<Tab> tab) {
         all.emplace_back("permsid", name);
     }
     auto rows = (co_await send_request(tab, "permidgetbyname", all)).value_or(std::vector<PropertyMap>());
-    // Some servers know none as soon as they do not know one of them.
+    // Some servers answer nothing if they do not know one of the names, so each is asked for alone.
     if (rows.empty())
         for (auto name : permissions)
             if (auto row = co_await send_request(tab, "permidgetbyname", {{"permsid", name}}))
@@ -46,7 +46,7 @@ std::optional<std::int64_t> limit_in(const std::vector<PropertyMap>& rows) {
     return {};
 }
 
-// Once for each channel, and only when the server has not told it by itself.
+// Asks for the highest bitrate, once for each channel, and only if the server has not sent it by itself.
 Task<> ask_for_limit(std::shared_ptr<Tab> tab) {
     auto& media = tab->of_login<MediaState>();
     if (media.max_kbps() || std::exchange(media.limit.asked, true)) co_return Result<>();
@@ -57,7 +57,7 @@ Task<> ask_for_limit(std::shared_ptr<Tab> tab) {
     co_return Result<>();
 }
 
-// Whoever comes while the server is asked waits for the same answer.
+// Single flight: callers that come while the server is being asked wait for the same answer.
 Task<> learn_permission_ids(std::shared_ptr<Tab> tab) {
     auto& questions = tab->of_login<MediaState>().questions;
     return questions.get(tab->registry.runtime, "ids", [tab] { return ask_for_permission_ids(tab); });
@@ -68,8 +68,9 @@ Task<> learn_limit(std::shared_ptr<Tab> tab) {
                                [tab] { return ask_for_limit(tab); });
 }
 
-// Announces the video; when the server refuses so high a bitrate, once more with a lower one. `is_wanted`
-// says whether it is still to be announced at all. Gives the bitrate that the server has accepted.
+// Announces the video. If the server refuses the bitrate as too high, tries once more with a lower one, as
+// long as `is_wanted` says that the video is still to be announced. Returns the bitrate that the server has
+// accepted.
 Task<std::int64_t> announce(std::shared_ptr<Tab> tab, Video video, OwnVideo wish,
                             std::function<bool()> is_wanted) {
     auto& media = tab->of_login<MediaState>();
@@ -105,7 +106,7 @@ Error refused(Error error, Video video, std::optional<std::int64_t> max_kbps) {
                      {"limit", limit}});
 }
 
-// Whether nothing has begun or ended this video since.
+// Returns a function that tells whether this video has neither begun nor ended since now.
 std::function<bool()> same_turn(Tab& tab, MediaState::Own& own) {
     return [&own, turn = own.turn, login = tab.login] { return !login.has_ended() && own.turn == turn; };
 }
@@ -144,7 +145,7 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
         ++own.turn;
     auto is_wanted = same_turn(*tab, own);
     co_await learn_permission_ids(tab);
-    // Meanwhile the user may have stopped it.
+    // The user may have stopped the video meanwhile.
     if (!is_wanted()) co_return fail("failure.videoEnded");
     auto channel = media.own_moves;
     auto bitrate = co_await announce(tab, video, wish, is_wanted);
@@ -157,7 +158,8 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
     if (wish.ssrc >= 1 && tab->session.is_connected() && is_wanted()) {
         own.running = wish;
         tab->registry.changes.tell();
-        if (channel != media.own_moves) announce_videos_again(tab);  // the user was on his way elsewhere
+        // the user has changed the channel meanwhile
+        if (channel != media.own_moves) announce_videos_again(tab);
     }
     log_info("[rtc] ✓ broadcastvideo " + std::string(video_name(video)) +
              " ssrc=" + std::to_string(wish.ssrc) + " bitrate=" + std::to_string(*bitrate) +
@@ -195,7 +197,8 @@ Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t w
 void announce_videos_again(std::shared_ptr<Tab> tab) {
     tab->registry.runtime.spawn([tab]() -> Task<> {
         auto& media = tab->of_login<MediaState>();
-        co_await tab->registry.runtime.sleep_for(milliseconds(200));  // the server first has to seat us there
+        // the server first has to move the user there
+        co_await tab->registry.runtime.sleep_for(milliseconds(200));
         if (!tab->session.is_connected()) co_return Result<>();
         co_await learn_permission_ids(tab);
         co_await learn_limit(tab);

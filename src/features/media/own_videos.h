@@ -5,21 +5,22 @@
 
 namespace kq {
 
-// Tells the server of a screen or camera that a page sends, within what is allowed there. Answers "ok",
-// "ssrc" and the "bitrate" in bits per second. A "ssrc" of 0 tells that it has ended.
+// Tells the server about a screen or camera that a page sends, with the highest bitrate that is allowed
+// there. Answers "ok", "ssrc" and the "bitrate" in bits per second. With a "ssrc" of 0 the video has ended.
 Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json payload);
-Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted_bitrate);  // or no tab
+// `tab` may be null
+Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted_bitrate);
 
-// A screen and a camera go along into the next channel: they are announced there again.
+// The user's screen and camera stay on when they change the channel: this announces them in the new one.
 void announce_videos_again(std::shared_ptr<Tab> tab);
 
-// Nobody sees them any more; the server is told when it is there.
+// Ends the user's videos, and tells the server if there is a connection.
 Task<> stop_videos(std::shared_ptr<Tab> tab, std::vector<Video> videos);
 
-// {"screen", "camera", "maxKbps"}. Without an answer of the server all is allowed.
-Task<Json> video_permissions(std::shared_ptr<Tab> tab);  // or no tab
+// Returns {"screen", "camera", "maxKbps"}. What the server does not answer is allowed.
+Task<Json> video_permissions(std::shared_ptr<Tab> tab);  // `tab` may be null
 
-// In bits per second; the limit is in thousands of them, negative = none.
+// The bitrate to use, in bits per second. The limit is in kbit/s, negative = unlimited.
 std::int64_t choose_bitrate(std::int64_t wanted, std::optional<std::int64_t> max_kbps);
 
 }  // namespace kq

@@ -16,12 +16,12 @@ static_assert(std::endian::native == std::endian::little);
 struct Head {
     MessageKind kind;
     std::uint32_t number = 0;
-    std::uint32_t width, height;  // of a picture; of sound how many pairs, and 2
-    std::int64_t microseconds;    // the same clock for both
+    std::uint32_t width, height;  // for sound: the number of pairs, and 2
+    std::int64_t microseconds;    // pictures and sound use the same clock
 };
 static_assert(sizeof(Head) == 24);
 
-// Without filling it first: a picture has some megabytes.
+// Resizes without filling the new bytes with zeros: a picture has some megabytes.
 void resize(std::string& bytes, std::size_t size) {
     bytes.resize_and_overwrite(size, [&](char*, std::size_t) { return size; });
 }
@@ -33,7 +33,7 @@ void write_head(std::string& message, MessageKind kind, int width, int height,
     std::memcpy(message.data(), &head, sizeof(head));
 }
 
-// I420: brightness for each point, then two colours for each four of them.
+// The colour format I420: a brightness for each pixel, then two colour values for each block of four pixels.
 struct Planes {
     Planes(std::uint8_t* first, PictureSize size)
         : width(size.width),
@@ -83,13 +83,13 @@ std::string PictureWriter::write(Pixels pixels, std::chrono::steady_clock::time_
     write_head(memory, MessageKind::picture, size.width, size.height, taken);
     Planes message(bytes_in(memory, sizeof(Head)), size);
 
-    // An odd last row or column is left out: to squeeze the picture for it would blur every letter.
+    // An odd last row or column is left out: scaling the picture to an even size would blur every letter.
     PictureSize even{pixels.width & ~1, pixels.height & ~1};
     if (size == even) {
         convert(pixels, message);
         return memory;
     }
-    // A side of one point is doubled.
+    // A picture that is only one pixel wide or high is made 2 x 2 pixels.
     std::uint8_t points[2 * 2 * 4];
     if (pixels.width < 2 || pixels.height < 2) {
         for (int i = 0; i < 4; ++i) std::memcpy(points + 4 * i, pixels.first, 4);

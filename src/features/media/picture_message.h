@@ -9,8 +9,8 @@
 
 namespace kq {
 
-// What a page gets, each in one message: 24 bytes that say what it is, all numbers with the lowest byte
-// first, then the picture or the sound. README.md beside this file has the table.
+// The messages that a page gets: a head of 24 bytes with numbers in little endian, then the picture or the
+// sound. README.md beside this file has the table.
 enum class MessageKind : std::uint32_t { picture, sound };
 
 struct PictureSize {
@@ -18,28 +18,29 @@ struct PictureSize {
     bool operator==(const PictureSize&) const = default;
 };
 
-// As large as it is, unless that is too large; both sides are even, as the colours need it.
+// The size at which a picture is sent: its own, or smaller if that is above the limit. Both sides are even,
+// as the colour format needs it.
 PictureSize fit_picture(PictureSize picture, PictureSize largest);
 
 struct PictureLimits {
     PictureSize largest{1920, 1080};
-    // It is enough when one side is within them, and the other within twice its own: a screen of another
-    // shape need not be made smaller, which would blur every letter.
+    // With this a picture is small enough when one side is within its limit and the other within twice its
+    // limit. So a screen of an unusual shape keeps its size: making it smaller would blur every letter.
     bool by_one_side = false;
 };
 PictureSize fit_picture(PictureSize picture, const PictureLimits& limits);
 
-// Turns pictures of a screen into messages. One thread.
+// Turns pictures of a screen into messages. Use it on one thread.
 class PictureWriter {
   public:
     explicit PictureWriter(PictureLimits limits) : limits(limits) {}
 
-    // `memory` of an old message is used again.
+    // `memory` is an old message whose memory is used again.
     std::string write(Pixels pixels, std::chrono::steady_clock::time_point taken, std::string memory = {});
 
   private:
     PictureLimits limits;
-    std::string full_size;  // for what has to be made smaller
+    std::string full_size;  // for pictures that have to be made smaller
 };
 
 // `samples` are pairs of left and right, 48,000 in a second.

@@ -8,22 +8,24 @@
 
 namespace kq {
 
-// The outside video player plays only in pages that have an address on the web. This one has nothing but the
-// player in it, and passes on what it and the page of ours that frames it say to each other.
+// The video player of the web service works only in pages that have a web address. So this serves a page on
+// this computer with nothing but the player in it. It passes messages between the player and our page, which
+// shows it in a frame.
 class PlayerPage {
   public:
-    // `service` is where the videos lie; `html` is the page, ui/public/player.html.
+    // `service` is the address of the video service; `html` is the page ui/public/player.html.
     PlayerPage(Runtime& runtime, std::string service, std::string html)
         : runtime(runtime), service(std::move(service)), html(std::move(html)) {}
 
-    // Addresses with "{video}" in the place of a video's id: "player" for a frame, "page" for other people.
+    // Two addresses with "{video}" in place of a video's id: "player" for a frame in our pages, "page" as a
+    // link for other people.
     Result<Json> places();
 
   private:
     Runtime& runtime;
     const std::string service, html;
-    std::string path;                   // a secret, for whoever else asks on this computer
-    std::optional<LocalServer> server;  // from its first use on
+    std::string path;                   // secret, so that nothing else on this computer can load the page
+    std::optional<LocalServer> server;  // created at its first use
 };
 
 }  // namespace kq

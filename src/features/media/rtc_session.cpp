@@ -21,12 +21,13 @@ Parameters parameters_of(BroadcastRef broadcast) {
     return {{"bt", std::to_string(broadcast.type)}, {"bid", std::to_string(broadcast.id)}};
 }
 
-// The server has no number of its own for it.
+// Compares the text, because the server has no error number for it.
 bool says_broadcast_has_gone(const Error& error) {
     return ascii_lower(error.text).contains("broadcast does not exist");
 }
 
-// The server ends them by itself. The sign for them in the panel goes at once.
+// The server ends the user's videos by itself. Here only the sign for them in the desktop's panel goes at
+// once.
 void forget_own_videos(Tab& tab) {
     for (auto& own : tab.of_login<MediaState>().own) own.end();
     tab.registry.changes.tell();
@@ -78,7 +79,7 @@ Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, RtcPage page, Json payload) 
     if (!is_connected(tab)) co_return Result<>();
     CO_TRY(check_rtc_owner(*tab, page.window, "rtcicecandidate"));
     auto candidate = text_at(payload, "candidate");
-    Parameters params;  // none: that was the last one
+    Parameters params;  // no parameters = there are no more candidates
     if (!trim(candidate).empty()) {
         auto line = std::max<std::int64_t>(lenient_integer_at(payload, "mediaLine").value_or(0), 0);
         params = {{"media_line", std::to_string(line)}, {"candidate", candidate}};

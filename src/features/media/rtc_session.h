@@ -5,25 +5,25 @@
 
 namespace kq {
 
-// Pages send and watch videos by themselves, in one session for each connection. One window at a time has it;
-// the program carries what it says to the server.
+// Pages send and watch videos by themselves (WebRTC), in one session for each connection to a server. One
+// window at a time has the session; the program carries its messages to the server.
 
 namespace failure {
 constexpr std::string_view other_window_has_session = "rtc-not-owner",
                            broadcast_gone = "video-broadcast-gone";
 }
 
-// A page, and the time that it is there.
+// A page, and how long it exists.
 struct RtcPage {
     std::string window;
     Scope scope;
 };
 
-// The page takes the session unless another window has it. When it goes, the server learns that it neither
-// sends nor watches any more.
+// Gives the session to the page, unless another window has it. When the page has gone, the server is told
+// that it neither sends nor watches any more.
 Result<> claim_rtc_session(Tab& tab, const RtcPage& page, const std::string& operation);
 
-// These answer nothing, and where a tab may be missing they then do nothing.
+// These functions return nothing. Those that accept a null `tab` then do nothing.
 Task<> describe_rtc_session(std::shared_ptr<Tab> tab, RtcPage page, std::string mode, std::string sdp);
 Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, RtcPage page, Json payload);
 Task<> reset_rtc_session(std::shared_ptr<Tab> tab, RtcPage page);

@@ -18,10 +18,10 @@ constexpr std::string_view plugin_name = "ostrel-w2g";
 constexpr std::size_t longest_address = 2048, longest_id = 128, longest_query = 200, most_results = 20;
 constexpr int deepest = 24;
 
-// None for what no message may hold.
+// Returns the value for a message, or nullopt if it is not allowed there.
 using Cleaner = std::optional<Json> (*)(const Json& value);
 
-// Also one that is null, which no message may hold.
+// Like `member`, but finds a member that is null, too: null is not allowed in a message.
 const Json* named(const Json& object, const char* key) {
     auto found = object.find(key);
     return found == object.end() ? nullptr : &*found;
@@ -64,7 +64,7 @@ constexpr std::pair<const char*, Cleaner> allowed[] = {{"videoUrl", clean_text_v
                                                        {"status", clean_status},
                                                        {"guestControl", clean_flag}};
 
-// "simpleText", or "runs" of pieces that belong together.
+// The video service gives a text as "simpleText", or in pieces as "runs".
 std::string text_of(const Json& video, const char* key) {
     auto found = member(video, key);
     if (!found) return "";
@@ -113,7 +113,7 @@ std::string search_language(std::string_view locale) {
     auto language = ascii_lower(locale.substr(0, 2));
     bool is_code =
         language.size() == 2 && std::ranges::all_of(language, [](char c) { return c >= 'a' && c <= 'z'; });
-    // "POSIX" is no language.
+    // A locale like "POSIX" does not begin with a language code.
     return is_code && (locale.size() == 2 || !std::isalpha(static_cast<unsigned char>(locale[2]))) ? language
                                                                                                    : "en";
 }
@@ -151,7 +151,7 @@ void receive_watch_together(Tab& tab, const Command& news) {
     auto message = parse_json(prop_text(news.params, "data"));
     auto clean = message ? clean_watch_message(*message) : std::nullopt;
     auto sender = prop_int(news.params, "invokerid");
-    // Some servers send everybody's message back to him, too.
+    // Some servers send a message back to its sender, too.
     if (!clean || sender < 1 || sender == tab.session.own_clid) return;
     auto name = shown_name(tab, sender);
     if (name.empty()) name = clean_property("invokername", prop_text(news.params, "invokername"));

@@ -6,16 +6,16 @@
 
 namespace kq {
 
-// People of a channel watch the same video: their pages play it and tell each other what they do. These
-// messages go through the server to everybody's client, also to other people's programs.
+// People in a channel watch the same video: their pages play it, and tell each other about play, pause and
+// position. These messages go through the server to everybody's client, also to other programs.
 
-// What is allowed in a message and nothing else; none when something in it is wrong.
+// The message with only its allowed members; nullopt when one of them has a wrong value.
 std::optional<Json> clean_watch_message(const Json& message);
 
 Task<> send_watch_together(std::shared_ptr<Tab> tab, Json message);
 void receive_watch_together(Tab& tab, const Command& news);  // from any "notifyplugincmd"
 
-// Videos by their titles; `service` is where the search lies. At most 20.
+// Searches videos by title. `service` is the address of the video service. At most 20 results.
 Task<Json> search_videos(Http http, std::string service, std::string query, std::string locale);
 
 }  // namespace kq

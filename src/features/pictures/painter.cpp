@@ -22,7 +22,7 @@
 namespace kq {
 namespace {
 
-constexpr int start_patience = 10;  // seconds; its libraries may have to come from a slow disk
+constexpr int start_patience = 10;  // seconds; the painter's libraries may have to come from a slow disk
 
 struct Painted {
     QImage image;
@@ -38,14 +38,14 @@ Result<Pipe> make_pipe() {
     return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
-// Whoever is at the other end may stand still for good, without ending.
+// Sets a timeout for reading and writing: the process at the other end may hang forever.
 void wait_at_most(const Descriptor& pipe, int seconds) {
     const timeval patience{.tv_sec = seconds, .tv_usec = 0};
     for (int way : {SO_RCVTIMEO, SO_SNDTIMEO})
         ::setsockopt(pipe.number, SOL_SOCKET, way, &patience, sizeof patience);
 }
 
-// To whoever reads from the other end.
+// Sends the file descriptor `pipe` to the process at the other end of `through`.
 bool hand_over(const Descriptor& pipe, const Descriptor& through) {
     char byte = 0;
     iovec content{&byte, 1};
@@ -98,9 +98,10 @@ std::string file_of(const QImage& image, const char* kind) {
     return writer.write(image) ? bytes.toStdString() : "";
 }
 
-// Its numbers and units are ours, whatever the drawing has written.
+// An SVG with the painted pixels, in the size of the drawing. The numbers and units are written anew, never
+// copied from the drawing.
 Result<std::string> framed(const Painted& painted) {
-    constexpr std::size_t longest_address = 9'000'000;  // a page stands still for seconds over a longer one
+    constexpr std::size_t longest_address = 9'000'000;  // a longer address blocks a page for seconds
     const auto address = data_url("image/png", file_of(painted.image, "png"));
     if (address.size() > longest_address) return fail("it is too large for a page");
     auto length = [](double number, int unit) {
@@ -124,18 +125,18 @@ PaintRequest request_for(PictureKind kind, std::string_view type, QSize most = {
 
 }  // namespace
 
-// Any thread.
+// The program that decodes pictures. Thread-safe.
 struct Painter::Process {
     explicit Process(fs::path program) : program(std::move(program)) {}
     ~Process() { stop(); }
 
     const fs::path program;
     std::mutex guard;
-    Descriptor door;  // through which it gets the pipe of each picture; it ends when that is closed
+    Descriptor door;  // the program gets a pipe for each picture through it, and ends when it is closed
     pid_t number = 0;
-    std::set<QByteArray> failed;  // by their hashes
+    std::set<QByteArray> failed;  // hashes of the files that could not be decoded
 
-    // Those that paint a picture go on.
+    // Ends the program. Its child processes that still paint a picture go on.
     void stop() {
         door.close();
         if (number <= 0) return;
@@ -149,7 +150,7 @@ struct Painter::Process {
         door = std::move(near);
         return {};
     }
-    // To somebody who paints one picture.
+    // Returns a pipe to a new process that paints one picture.
     Result<Descriptor> begin() {
         const std::lock_guard lock(guard);
         for (int tries = 0; tries < 2; ++tries) {
@@ -160,7 +161,7 @@ struct Painter::Process {
             far.close();
             wait_at_most(near, start_patience);
             if (is_given && receive_all(near, &word, 1)) return std::move(near);
-            stop();  // it has ended, or hangs
+            stop();  // the program has ended, or hangs
         }
         return fail("it does not answer");
     }
@@ -169,7 +170,8 @@ struct Painter::Process {
         request.size = file.size();
         QCryptographicHash hash(QCryptographicHash::Sha1);
         hash.addData({file.data(), qsizetype(file.size())});
-        const QByteArray key = hash.result() + char(request.seconds);  // more time may be enough
+        // with more time a failed file may succeed
+        const QByteArray key = hash.result() + char(request.seconds);
         if (const std::lock_guard lock(guard); failed.contains(key)) return fail("it has failed before");
         auto pipe = begin();
         if (!pipe) {
@@ -178,7 +180,7 @@ struct Painter::Process {
         }
         const int most = request.seconds + paint_patience;
         const auto end = Clock::now() + seconds(most);
-        wait_at_most(*pipe, most + 1);  // it ends by itself before that
+        wait_at_most(*pipe, most + 1);  // the process ends by itself before that
         if (auto painted = exchange(*pipe, request, file)) return std::move(*painted);
         log_warning(
             fmt::format("[pictures] one of {} bytes cannot be shown ({})", file.size(), request.kind));
@@ -204,7 +206,7 @@ auto Painter::in_turn(PictureKind kind, Haste haste, Function function) {
 }
 
 Task<QImage> Painter::pixels(const std::string& file, PictureKind kind, QSize most) {
-    // The large ones are the user's own.
+    // Large pictures are the user's own, so they go first.
     auto haste = kind == PictureKind::large ? Haste::first : Haste::none;
     co_return co_await in_turn(kind, haste, [&](Process& program) -> Result<QImage> {
         return TRY(program.paint(request_for(kind, picture_kind(file), most), file)).image;
@@ -226,7 +228,7 @@ Task<QImage> Painter::drawing(const std::string& svg) {
 }
 
 Task<PageFile> Painter::for_page(PageFile file) {
-    if (!file.type.contains("svg")) co_return file;  // its server may have said more: "; charset=utf-8"
+    if (!file.type.contains("svg")) co_return file;  // the type may have an addition, like "; charset=utf-8"
     co_return co_await in_turn(PictureKind::small, Haste::none, [&](Process& program) -> Result<PageFile> {
         file.content = TRY(framed(TRY(program.paint(request_for(PictureKind::small, "svg"), file.content))));
         return std::move(file);
@@ -235,7 +237,8 @@ Task<PageFile> Painter::for_page(PageFile file) {
 
 Painter& painter_of(Program& program) {
     if (program.parts.contains(typeid(Painter))) return program.get<Painter>();
-    // Beside this one in a build folder; installed, it lies where nobody calls it by hand.
+    // In a build folder the painter lies beside this program. Once installed, it lies where users do not call
+    // it by hand.
     std::error_code error;
     const auto folder = fs::read_symlink("/proc/self/exe", error).parent_path();
     auto file = folder / "paint-pictures";

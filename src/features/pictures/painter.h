@@ -13,26 +13,27 @@ namespace kq {
 
 struct Program;
 
-// Whoever turns a file of others into pixels can be made to run out of memory, to calculate for hours or to
-// crash. So a small program of its own does it (src/painter/), with limits for each picture, and this one
-// reads no more of it than its kind and its size. Two are painted at once. What has failed is not tried
-// again, unless the computer was merely too busy.
-//
-// The files are only read until the answer is there. PictureKind::large may be more than a picture that
-// everybody sees: it gets more time and memory, and leaves one place to the others.
+// Turns picture files of other people into pixels. Such a file can make a decoder run out of memory,
+// calculate for hours or crash. So a small separate program decodes it (src/painter/), with limits for each
+// picture, and this program reads only the kind and the size of the picture. Two pictures are decoded at
+// once. A file that has failed is not tried again, unless the computer was merely too busy.
+// Files are passed by reference: keep them until the answer is there. With `PictureKind::large` a picture may
+// be larger than those that everybody sees: it gets more time and memory, but only one of the two places.
 class Painter {
   public:
     Painter(Runtime& runtime, fs::path program);
 
-    // The first frame of a PNG, JPEG, GIF, WebP, BMP or ICO, upright, and made smaller to fit.
+    // The first frame of a PNG, JPEG, GIF, WebP, BMP or ICO, upright, and made smaller if it does not fit
+    // into `most`.
     Task<QImage> pixels(const std::string& file, PictureKind kind = PictureKind::small, QSize most = {});
-    // The same as a JPEG, or as a PNG where that is better.
+    // Like `pixels`, but returns a JPEG file, or a PNG where that is better.
     Task<std::string> copy(const std::string& file, QSize most, PictureKind kind = PictureKind::small,
                            Haste haste = Haste::none);
 
-    // A drawing (SVG) that does not move.
+    // The pixels of a drawing (SVG) without animation.
     Task<QImage> drawing(const std::string& svg);
-    // A file as a page gets it: of a drawing, one of the same size that has nothing in it but its pixels.
+    // Prepares a file for a page. A drawing (SVG) becomes an SVG of the same size with nothing in it but its
+    // pixels. Other files stay as they are.
     Task<PageFile> for_page(PageFile file);
 
   private:
@@ -45,7 +46,7 @@ class Painter {
     Turns all{2}, large{1};
 };
 
-// The one that all features share.
+// The painter that all features share.
 Painter& painter_of(Program& program);
 
 }  // namespace kq

@@ -12,13 +12,13 @@ using namespace std::string_literals;
 std::int64_t byte_in(std::string_view bytes, std::size_t at) {  // 0 beyond the end
     return at < bytes.size() ? static_cast<unsigned char>(bytes[at]) : 0;
 }
-// As GIF, WebP, BMP and ICO write it, the lowest byte first.
+// Reads a number in little endian, as GIF, WebP, BMP and ICO write it.
 std::int64_t number_in(std::string_view bytes, std::size_t at, std::size_t length) {
     std::int64_t number = 0;
     for (std::size_t i = at + length; i-- > at;) number = number << 8 | byte_in(bytes, i);
     return number;
 }
-// As PNG and JPEG write it, the highest byte first.
+// Reads a number in big endian, as PNG and JPEG write it.
 std::int64_t big_number_in(std::string_view bytes, std::size_t at, std::size_t length) {
     std::int64_t number = 0;
     for (std::size_t i = at; i < at + length; ++i) number = number << 8 | byte_in(bytes, i);
@@ -30,7 +30,8 @@ std::int64_t pixels_of_png(std::string_view png) {
     return std::max(width, height) >> 31 ? 0 : width * height;  // more is not allowed
 }
 
-// It gets sharper from scan to scan, some ten times. Each draws all of it again.
+// A progressive JPEG gets sharper from scan to scan, usually some ten times, and each scan draws the whole
+// picture again. So many scans count as more pixels.
 std::int64_t pixels_of_jpeg(std::string_view jpeg) {
     constexpr int usual_scans = 32;
     std::int64_t pixels = 0, scans = 0;
@@ -39,18 +40,18 @@ std::int64_t pixels_of_jpeg(std::string_view jpeg) {
         at = jpeg.find_first_not_of('\xFF', at);
         if (at == jpeg.npos) break;
         auto part = byte_in(jpeg, at++);
-        if (part <= 0x01 || (part >= 0xD0 && part <= 0xD8)) continue;  // it has no content
+        if (part <= 0x01 || (part >= 0xD0 && part <= 0xD8)) continue;  // a marker without content
         if (part == 0xD9) break;
         if (part == 0xDA) ++scans;
         bool has_size = part >= 0xC0 && part <= 0xCF && part != 0xC4 && part != 0xC8 && part != 0xCC;
-        // Only the first one counts for whoever draws it.
+        // Programs that draw the file use only its first size.
         if (has_size && pixels == 0) pixels = big_number_in(jpeg, at + 3, 2) * big_number_in(jpeg, at + 5, 2);
         at += std::size_t(big_number_in(jpeg, at, 2));
     }
     return pixels * (1 + scans / usual_scans);
 }
 
-// `at` is where its head begins. The height is below zero where the first line is the upper one.
+// `at` is where the file's header begins. The height is negative if the lines are stored from top to bottom.
 std::int64_t pixels_of_bmp(std::string_view bmp, std::size_t at) {
     if (number_in(bmp, at, 4) == 12) return number_in(bmp, at + 4, 2) * number_in(bmp, at + 6, 2);
     auto side = [&](std::size_t place) {
@@ -59,7 +60,7 @@ std::int64_t pixels_of_bmp(std::string_view bmp, std::size_t at) {
     return side(at + 4) * side(at + 8);
 }
 
-// Of the largest picture in it.
+// The pixels of the largest picture in the file.
 std::int64_t pixels_of_ico(std::string_view ico) {
     std::int64_t pixels = 0;
     for (std::size_t i = 0, count = std::size_t(number_in(ico, 4, 2)); i < count; ++i) {
@@ -72,7 +73,8 @@ std::int64_t pixels_of_ico(std::string_view ico) {
 }
 
 struct Gif {
-    std::int64_t pixels = 0;  // a page makes room for the largest that any part of the file asks for
+    // a page reserves memory for the largest size that any part of the file asks for
+    std::int64_t pixels = 0;
     int frames = 0;
 };
 Gif read_gif(std::string_view gif) {
@@ -107,13 +109,15 @@ std::int64_t pixels_of_webp(std::string_view webp) {
     return (1 + (both & 0x3fff)) * (1 + (both >> 14 & 0x3fff));
 }
 
-// What of a part from a camera or an editor belongs to the picture; `part` begins with its length.
+// What `jpeg_alone` keeps of a segment of a JPEG file: nothing of what only cameras and editors have added.
+// `part` begins with the segment's length.
 std::string part_of_picture(int kind, std::string_view part) {
     constexpr int app0 = 0xE0, app1 = 0xE1, app15 = 0xEF, comment = 0xFE;
     using namespace std::string_view_literals;
     auto content = part.substr(std::min<std::size_t>(2, part.size()));
     if (kind == app0 && content.starts_with("JFIF\0"sv)) {
-        std::string head(content.substr(0, 12));  // behind it may be a small copy, of what was cut off, too
+        // The rest may be a thumbnail, which may still show what the user has cut off.
+        std::string head(content.substr(0, 12));
         head.resize(14);
         return "\0\x10"s + head;
     }
@@ -131,7 +135,7 @@ std::string part_of_picture(int kind, std::string_view part) {
     for (std::size_t i = 0, count = number(list, 2); i < count; ++i) {
         constexpr std::size_t orientation = 0x112;
         const auto entry = list + 2 + 12 * i;
-        if (entry >= exif.size()) break;  // one that claims more would take a minute
+        if (entry >= exif.size()) break;  // a file that claims more entries would take a minute
         if (number(entry, 2) != orientation) continue;
         return "\0\x22"
                "Exif\0\0"
@@ -196,7 +200,7 @@ std::string jpeg_alone(std::string jpeg) {
             kept += "\xFF\xD9";
             break;
         }
-        if (kind <= 0x01 || (kind >= 0xD0 && kind <= 0xD8)) continue;  // it has no content
+        if (kind <= 0x01 || (kind >= 0xD0 && kind <= 0xD8)) continue;  // a marker without content
         const auto begin = at;
         at = std::min(begin + std::size_t(big_number_in(jpeg, begin, 2)), jpeg.size());
         auto part = part_of_picture(kind, std::string_view(jpeg).substr(begin, at - begin));

@@ -12,25 +12,25 @@ std::string_view picture_type(std::string_view bytes);
 // "png", "jpeg", "gif", "webp", "bmp" or "ico", "" for all else.
 std::string_view picture_kind(std::string_view bytes);
 
-// How many pixels somebody would have to draw, by the picture's beginning; 0 when it does not say, or is of
-// another kind.
+// How many pixels a program would have to draw for this picture, read without drawing it. 0 = the file does
+// not say, or is of another kind.
 std::int64_t pixels_of(std::string_view bytes);
 
-bool may_move(std::string_view bytes);  // it says that it has several frames
+bool may_move(std::string_view bytes);  // whether the picture says that it has several frames
 
-// No picture of a server, a person or a web page has more: then it takes at most 32 MiB when it is drawn.
+// The limit for pictures of servers, people and web pages: so each takes at most 32 MiB when it is drawn.
 inline constexpr std::int64_t most_small_pixels = 8'000'000;
 
-// Pages need four bytes for every pixel that they draw, and for a moving picture the time to draw it again
-// and again, however small its file is. So what others have chosen reaches them as it is only up to these.
-// A banner in Full HD may move.
+// Limits for pictures that others have chosen and that pages get unchanged. A page needs four bytes of memory
+// for every pixel. An animated picture also costs the time to draw it again and again. Both have nothing to
+// do with the size of the file. An animated banner in Full HD is still allowed.
 inline constexpr std::int64_t most_moving_pixels = 2'100'000, most_drawn_pixels = 16'000'000;
 
-// Whether a page may draw this one as it is, small as it will be there.
+// Whether a page may get this picture unchanged, where it only shows small ones.
 bool is_small_enough(std::string_view bytes);
 
-// A photo without where and when it was taken, by which device, and what else the file has beside the
-// picture: its colours and which side is up stay. One that is no whole photo stays as it is.
+// Removes from a photo what the file has beside the picture, like the place and time of the photo and the
+// device. The colours and the orientation stay. A file without picture data stays as it is.
 std::string jpeg_alone(std::string jpeg);
 
 std::string data_url(std::string_view type, std::string_view bytes);

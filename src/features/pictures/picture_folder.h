@@ -8,16 +8,16 @@
 
 namespace kq {
 
-// Pictures that stay from one run of the program to the next: one file each in a folder of their own. When
-// they take more than the budget, those go that nobody has asked for longest. What cannot be written is not
-// kept.
+// A cache of pictures on the disk, one file for each. When they take more space than the budget, the least
+// recently used ones are deleted. A picture that cannot be written is not kept.
 class PictureFolder {
   public:
     PictureFolder(Runtime& runtime, fs::path folder, std::uint64_t budget)
         : runtime(runtime), folder(std::move(folder)), budget(budget), not_weighed(budget) {}
     PictureFolder(const PictureFolder&) = delete;
 
-    boost::asio::awaitable<std::optional<std::string>> read(std::string name);  // an empty file is none
+    // an empty file counts as none
+    boost::asio::awaitable<std::optional<std::string>> read(std::string name);
     boost::asio::awaitable<void> keep(std::string name, std::string bytes);
     boost::asio::awaitable<void> forget(std::string name);
 

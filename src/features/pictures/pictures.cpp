@@ -13,7 +13,8 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_bytes = 4 << 20;
-// Of one server: who has a new banner every moment sends his guests to few addresses only.
+// The most pictures that are fetched at once for one server. With a new banner every moment a server could
+// make its visitors send requests to other addresses: this way there are few.
 constexpr int most_at_once = 40;
 
 Result<PageFile> as_picture(std::string bytes, std::string_view announced) {
@@ -24,14 +25,14 @@ Result<PageFile> as_picture(std::string bytes, std::string_view announced) {
     return PageFile{std::move(bytes), std::string(type)};
 }
 
-// What is open to pictures of this server.
+// How near the addresses of this server's pictures may be: on the internet, or in the user's own network.
 Reach nearest_for(const TabRegistry& tabs, const std::string& connection) {
     auto tab = tabs.find(connection);
     if (!tab || !tab->session.is_connected()) return Reach::internet;
     return reach_of(host_of(tab->session.found_at));
 }
 
-// Those that one server has chosen hold up none of another.
+// Each server has its own queue, so that its pictures do not delay those of other servers.
 struct OfOneServer {
     int under_way = 0;
     Turns drawings{1};  // each may take seconds

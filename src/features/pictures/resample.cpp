@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-// How much each of the old points gives to a new one, along one side.
+// How much each of the old pixels contributes to one new pixel, along one side.
 struct Share {
     int first = 0;
     std::vector<float> weights;
@@ -54,7 +54,8 @@ QImage resample(const QImage& image, QSize size, const ResampleFilter& filter) {
     QImage result(size, image.format());
     const auto down = shares_of(image.height(), size.height(), filter);
     const auto across = shares_of(image.width(), size.width(), filter);
-    std::vector<float> row(std::size_t(image.width()) * 4);  // of the new height, still of the old width
+    // one row: it has the new height already, but still the old width
+    std::vector<float> row(std::size_t(image.width()) * 4);
     for (int y = 0; y < size.height(); ++y) {
         std::ranges::fill(row, 0.0f);
         const Share& rows = down[std::size_t(y)];

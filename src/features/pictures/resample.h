@@ -4,14 +4,16 @@
 
 namespace kq {
 
-// How far the points of the old picture reach into the new one, and with which weight.
+// A filter for scaling pictures: how far a pixel of the old picture reaches into the new one, and with which
+// weight at which distance.
 struct ResampleFilter {
     double reach;
     double (*weight)(double distance);
 };
 extern const ResampleFilter catmull_rom, lanczos3;
 
-// The picture in another size, with 32 bits for each point as it had them. Needs little memory beside it.
+// Scales a picture. It must have 32 bits for each pixel, and keeps its format. Needs little memory beside the
+// result.
 QImage resample(const QImage& image, QSize size, const ResampleFilter& filter);
 
 }  // namespace kq

@@ -12,7 +12,7 @@ namespace {
 constexpr milliseconds between_starts(350);
 constexpr std::size_t largest = 4 << 20;
 
-// Of one server.
+// The queues for the pictures of one server.
 struct PictureQueue {
     Turns small{1}, large{1};
     Time last_start;

@@ -8,24 +8,27 @@
 
 namespace kq {
 
-// Icons, avatars and the pictures of a chat lie on the voice server, and a channel tree shows many at once. A
-// server takes a burst of transfers for an attack: so they begin at least 350 ms apart, and not at all for a
-// while after the server has complained or a login. They are fetched one after the other, but those of a chat
-// can take a minute, and hold up nobody's face. What somebody waits for with his eyes on it (an avatar) goes
-// before what fills the tree. The turn ends with what this gives.
+// A rate limit for pictures that lie on the voice server: icons, avatars and the pictures of a chat. A
+// channel tree shows many at once, and a server takes a burst of transfers for an attack. So transfers begin
+// at least 350 ms apart, and pause for a while after a login or when the server has complained. Small
+// pictures are fetched one after the other. Those of a chat can take a minute: they have a queue of their
+// own, and do not delay avatars. A picture that the user is looking for right now (an avatar) goes before
+// those that fill the tree. The turn ends when the returned pointer is destroyed.
 enum class PictureKind { small, large };
 boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, PictureKind kind,
                                                                 Haste haste);
 
-void hold_pictures_back(Tab& tab, Clock::duration duration);  // a longer pause stays
+void hold_pictures_back(Tab& tab, Clock::duration duration);  // does not shorten a longer pause
 
-// Within a turn: the file at this path of channel 0. What may have been chance is tried twice.
+// Downloads the file at this path of channel 0. Call it within a turn. A failure that may be chance is tried
+// once more.
 Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path);
 
-// What a page wants to give to the server: the bytes that it sends, else the file whose path it names.
+// The picture that a page wants to upload: the bytes in its request, else the content of the file that it
+// names.
 Task<std::string> picture_to_upload(Runtime& runtime, const Json& payload, std::string_view path_key);
 
-// It failed for something between here and there, which may work the next time.
+// Whether the connection to the server has caused the error, so that a later try may work.
 bool is_passing(const Error& error);
 
 }  // namespace kq
