@@ -4,10 +4,10 @@ import { playBackend } from '../../dev/playedBackend';
 test('no plugin gets the keyboard while a password is typed', async () => {
   const backend = playBackend();
   const listeners = new Map<string, () => void>();
-  const field = (type: string) => ({ matches: (selector: string) => selector === `input[type=${type}]` });
+  const field = (mark: string) => ({ matches: (selector: string) => selector.split(', ').includes(mark) });
   const page = {
     hidden: false,
-    activeElement: field('text'),
+    activeElement: field('[type=text]'),
     hasFocus: () => true,
     addEventListener: (type: string, listener: () => void) => listeners.set(type, listener),
   };
@@ -19,11 +19,13 @@ test('no plugin gets the keyboard while a password is typed', async () => {
     backend.calls.flatMap(({ channel, payload }) =>
       channel === 'app:set-plain-question' ? [(payload as { takesPassword: boolean }).takesPassword] : [],
     );
-  const goTo = (type: string) => {
+  const goTo = (mark: string) => {
     listeners.get('focusout')!();
-    page.activeElement = field(type);
+    page.activeElement = field(mark);
     listeners.get('focusin')!();
   };
-  for (const type of ['password', 'password', 'text']) goTo(type);
+  for (const mark of ['[type=password]', '[type=password]', '[type=text]']) goTo(mark);
   expect(told()).toEqual([true, false]);
+  for (const mark of ['[data-secret]', '[type=text]']) goTo(mark); // one that can be read
+  expect(told()).toEqual([true, false, true, false]);
 });

@@ -2,7 +2,7 @@ import { quietly, request } from '../backend/backend';
 import { dialogs, hasPlainQuestion } from '../stores/dialogs';
 
 const takesPassword = () =>
-  document.hasFocus() && document.activeElement?.matches('input[type=password]') === true;
+  document.hasFocus() && document.activeElement?.matches('[type=password], [data-secret]') === true;
 
 // No plugin lays its window over a question on whose words somebody's safety hangs, as long as the user sees that, nor
 // takes the keyboard while he types a password: it would read the rest.

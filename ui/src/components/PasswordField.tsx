@@ -6,11 +6,12 @@ interface PasswordFieldProps {
   password: string | undefined; // '' takes the one that is set away, undefined leaves it
   isSet: boolean;
   longest?: number;
+  isReadable?: boolean; // shows what the user types, so that they notice a slip
   onChange: (password: string | undefined) => void;
 }
 
 // The one that is set is never told: an empty field keeps it, so taking it away needs a button.
-export function PasswordField({ label, password, isSet, longest, onChange }: PasswordFieldProps) {
+export function PasswordField({ label, password, isSet, longest, isReadable, onChange }: PasswordFieldProps) {
   const field = useId(); // so that a click on the word leads into the field
   const isRemoved = isSet && password === '';
   return (
@@ -25,7 +26,9 @@ export function PasswordField({ label, password, isSet, longest, onChange }: Pas
       </span>
       <input
         id={field}
-        type="password"
+        type={isReadable ? 'text' : 'password'}
+        data-secret
+        spellCheck={false}
         maxLength={longest}
         value={password ?? ''}
         placeholder={t(isSet && !isRemoved ? 'passwordField.isSet' : 'passwordField.none')}

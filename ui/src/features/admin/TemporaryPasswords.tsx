@@ -152,6 +152,7 @@ function PasswordFields({ server, wish }: { server: Server; wish: Store<NewPassw
       value={now[name]}
       required={required}
       spellCheck={name === 'description'}
+      data-secret={name === 'description' ? undefined : true}
       onChange={({ target }) => wish.change({ [name]: target.value })}
     />
   );

@@ -183,6 +183,7 @@ function FieldView({ connectionId, field, form, change }: FieldViewProps) {
           label={label}
           password={value === null ? '' : String(value) || undefined}
           isSet={form.virtualserver_flag_password}
+          isReadable
           onChange={(password) => set(password === undefined ? '' : password || null)}
         />
       );
