@@ -151,6 +151,26 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await jonas.locator(row('MusicBot of Thursday')).click();
   await until('a guest who may remove songs', mayRemove);
 
+  // The user closes the window before the server has answered, and has typed another number before that.
+  server.child.kill('SIGSTOP');
+  try {
+    for (const number of ['50', '60']) {
+      await manager.locator('::-p-aria([name="Power to remove songs"][role="textbox"])').fill(number);
+      await manager.keyboard.press('Enter');
+    }
+    await press(manager, 'Close');
+    await shows(manager, '.dialog', 'Not everything is done yet');
+  } finally {
+    server.child.kill('SIGCONT');
+  }
+  await press(manager, 'Cancel');
+  const botId = await mira.$eval(row('MusicBot of Thursday'), ({ id }) => id.match(/u-\d+/)[0]);
+  const [client] = await ipc(mira, 'bot:list-permission-clients', { botId });
+  await until('the last number', async () => {
+    const { clientPermissions } = await ipc(mira, 'bot:get-permissions', { botId, client: String(client) });
+    return Object.values(clientPermissions).includes(60);
+  });
+
   await turnTo('Playlists');
   await manager.locator('[role=row]::-p-text(Jukebox)').click();
   await press(manager, 'Delete…');

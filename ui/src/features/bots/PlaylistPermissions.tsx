@@ -1,6 +1,7 @@
 import '../../components/sideList.css';
 import { UserPlus } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { atWork } from '../../actions/oneByOne';
 import { errorText, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
@@ -52,14 +53,20 @@ export function PlaylistPermissions({ server, playlists, own, nameOf, failure }:
 
 const everybody = 0;
 
+// Changes are stored one after the other, also when the user turns to another playlist meanwhile.
+let lastChange: Promise<unknown> = Promise.resolve();
+
 function Permissions({ server, playlistId }: { server: Server; playlistId: number }) {
   const [people, setPeople] = useState<{ id: number; name: string }[]>([]);
   const [person, setPerson] = useState(everybody);
   const shown = useRef(person);
   shown.current = person;
-  const [values, setValues] = useState<Record<string, number>>();
+  const [drawn, setDrawn] = useState<{ values: Record<string, number>; reading: number }>();
+  const values = drawn?.values;
   const [failure, setFailure] = useState('');
   const asked = useRef(0);
+  // What this page has stored, and the last reading before that, which does not have it yet.
+  const stored = useRef(new Map<string, { value: number | undefined; reading: number }>());
   const mayChange = useMayWith(server, playlistId)('permission_modify');
   const of = useCallback(
     (id: number) => ({ ...onServer(server), playlistId, ...(id && { clientDatabaseId: id }) }),
@@ -79,7 +86,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       try {
         const now = await valuesOf(id);
         if (mine !== asked.current) return;
-        setValues(now);
+        setDrawn({ values: now, reading: mine });
         setFailure('');
       } catch (error) {
         if (mine === asked.current) setFailure(errorText(error));
@@ -88,8 +95,11 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
     [valuesOf],
   );
   useEffect(() => {
-    setValues(undefined);
-    void read(person);
+    let isWanted = true;
+    asked.current++; // an answer that is still on its way is about the person before
+    setDrawn(undefined);
+    void lastChange.then(() => (isWanted ? read(person) : undefined));
+    return () => void (isWanted = false);
   }, [read, person]);
 
   useEffect(() => {
@@ -110,16 +120,25 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
     return () => void (isWanted = false);
   }, [server, of]);
 
-  const change = async (permission: string, value: number | undefined) => {
+  const store = async (permission: string, value: number | undefined) => {
     try {
       const theirs = (await valuesOf(person))[permission];
-      const isNew = theirs !== values?.[permission] && theirs !== value;
+      // The user may have typed this number before the one that they typed first was drawn.
+      const own = stored.current.get(`${person} ${permission}`);
+      const before = own && drawn && own.reading >= drawn.reading ? own.value : values?.[permission];
       const conflict = { permission, field: 'value', theirs, mine: value } as const;
+      const isNew = theirs !== before && theirs !== value;
       if (isNew && !(await mayOverwrite(t('bot.playlist'), [conflict]))) return;
       await request('bot:playlist-set-permission', { ...of(person), permission, value: value ?? null });
+      stored.current.set(`${person} ${permission}`, { value, reading: asked.current });
     } finally {
       if (shown.current === person) await read(person); // another may be chosen by now
     }
+  };
+  const change = (permission: string, value: number | undefined) => {
+    const done = lastChange.then(() => store(permission, value));
+    lastChange = done.catch(() => {});
+    return atWork(() => done); // a number is often written right before its window closes
   };
   const add = async (somebody: Person) => {
     const id = await databaseIdOf(server, somebody);

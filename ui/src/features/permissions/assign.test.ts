@@ -8,6 +8,7 @@ test('who puts people into a group that can change permissions is asked once for
   vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });
   vi.stubGlobal('BroadcastChannel', class {});
   const { setMembers } = await import('./assign');
+  const { isAtWork } = await import('../../actions/oneByOne');
   const { dialogs } = await import('../../stores/dialogs');
   const { serverById, startServers } = await import('../../stores/servers');
   startServers();
@@ -36,6 +37,7 @@ test('who puts people into a group that can change permissions is asked once for
     backend.calls.filter(({ channel }) => channel === 'permissions:add-group-client').length;
 
   const cancelled = setMembers(server, people, group('admins'), true);
+  expect(isAtWork()).toBe(true); // the window asks before it closes
   await vi.waitFor(() => expect(dialogs.get()).toHaveLength(1));
   dialogs.get()[0]!.buttons[0]!.run!('');
   expect([await cancelled, added()]).toEqual([false, 0]);

@@ -1,4 +1,4 @@
-import { oneByOne } from '../../actions/oneByOne';
+import { atWork, oneByOne } from '../../actions/oneByOne';
 import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { numberOf } from '../../actions/people';
@@ -35,28 +35,29 @@ async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): 
 
 // Those who are as they should be already are left alone: the server would refuse it. `before` is what was asked for
 // last, of which there may be no news yet, nor ever of people out of sight. False: the user would rather not.
-export async function setMembers(
+export const setMembers = (
   server: Server,
   people: ClientNode[],
   group: Group,
   isMember: boolean,
   before: Share = 'some',
-): Promise<boolean> {
-  const others = people.filter(({ meta }) => {
-    const isNow = before === 'some' ? meta.serverGroups.includes(String(group.id)) : before === 'all';
-    return isNow !== isMember;
+): Promise<boolean> =>
+  atWork(async () => {
+    const others = people.filter(({ meta }) => {
+      const isNow = before === 'some' ? meta.serverGroups.includes(String(group.id)) : before === 'all';
+      return isNow !== isMember;
+    });
+    if (isMember && !(await mayJoin(server, others.map(nameOf), group))) return false;
+    const setAll = oneByOne(others, nameOf, async (person) =>
+      request(isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client', {
+        ...onServer(server),
+        groupId: group.id,
+        clientDatabaseId: await databaseId(server, person),
+      }),
+    );
+    await setAll();
+    return true;
   });
-  if (isMember && !(await mayJoin(server, others.map(nameOf), group))) return false;
-  const setAll = oneByOne(others, nameOf, async (person) =>
-    request(isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client', {
-      ...onServer(server),
-      groupId: group.id,
-      clientDatabaseId: await databaseId(server, person),
-    }),
-  );
-  await setAll();
-  return true;
-}
 
 // Who takes himself out of a group may be unable to come back.
 export const mayLeave = (group: Group): Promise<boolean> =>
