@@ -15,7 +15,8 @@ std::function<void(bool)> ChannelPasswords::look_at(Request& request) {
     std::function<void(bool)> answered = [](bool) {};
     if (request.command == "clientmove") {
         if (auto password = prop_text(params, "cpw"); !password.empty()) {
-            // The pages ask for what lies in the room as soon as he stands in it, a moment before the answer.
+            // The password counts at once: pages request the channel's files as soon as the user is in the
+            // channel, a moment before the server's answer arrives.
             answered = [this, channel, before = std::exchange(known[channel], password)](bool accepted) {
                 if (!accepted) known[channel] = before;
             };

@@ -9,26 +9,26 @@
 
 namespace kq {
 
-// The passwords that the user has for the channels of a tab's server, as hashes: those with which he has come
-// in, and those that he has given to a channel himself.
+// The channel passwords that the user knows on a tab's server, as hashes: those with which the user has
+// entered channels, and those that the user has given to channels.
 class ChannelPasswords {
   public:
-    std::string of(const std::string& channel) const;  // by its id; "" = none
+    std::string of(const std::string& channel) const;  // by the channel's id; "" = none
 
-    // Sees every request before it is sent, and gives what to do with the server's answer. Who has come
-    // through the door with a password need not say it again, neither at the door nor for what lies in the
-    // room: there it is filled in.
+    // Takes every request before it is sent, and fills in a password that is known. So the user need not
+    // enter it again, neither to enter the channel nor for its files. Call the returned function once the
+    // server has answered.
     std::function<void(bool accepted)> look_at(Request& request);
-    // The server tells of a channel that the user has made.
+    // Call this when the server reports a channel that the user has created.
     void created(const PropertyMap& channel);
 
-    // Came with the wish to connect.
+    // The password with which the user has entered a channel while connecting.
     void came_with(const std::string& channel, const std::string& password);
 
   private:
     std::map<std::string, std::string> known;  // by channel id
     std::map<std::pair<std::string, std::string>, std::string>
-        wanted;  // by parent and name: they have no id yet
+        wanted;  // of new channels, by parent and name: they have no id yet
 };
 
 }  // namespace kq

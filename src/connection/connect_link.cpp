@@ -28,7 +28,7 @@ std::vector<QueryEntry> read_query(std::string_view tail) {
     return entries;
 }
 
-// The value of the first of these keys that has one. Of a key that is there twice only the first counts.
+// The value of the first of these keys that has one. If the link has a key twice, only the first one counts.
 std::optional<std::string> value_of(const std::vector<QueryEntry>& query,
                                     std::initializer_list<std::string_view> keys) {
     for (auto key : keys) {

@@ -21,7 +21,7 @@ struct ConnectLink {
     bool operator==(const ConnectLink&) const = default;
 };
 
-bool is_connect_link(std::string_view text);  // by its beginning alone
+bool is_connect_link(std::string_view text);  // only looks at its beginning
 std::optional<ConnectLink> parse_connect_link(std::string_view text);
 // For the pages, with the names that "connection:connect" takes.
 Json connect_link_json(const ConnectLink& link);

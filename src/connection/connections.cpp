@@ -23,22 +23,23 @@
 namespace kq {
 namespace {
 
-constexpr seconds request_limit(12);  // for each answer of the login
-// Without a new piece of a list: thousands of people take minutes on a slow line. A dead one ends by itself.
+constexpr seconds request_limit(12);  // for each answer during the login
+// The longest time without a new piece of a list: thousands of people take minutes on a slow line. If the
+// line is dead, the connection ends by itself.
 constexpr seconds list_limit(60);
 constexpr std::chrono::minutes longest_list(10);
-constexpr seconds first_delay(1);     // before the first new attempt; doubles until one leads to a login
-constexpr seconds longest_delay(30);  // exponential backoff
-constexpr int most_drops = 60;        // logins that end at once
-constexpr seconds time_with_microphone(7);  // before the first login: as long as a network may take to come
+constexpr seconds first_delay(1);           // back-off before a new attempt; doubles until a login succeeds
+constexpr seconds longest_delay(30);        // the back-off does not get longer
+constexpr int most_drops = 60;              // so many logins in a row may end at once
+constexpr seconds time_with_microphone(7);  // until the first login: a network may take so long to start
 
-// After half an hour without the server it is called rarely, for a day: a night without a network costs
-// nobody his servers.
+// After so many attempts, about half an hour, there are only rare ones, but for a whole day: a night without
+// a network must not cost the user their servers.
 constexpr int many_attempts = 60;
 constexpr std::chrono::minutes rare_delay(5);
 constexpr std::chrono::hours patience(24);
 
-// The key that came with the wish to connect. What it gives, or that it gives nothing, the user hears.
+// Uses the privilege key that the user has entered to connect, and tells the user whether it has worked.
 Task<> use_privilege_key(std::shared_ptr<Tab> tab, std::string key) {
     auto used = co_await send_request(tab, "tokenuse", {{"token", key}});
     Json failure;
@@ -51,7 +52,7 @@ Task<> use_privilege_key(std::shared_ptr<Tab> tab, std::string key) {
     co_return Result<>();
 }
 
-// One tab's way from its address to a living wire and back to a new one.
+// Connects one tab to its server, and connects it again whenever the connection is lost.
 class Connection : public std::enable_shared_from_this<Connection> {
   public:
     Connection(Connections& connections_, std::shared_ptr<Tab> tab_, ConnectOptions options_)
@@ -96,19 +97,20 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
     std::shared_ptr<LiveWire> wire;
     ForumIdentity forum_identity;
-    std::string server_key;  // that we rely on; "" before the first visit
-    bool admitted = false;   // the server takes requests
+    std::string server_key;  // the server has to have this key; "" before the first visit
+    bool admitted = false;   // the login has succeeded: the server takes requests
     bool has_left = false;
     Signal left;
     std::stop_source stop;          // ends the search for a better identity
-    std::string line;               // as it was a second ago
-    std::int64_t last_channel = 0;  // where the user was, for the way back
-    // The same two places, also once a server has refused to let him in there.
+    std::string line;               // what `connections.line` gave a second ago
+    std::int64_t last_channel = 0;  // where the user was before the line was lost
+    // The channels of `options.default_channel` and `last_channel`. They stay here even when a server has
+    // refused to let the user in there.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
     std::string name_at_login;
     std::int64_t channel_at_login = 0;
-    std::int64_t namesake = 0;  // an old connection of the user's, which still has the name that he wants
+    std::int64_t namesake = 0;  // client id of the user's old connection, which still has the user's name
 };
 
 Task<> Connection::run() {
@@ -122,7 +124,7 @@ Task<> Connection::run() {
     line = connections.line();
     const Time begun = runtime.now();
     while (!has_left) {
-        // The reason of the last attempt stays until one leads in.
+        // The error of the last attempt is shown until an attempt succeeds.
         set_tab_state(*tab, session.connected_once ? TabState::reconnecting : TabState::connecting,
                       session.error);
         session.leave_reason.reset();
@@ -162,7 +164,7 @@ Task<> Connection::run() {
             attempts = 0;
             patience_ends = Time::max();
             level_raised = false;
-            // A server that drops everybody after the login is not called for ever.
+            // If a server always drops the user right after the login, the attempts have to end at some time.
             drops = runtime.now() - started > seconds(60) ? 0 : drops + 1;
         }
         if (drops == most_drops || runtime.now() >= patience_ends) {
@@ -173,7 +175,7 @@ Task<> Connection::run() {
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
         if (!session.connected_once && runtime.now() - begun >= time_with_microphone)
             lend_microphone_back(*tab);
-        // Why the server does not let him in; that the line is lost he knows.
+        // Shows why the server does not let the user in. A lost line needs no reason: the user knows of it.
         set_tab_state(*tab, TabState::reconnecting, was_connected ? Error() : failure);
         sync_voice_routing(connections.registry);
         log_event(*tab,
@@ -196,7 +198,7 @@ Task<> Connection::run() {
     co_return Result<>();
 }
 
-// The machine has slept, or has another way into the network.
+// Whether the computer has slept, or reaches the network in another way than a second ago.
 bool Connection::line_has_changed() {
     auto now = connections.line();
     return std::exchange(line, now) != now;
@@ -209,8 +211,8 @@ void Connection::take(Outgoing item) {
     }
     auto* request = std::get_if<Request>(&item);
     if (!request) return leave();
-    // What is asked between two logins is never sent: the numbers in it may be somebody else's after the
-    // next.
+    // A request that is made between two logins is never sent: after the next login the ids in it may belong
+    // to other people or channels.
     if (!admitted) return request->reply.send(fail("failure.closed"));
     auto answered = request->command == "serveredit" ? remember_new_password(*request)
                                                      : tab->of<ChannelPasswords>().look_at(*request);
@@ -231,13 +233,14 @@ OpenRequests::Answered Connection::remember_new_password(const Request& request)
 
 void Connection::leave() {
     if (std::exchange(has_left, true)) return;
-    auto words = text_at(connections.registry.settings.all(), "quitMessage");  // as he has written it last
+    auto words = text_at(connections.registry.settings.all(), "quitMessage");  // the newest text
     if (wire) wire->leave(admitted ? std::optional(words) : std::nullopt);
     stop.request_stop();
     left.notify();
 }
 
-// From the address to the end of the wire. Never succeeds: the error says why it ended.
+// One attempt, from the address to the end of the connection. It never succeeds: the error says why the
+// connection has ended.
 Task<> Connection::connect() {
     log_event(*tab,
               tab->session.connected_once
@@ -302,7 +305,8 @@ boost::asio::awaitable<void> Connection::remember_server_id() {
     if (!stored) warn_of_strangers(stored.error());
 }
 
-// What could not be stored would have told the server from somebody who answers in its place later.
+// Warns the user that the server's key or id could not be stored: without these the program cannot tell if
+// another server answers in its place later.
 void Connection::warn_of_strangers(const Error& reason) {
     auto warning =
         make_error("failure.serverKeyNotStored", {{"server", options.address}, {"reason", reason}});
@@ -318,7 +322,7 @@ void Connection::remember_place() {
         left_channel = last_channel = session.own_cid;
 }
 
-// The next attempt does without the channel that did not let us in.
+// The server has not let the user into the channel, so the next attempt does not name it.
 void Connection::forget_place() {
     if (last_channel > 0)
         last_channel = 0;
@@ -331,7 +335,8 @@ std::string Connection::own_name() const {
     return self ? prop_text(*self, "client_nickname") : tab->session.nickname;
 }
 
-// After a lost line the server may not have noticed yet that he has left.
+// Looks for the user's old connection: after a lost line the server may not have noticed yet that the user
+// has left.
 void Connection::find_namesake() {
     auto& clients = tab->session.clients;
     auto own = clients.find(tab->session.own_clid);
@@ -354,8 +359,8 @@ void Connection::ask_for_own_name() {
             {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
-// His old connection may have the last place in his channel. One that stays for minutes is none, but another
-// computer.
+// Whether the user may still be kept out of the channel that they left, because their old connection has its
+// last place. If that stays for minutes, it is no old connection, but another computer of the user.
 bool Connection::is_kept_out() const {
     const auto& session = tab->session;
     return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&
@@ -366,11 +371,11 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
                                                   std::string_view command, seconds limit) {
     const Time begin = runtime.now();
     auto reply = co_await receiver.wait(begin + std::min(limit, request_limit));
-    // Who has been let in waits longer for what is on its way.
+    // Once the server has let the user in, the program waits longer for an answer that is still arriving.
     while (!reply && receiver.timed_out() && tab->session.own_clid) {
         auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
         if (runtime.now() >= end) break;
-        if (!tab->session.connected_once) {  // he goes on talking where he did
+        if (!tab->session.connected_once) {  // meanwhile the user is heard on the tab before
             lend_microphone_back(*tab);
             sync_voice_routing(connections.registry);
         }
@@ -408,7 +413,7 @@ Task<> Connection::log_in() {
                      {"client_server_password", server_proof},
                      {"client_default_channel", channel},
                      {"client_default_channel_password", channel_proof},
-                     {"client_default_token", ""},  // servers say nothing of one that they refuse
+                     {"client_default_token", ""},  // a server would not tell that it refuses a key
                      {"client_forum_data", forum_identity.data}};
     wire->forum_proof = forum_identity.proof;
     auto reply =
@@ -422,7 +427,7 @@ Task<> Connection::log_in() {
     co_return Result<>();
 }
 
-// The lists that the session starts with.
+// Requests the lists with which the session starts.
 Task<> Connection::read_server() {
     auto variables = wire->begin_request("servergetvariables");
     auto server_groups = wire->begin_request("servergrouplist");
@@ -432,16 +437,16 @@ Task<> Connection::read_server() {
         wire->begin_request("clientlist", {}, {"uid", "away", "voice", "groups", "info", "icon", "country"});
 
     auto& session = tab->session;
-    // Not every server shows these to everybody.
+    // Not every server shows its variables to everybody.
     if (auto rows = co_await answer(variables, "servergetvariables"); rows && !rows->empty())
         apply_server_properties(*tab, rows->front());
-    // After a reconnect some groups may be gone.
+    // The new list replaces the old one: after a reconnect some groups may be gone.
     if (auto rows = co_await answer(server_groups, "servergrouplist"); rows && !rows->empty())
         session.server_groups.assign(*rows);
     if (auto rows = co_await answer(channel_groups, "channelgrouplist"); rows && !rows->empty())
         session.channel_groups.assign(*rows);
 
-    // Each list counts from the moment of its arrival: the news that follow it build on it.
+    // Each list is applied as soon as it arrives, because the news that follow it refer to it.
     auto channel_rows = CO_TRY(co_await answer(channels, "channellist", list_limit));
     if (channel_rows.empty())
         for (const auto& channel : session.staged_channels) channel_rows.push_back(channel.properties);
@@ -463,7 +468,7 @@ void Connection::greet() {
     name_at_login = own_name();
     channel_at_login = session.own_cid;
     find_namesake();
-    if (!namesake && name_at_login != tab->session.nickname)  // he has gone meanwhile
+    if (!namesake && name_at_login != tab->session.nickname)  // the old connection has gone meanwhile
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
     tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),
                                           hash_password(options.default_channel_password));
@@ -480,13 +485,13 @@ void Connection::greet() {
     publish_tabs(connections.registry);
     tell_place(is_back);
     for (auto& hook : connections.login_hooks) hook(tab);
-    // It works once.
+    // A privilege key works only once.
     if (auto key = std::exchange(options.privilege_key, ""); !trim(key).empty())
         runtime.spawn(use_privilege_key(tab, std::string(trim(key))));
 }
 
-// A server puts whom it does not let into his channel into another, without a word: there he would go on
-// talking to whoever is around.
+// Tells the user when they are not in the channel that they wanted. If a server does not let a user into a
+// channel, it silently puts them into another one, and they would go on talking to the people there.
 void Connection::tell_place(bool is_back) {
     if (!is_back) {
         if (!wished_channel.empty())
@@ -509,14 +514,14 @@ Task<> Connection::reach_security_level(int level) {
          identity = options.identity]() -> Result<> { return store ? store(id, identity) : Result<>(); });
 }
 
-// Tells the user why the wire or the attempt has ended. True when there will be no other.
+// Tells the user why the connection or the attempt has ended. True if there will be no other attempt.
 bool Connection::ends_for_good(const Error& failure, bool was_connected) {
     if (auto reason = std::exchange(tab->session.leave_reason, std::nullopt)) {
         if (report_removal(*tab, *reason)) return false;
         finish_disconnect(*tab, TabState::disconnected);
         return true;
     }
-    // After these it is the user who decides to come back.
+    // After these errors the user decides whether to connect again.
     constexpr std::string_view final[] = {failure::flood, refusal::password, refusal::banned,
                                           refusal::unwelcome, refusal::not_allowed};
     bool again = !std::ranges::count(final, failure.kind);

@@ -15,7 +15,7 @@ namespace failure {
 constexpr std::string_view nobody_there = "nobody-there";
 }
 
-// Who the user is on the maker's forum, signed by it; empty = he does not say.
+// Who the user is on the maker's forum, signed by the forum. Empty = the user does not show it.
 struct ForumIdentity {
     std::string data, proof;
 };
@@ -41,46 +41,46 @@ struct ConnectOptions {
     bool keeps_trying = false;  // also when the first attempt fails
 };
 
-// The way to one server: takes datagrams, and is closed when it is destroyed.
+// Sends datagrams to one server. Its socket is closed when it is destroyed.
 using DatagramSender = std::move_only_function<void(std::string_view datagram)>;
 using DatagramReceiver = std::function<void(std::string_view datagram)>;
-using NobodyThere = std::function<void()>;  // the machine at the address says that no server runs there
+using NobodyThere = std::function<void()>;  // the computer at the address says that no server runs there
 
-// All connections under way, and what they need of the rest of the program. Runtime thread only.
+// What all connections share, and what they need from the rest of the program. Runtime thread only.
 struct Connections {
     explicit Connections(TabRegistry& tabs);  // over UDP
 
     TabRegistry& registry;
 
-    // The text "host:port" in numbers, out of what the user entered.
+    // Finds the IP address and port, "192.0.2.1:9987", for the address that the user has entered.
     std::function<Task<std::string>(std::string address)> resolve;
     std::function<Result<DatagramSender>(const std::string& address, DatagramReceiver, NobodyThere)>
         open_socket;
 
-    // Asked before each login that wants it: it ages.
+    // Called before each login that shows the forum identity, because an old one is no longer valid.
     std::function<boost::asio::awaitable<ForumIdentity>()> forum_identity =
         []() -> boost::asio::awaitable<ForumIdentity> { co_return ForumIdentity(); };
 
-    // Keeps the better key offset of a stored identity. Called on the pool.
+    // Stores an identity whose key offset has become better (a higher security level). Called on the pool.
     std::function<Result<>(const std::string& identity_id, const Identity&)> store_identity;
     std::function<std::string(Tab&, std::int64_t permission_id)> permission_name;  // "" = unknown
-    // What features do after each login, the repeated ones included.
+    // Features add what they do after each login, also after a reconnect.
     std::vector<std::function<void(std::shared_ptr<Tab>)>> login_hooks;
 
-    std::function<std::string()> line = line_state;  // asked every second
+    std::function<std::string()> line = line_state;  // called every second; changes with the network
 
-    // The pages have much to take in already: what servers say waits until they have.
+    // Whether the pages still have much to do. Until they are done, the commands of servers wait.
     std::function<bool()> pages_are_behind = [] { return false; };
 
     int open_wires = 0;
     Signal wire_ended;
 };
 
-// Connects the tab and keeps it connected until it is closed, the server turns us away, or the first attempt
-// fails. The tab's state tells how it goes.
+// Connects the tab and keeps it connected until it is closed, the server turns the user away, or the first
+// attempt fails. The tab's state shows how it goes.
 void start_connection(Connections& connections, std::shared_ptr<Tab> tab, ConnectOptions options);
 
-// Closes every tab and gives the good-byes a moment to arrive: for the end of the program.
+// Closes every tab, and waits a moment so that the good-byes reach the servers. For the end of the program.
 Task<> leave_all_servers(Connections& connections);
 
 }  // namespace kq

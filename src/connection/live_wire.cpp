@@ -10,16 +10,17 @@
 namespace kq {
 namespace {
 
-constexpr milliseconds slice(4);                      // of work on commands before others have their turn
-constexpr milliseconds pause(5);                      // while the pages are behind
-constexpr milliseconds farewell(2500);                // how long a good-bye may take to arrive
-constexpr std::size_t most_waiting_bytes = 16 << 20;  // of commands that we have not come to yet
-// Who keeps the pages busy for so long, and with so much, leaves them no time for the user.
+constexpr milliseconds slice(4);        // of work on commands before other tasks have their turn
+constexpr milliseconds pause(5);        // before the next command, while the pages are behind
+constexpr milliseconds farewell(2500);  // how long a good-bye may take to arrive
+constexpr std::size_t most_waiting_bytes = 16 << 20;  // of the server's commands that still wait
+// A server that keeps the pages busy for so long, and with so much, is cut off: the pages would have no time
+// for the user.
 constexpr seconds longest_flood(10);
 constexpr std::size_t least_flood = 4 << 20;
 
-// Commands whose refusal is worth a line in the event log, and a sound: what the user does. The pages ask for
-// much by themselves, and guests are refused half of it.
+// If the server refuses one of these commands, the event log gets a line, sometimes with a sound. These are
+// actions of the user. Pages also request much by themselves, and guests are refused half of that.
 const std::set<std::string_view> logged_commands = {"banadd",
                                                     "banclient",
                                                     "channelcreate",
@@ -80,13 +81,13 @@ Result<std::shared_ptr<LiveWire>> LiveWire::open(Connections& connections, std::
     return self;
 }
 
-// Does what the wire wants after each call on it.
+// Call this after each call of `wire`: it sends the datagrams that are due, and takes what has arrived.
 void LiveWire::exchange() {
     auto output = wire.take_output();
     for (const auto& datagram : output.datagrams) send_datagram(datagram);
     for (auto& arrival : output.arrivals) {
         if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
-            // Whispers reach us from people out of view, too.
+            // Whispers may come from people who are not in the user's view.
             if (!ended && (voice->whisper || tab->session.clients.find(voice->client_id)))
                 connections.registry.voice.play(tab->session.id, std::move(*voice));
         } else if (auto* text = std::get_if<std::string>(&arrival)) {
@@ -110,7 +111,7 @@ Task<> LiveWire::serve() {
     auto give_up = Time::max();
     auto has_commands = [&] { return !texts.empty() || !commands.empty(); };
     while (!closed || has_commands()) {
-        if (has_commands())  // after what others have to do by now, the pages too
+        if (has_commands())  // other tasks and the pages come first
             co_await runtime.sleep_for(connections.pages_are_behind() ? pause : milliseconds(0));
         else
             co_await work.wait(std::min(wake_at, give_up));
@@ -120,7 +121,7 @@ Task<> LiveWire::serve() {
             exchange();
         }
         if (!ended && is_flooded()) end_with(make_error("failure.serverFloods", failure::flood));
-        if (ended) {  // we have left: only the good-bye is still on its way
+        if (ended) {  // the user has left: only the good-bye is still on its way
             texts.clear();
             commands.clear();
             if (give_up == Time::max()) give_up = now + farewell;
@@ -161,7 +162,7 @@ void LiveWire::route_commands() {
         auto command = std::move(commands.front());
         commands.pop_front();
         route(command);
-        // Who has waited for this answer sees it before the news that came after it.
+        // The task that waits for this answer runs first, before the commands that came after the answer.
         if (command.name == "error") return;
     }
 }
@@ -169,7 +170,7 @@ void LiveWire::route_commands() {
 void LiveWire::route(const Command& command) {
     if (command.name == "error") log_refusal(command);
     requests.take(command);
-    // The two names differ by a letter.
+    // This is no typing error: the two names differ by a letter.
     if (command.name == "handshakeidentityproof" && !forum_proof.empty())
         send(Request{.command = "handshakeindentityproof", .params = {{"proof", forum_proof}}});
     handle_notification(*tab, command);
@@ -180,7 +181,7 @@ void LiveWire::log_refusal(const Command& error) {
     auto refused = server_error(error.params);
     auto command = requests.answered_command(error);
     if (!refused.server_code || !logged_commands.contains(command)) return;
-    // The page asks for the password now, or says that it is wrong.
+    // Not logged, because the page asks for the password now, or says that it is wrong.
     if (command == "clientmove" && refusal_kind(refused) == refusal::channel_password) return;
     if (!says_right_is_missing(refused)) {
         log_event(*tab, translated_words("log.commandError", {{"error", refused}}), "error");
@@ -198,11 +199,12 @@ std::optional<Words> LiveWire::missing_right(const Error& refused) const {
     return name.empty() ? std::nullopt : std::optional(permission_words(name));
 }
 
-// "You are not allowed" helps nobody who could ask for the right.
+// Makes an error from the server's "error" line, and names the missing permission, so that the user can ask
+// somebody for it.
 Error LiveWire::judge(const PropertyMap& line) const {
     auto error = server_error(line);
     if (auto right = missing_right(error)) {
-        // Of a power one may have some, and others more.
+        // A "power" is a number: the user may have some of it, but too little.
         error.key = right->text.ends_with("_power") ? "failure.powerTooLow" : "failure.rightMissing";
         error.values = {{"permission", *right}};
     }
@@ -222,9 +224,9 @@ void LiveWire::send(Request request, OpenRequests::Answered answered) {
 
 void LiveWire::send(VoicePacket packet) {
     if (ended) return;
-    // The end of the last spurt never came here if the user muted himself within it.
+    // If the user muted the microphone while talking, the end of the last spurt never arrived here.
     if (packet.starts_spurt) frames_in_spurt = 0;
-    // The beginning is marked on several packets: the first may be lost.
+    // Several packets are marked as the beginning of a spurt, because the first may be lost.
     packet.sequence = voice_sequence++;
     packet.starts_spurt = frames_in_spurt < 5;
     frames_in_spurt = packet.payload.empty() ? 0 : frames_in_spurt + 1;
@@ -262,7 +264,7 @@ void LiveWire::doubt(bool way_has_changed) {
 
 void LiveWire::finish(Error reason) {
     ended = std::move(reason);
-    requests = {};  // who still waits learns that no answer will come
+    requests = {};  // tasks that still wait learn that no answer will come
     news.notify();
     work.notify();
 }

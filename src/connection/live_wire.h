@@ -11,12 +11,12 @@
 namespace kq {
 
 namespace failure {
-constexpr std::string_view flood = "flood";  // the server has left the user no time for anything else
+constexpr std::string_view flood = "flood";  // the server has left the pages no time for the user
 }
 
-// A tab's wire to its server, driven from the outside by plain calls: a datagram, a request and a voice frame
-// are each dealt with in the turn in which they come, and nobody's wait can lose them. Only the commands of
-// the server queue up: they change the session, and a long list of them must not hold up the voice.
+// The connection of a tab to its server. Datagrams, requests and voice frames are handled at once, in the
+// order in which they come, so that none gets lost while some task waits. Only the commands of the server
+// wait in a queue: they change the session, and a long list of them must not hold up the voice.
 class LiveWire {
   public:
     static Result<std::shared_ptr<LiveWire>> open(Connections& connections, std::shared_ptr<Tab> tab,
@@ -24,24 +24,25 @@ class LiveWire {
                                                   std::string known_server);
 
     void send(Request request, OpenRequests::Answered answered = [](bool) {});
-    void send(VoicePacket packet);  // numbers it
+    void send(VoicePacket packet);  // gives the packet its number
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});
 
     void doubt(bool way_has_changed);  // see Wire::doubt
 
-    // Nothing more is sent or taken in. The good-bye with its message leaves behind everything sent so far.
+    // Ends the connection: nothing more is sent or received. A good-bye with this message follows everything
+    // that was sent before.
     void leave(const std::optional<std::string>& message = {});
 
     // Waits until the keys are agreed, or the wire has ended, or the time is up. One task at a time.
     boost::asio::awaitable<void> wait_for_news(Time until = Time::max());
     bool is_open() const { return opened; }
-    const std::optional<Error>& end() const { return ended; }  // why the wire has ended; none while it lives
+    const std::optional<Error>& end() const { return ended; }  // why it has ended; none while it lasts
     const std::string& server_key() const { return wire.peer_key(); }
     const std::string& transcript() const { return wire.transcript(); }
-    Time last_piece() const { return wire.statistics().last_piece; }  // of a command, on its way to us
+    Time last_piece() const { return wire.statistics().last_piece; }  // when part of a command last came
 
-    std::string forum_proof;  // the answer when the server doubts the user's forum identity
+    std::string forum_proof;  // sent if the server asks for a proof of the user's forum identity
 
   private:
     LiveWire(Connections& connections, std::shared_ptr<Tab> tab, Wire wire);
@@ -62,13 +63,14 @@ class LiveWire {
     Wire wire;
     DatagramSender send_datagram;
     OpenRequests requests;
-    std::deque<std::string> texts;  // commands of the server, in order
-    std::deque<Command> commands;   // the entries of the text that is being worked on
+    std::deque<std::string> texts;  // commands of the server that are not parsed yet, in order
+    std::deque<Command> commands;   // parsed commands that still wait
     std::size_t waiting_bytes = 0;  // in `texts`
-    // Since when there have always been some that wait for the pages, and how much of them has come since.
+    // Since when some commands have always been waiting for the pages, and how many bytes of commands were
+    // parsed since then.
     std::optional<Time> busy_since;
     std::size_t busy_bytes = 0;
-    std::optional<Error> closed;  // by the other side, behind the commands that still wait
+    std::optional<Error> closed;  // why the server has ended the connection; earlier commands may still wait
     std::optional<Error> ended;
     bool opened = false;
     std::uint16_t voice_sequence = 0;

@@ -79,7 +79,7 @@ void set_tab_state(Tab& tab, TabState state, Error error) {
     session.state = state;
     session.error = std::move(error);
     if (tab.is_closed()) return;  // another tab may have its id by now
-    // Also before the next login: who speaks then may count his packets from anywhere.
+    // Also before the next login: people who talk then may count their packets from any number.
     if (!session.is_connected()) {
         session.talking.clear();
         session.whispering.clear();
@@ -97,8 +97,8 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     set_tab_state(tab, state, std::move(error));
     if (tab.is_closed()) return;
     restore_mute_after_away(tab, false);
-    // Who was thrown out in the middle of a sentence, or has waited long, is not heard elsewhere unasked:
-    // neither now nor when he closes the tab.
+    // A user who was thrown out in the middle of a sentence, or has waited long, must not suddenly be heard
+    // on another tab: neither now nor when they close this tab.
     const bool has_lent_it = tab.session.input_muted;
     bool never_got_there = !tab.session.connected_once && (state == TabState::error || has_lent_it);
     never_got_there ? give_microphone_back(tab) : keep_microphone(tab);

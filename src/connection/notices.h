@@ -12,15 +12,17 @@ namespace kq {
 // A tab that ends in "error" or "disconnected" falls silent: nobody on it is heard or marked as talking.
 void set_tab_state(Tab& tab, TabState state, Error error = {});
 
-// The end for good: forgets what was on the server, sets the state and gives the microphone to another tab.
+// Ends the tab's connection for good: forgets what was on the server, sets the state, and decides which tab
+// has the microphone now.
 void finish_disconnect(Tab& tab, TabState state, Error error = {});
 
-// The server has removed us: a kick, a ban, its own end. True when we may come back.
+// The server has removed the user: a kick, a ban, or the server itself has stopped. True if the program may
+// connect again.
 bool report_removal(Tab& tab, const Session::LeaveReason& reason);
-// A wire that worked has failed.
+// A connection that worked has failed.
 void report_lost_wire(Tab& tab, const Error& failure, bool reconnecting);
 void report_failed_attempt(Tab& tab, const Error& failure);
-// Somebody answers at the server's address who has another key. The pages ask the user what to do.
+// A server with another key answers at the address of a known one. The pages ask the user what to do.
 void report_strange_server(Tab& tab, const Error& failure, std::string_view key);
 void report_reconnecting_given_up(Tab& tab);
 

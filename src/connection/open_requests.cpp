@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view code_prefix = "kq-";
 constexpr std::size_t most_rows = 200'000;  // of one answer
-constexpr std::size_t most_open = 2000;     // a server that answers nothing is asked all the same
+constexpr std::size_t most_open = 2000;     // above this, requests without a waiting caller are dropped
 
 // 0 when the line has no return code of ours.
 std::uint64_t request_number(const PropertyMap& params) {
@@ -17,7 +17,7 @@ std::uint64_t request_number(const PropertyMap& params) {
     return parse_integer<std::uint64_t>(code.substr(code_prefix.size())).value_or(0);
 }
 
-// Most answers are called like their command.
+// The answers whose name differs from that of their command.
 constexpr std::pair<std::string_view, std::string_view> other_names[] = {
     {"channelgetdescription", "channeldescription"},
     {"channelgetdescription", "notifychanneldescription"},
@@ -64,7 +64,7 @@ OpenRequests::Requests::iterator OpenRequests::forget(Requests::iterator request
     return requests.erase(request);
 }
 
-// Those before this one whose callers no longer wait, or never did.
+// Drops the requests before `end` for whose answer no caller waits any more, or never did.
 void OpenRequests::forget_given_up(Requests::iterator end) {
     for (auto older = requests.begin(); older != end;)
         older = older->second.reply.is_awaited() ? std::next(older) : forget(older);
@@ -88,8 +88,9 @@ void OpenRequests::take(const Command& command) {
             bytes -= std::exchange(request->second.bytes, 0);
         }
     } else {
-        if (number) return;  // its caller has given up
-        // Without a code the row belongs to the oldest request that can take it: the server answers in order.
+        if (number) return;  // the caller of that request has given up
+        // A row without a return code belongs to the oldest request that can take it: the server answers in
+        // order.
         bool nameless = command.name.contains('=');
         request = std::ranges::find_if(requests, [&](auto& each) {
             auto& open = each.second;
@@ -116,8 +117,8 @@ void OpenRequests::complete(Requests::iterator request, const PropertyMap& error
     open.answered(!prop_i64(error, "id"));
     open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(judge(error)))
                                           : CommandReply(std::move(open.rows)));
-    // What is older, and given up by its caller, will not be answered any more. Left here it would take the
-    // rows of those who still wait.
+    // Older requests are not answered any more. If their callers have given up, they are dropped: otherwise
+    // they would take rows that are meant for callers who still wait.
     forget_given_up(request);
     forget(request);
 }

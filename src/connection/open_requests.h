@@ -16,22 +16,22 @@ namespace kq {
 // the answer's rows come first, then an "error" line with that code, which also reports success.
 class OpenRequests {
   public:
-    // What the "error" line of a refusal stands for.
+    // Makes the caller's error from the "error" line of a refusal.
     std::function<Error(const PropertyMap&)> judge = server_error;
     std::size_t most_bytes = 128 << 20;  // of all rows together; what comes beyond is not kept
 
     using Answered = std::function<void(bool accepted)>;
 
-    // The command text to send. The request is open from now on.
+    // Opens a request and gives the command text to send.
     std::string add(Request request, Answered answered = [](bool) {});
 
-    // The newest request could not be sent.
+    // Drops the newest request, which could not be sent. Its caller gets `reason`.
     void withdraw_newest(Error reason);
 
-    // Takes what a command of the server adds to an answer, or completes it.
+    // Takes every command of the server: it may add a row to an answer, or complete the answer.
     void take(const Command& command);
 
-    // Which command this "error" line answers; "" when none that is open.
+    // The command that this "error" line answers; "" if it answers no open request.
     std::string_view answered_command(const Command& error) const;
 
   private:
@@ -40,13 +40,13 @@ class OpenRequests {
         ReplySender<CommandReply> reply;
         Answered answered;
         std::vector<PropertyMap> rows;
-        bool has_codes;         // in its rows: what comes, or has come, without is news
-        std::size_t bytes = 0;  // of its rows, about
+        bool has_codes;         // its rows have return codes: rows without one are news, no answer
+        std::size_t bytes = 0;  // memory of its rows, roughly
     };
     using Requests = std::map<std::uint64_t, OpenRequest>;  // by the number in their return code
-    Requests requests;                                      // so the oldest is the first
+    Requests requests;                                      // the oldest request is the first
     std::uint64_t last_number = 0;
-    std::size_t bytes = 0;  // of the rows of all
+    std::size_t bytes = 0;  // memory of all rows
 
     void complete(Requests::iterator request, const PropertyMap& error);
     void keep(OpenRequest& open, const Command& row);
@@ -54,8 +54,8 @@ class OpenRequests {
     void forget_given_up(Requests::iterator end);
 };
 
-// A row of an answer without a command name comes with its first word, "key=value", in the place of the name.
-// This is the whole row.
+// The complete row of an answer. If a row has no command name, its first word, "key=value", stands in the
+// place of the name: this puts it back into the row.
 PropertyMap answer_row(const Command& command);
 
 }  // namespace kq

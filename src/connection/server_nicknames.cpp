@@ -30,7 +30,7 @@ std::map<std::string, ServerNicknames::Entry> read_entries(const Json& items) {
     return entries;
 }
 
-// Stored without its quotation marks; a weak one stays whole.
+// An ETag is stored without its quotation marks; a weak one (W/"...") stays as it is.
 std::string bare_etag(std::string_view etag) {
     etag = trim(etag);
     if (etag.starts_with("W/")) return std::string(etag);
@@ -51,7 +51,7 @@ boost::asio::awaitable<std::optional<ServerNicknames::Entry>> ServerNicknames::f
         if (auto refreshed = co_await refresh(!entries.empty()); !refreshed)
             log_info("[server-nicknames] " + refreshed.error().text);
     } else if (auto age = unix_milliseconds() - fetched_at;
-               age < 0 || age >= fresh_for_ms) {  // or a clock was wrong
+               age < 0 || age >= fresh_for_ms) {  // below 0: a clock was wrong
         refresh_later(false);
     }
     auto entry = entries.find(nickname);

@@ -25,17 +25,18 @@ class ServerNicknames {
     // `service` is the base address of the service; empty = there is none.
     ServerNicknames(Runtime& runtime, Http http, fs::path data_dir, std::string service);
 
-    // Asks the service when the name is missing here; a copy that has aged is renewed for the next time.
+    // Looks into our copy, and asks the service if the nickname is missing there. An old copy is renewed in
+    // the background, for the next time.
     boost::asio::awaitable<std::optional<Entry>> find(std::string nickname);
-    // The same as "host:port"; "" = unknown.
+    // Like `find`, but gives "host:port"; "" = unknown.
     Task<std::string> address_of(std::string nickname);
 
-    // A name that the service has just taken: it is found here at once.
+    // Adds a nickname that the service has just accepted, so that it is found at once.
     Task<> remember(std::string nickname, Entry entry);
 
-    // Fetches the directory. Unless forced, the service may answer that ours is still the newest.
+    // Fetches the directory. Unless forced, the service may answer that our copy is still the newest.
     Task<> refresh(bool force);
-    void refresh_later(bool force);  // the same without waiting; a failure goes into the log
+    void refresh_later(bool force);  // does not wait; a failure is logged
 
   private:
     boost::asio::awaitable<void> load();
@@ -48,11 +49,11 @@ class ServerNicknames {
     bool loaded = false;
     std::map<std::string, Entry> entries;  // by name in lower case
     std::string etag;                      // of the service's last whole answer
-    std::int64_t generated_at = 0;         // as the service tells
+    std::int64_t generated_at = 0;         // when the service has made it
     std::int64_t fetched_at = 0;           // ms since 1970; 0 = never
 };
 
-// The service is not strict about numbers and texts. 0 for what is no number.
+// Lenient readers, because the service is not strict about numbers and texts. 0 if the value is no number.
 std::int64_t loose_integer_at(const Json& object, std::string_view key);
 std::string loose_text_at(const Json& object, std::string_view key);
 std::string nickname_target_type(const Json& object);  // "ip" or "domain"
