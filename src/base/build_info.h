@@ -7,7 +7,7 @@ namespace kq {
 
 inline constexpr std::string_view product_name = "Talvori KQ";
 inline constexpr const char* program_identifier = "com.talvori.kq";  // the program's name for the desktop
-inline constexpr std::string_view build_channel = "beta";  // default; the user may choose another for updates
+inline constexpr std::string_view build_channel = "beta";  // of updates, unless the user chooses another
 
 // The build takes these values from the top CMakeLists.txt.
 extern const std::string_view client_version;  // "4.3.4"

@@ -6,7 +6,7 @@
 
 namespace kq {
 
-// An open file, pipe or socket, closed with the object.
+// An open file, pipe or socket, closed when nobody needs it any more.
 struct Descriptor {
     int number = -1;
     explicit Descriptor(int number_ = -1) : number(number_) {}

@@ -28,7 +28,7 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
     name.resize(std::min(name.size(), longest_name - ending.size()));
     auto unfinished = place.parent_path() / name.append(ending);
     const mode_t mode = rights ? 0600 : 0666;
-    // Most disks can hold a file without a name: nothing is left of it even if the program crashes.
+    // Most disks can hold a file without a name: then nothing is left of it, however this program ends.
     auto folder = place.has_parent_path() ? place.parent_path() : fs::path(".");
     int file = ::open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode);
     bool has_name = file < 0;

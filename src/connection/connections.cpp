@@ -23,7 +23,7 @@
 namespace kq {
 namespace {
 
-constexpr seconds request_limit(12);  // for each answer during the login
+constexpr seconds request_limit(12);  // for each answer of the login
 // The longest time without a new piece of a list: thousands of people take minutes on a slow line. If the
 // line is dead, the connection ends by itself.
 constexpr seconds list_limit(60);

@@ -44,9 +44,9 @@ struct ConnectOptions {
 // Sends datagrams to one server. Its socket is closed when it is destroyed.
 using DatagramSender = std::move_only_function<void(std::string_view datagram)>;
 using DatagramReceiver = std::function<void(std::string_view datagram)>;
-using NobodyThere = std::function<void()>;  // the computer at the address says that no server runs there
+using NobodyThere = std::function<void()>;  // the machine at the address says that no server runs there
 
-// What all connections share, and what they need from the rest of the program. Runtime thread only.
+// All connections under way, and what they need of the rest of the program. Runtime thread only.
 struct Connections {
     explicit Connections(TabRegistry& tabs);  // over UDP
 
@@ -80,7 +80,7 @@ struct Connections {
 // attempt fails. The tab's state shows how it goes.
 void start_connection(Connections& connections, std::shared_ptr<Tab> tab, ConnectOptions options);
 
-// Closes every tab, and waits a moment so that the good-byes reach the servers. For the end of the program.
+// Closes every tab and gives the good-byes a moment to arrive: for the end of the program.
 Task<> leave_all_servers(Connections& connections);
 
 }  // namespace kq

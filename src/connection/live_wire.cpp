@@ -200,7 +200,7 @@ std::optional<Words> LiveWire::missing_right(const Error& refused) const {
 }
 
 // Makes an error from the server's "error" line, and names the missing permission, so that the user can ask
-// somebody for it.
+// somebody for it. "You are not allowed" alone would not help.
 Error LiveWire::judge(const PropertyMap& line) const {
     auto error = server_error(line);
     if (auto right = missing_right(error)) {

@@ -88,7 +88,7 @@ void OpenRequests::take(const Command& command) {
             bytes -= std::exchange(request->second.bytes, 0);
         }
     } else {
-        if (number) return;  // the caller of that request has given up
+        if (number) return;  // its caller has given up
         // A row without a return code belongs to the oldest request that can take it: the server answers in
         // order.
         bool nameless = command.name.contains('=');

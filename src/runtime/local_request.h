@@ -24,8 +24,8 @@ class LocalRequestReader {
   public:
     explicit LocalRequestReader(std::uint64_t largest_body) : largest_body(largest_body) {}
 
-    // Gives the HTTP status that refuses the request; 0 = all is well so far. After a refusal, or once the
-    // request is complete, no further bytes are taken.
+    // Gives the status that refuses the request, 0 = so far all is well. After a refusal, or once the request
+    // is complete, no further bytes are taken.
     int take(std::string_view bytes);
 
     bool has_head() const { return !request.method.empty(); }

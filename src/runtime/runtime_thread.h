@@ -12,7 +12,7 @@ namespace kq {
 // State belongs to one of the two threads; they talk with `post`. Unfinished tasks end with the object.
 class RuntimeThread {
   public:
-    explicit RuntimeThread(const char* name) : thread([this] { runtime.run(); }) {  // name: at most 15 bytes
+    explicit RuntimeThread(const char* name) : thread([this] { runtime.run(); }) {  // at most 15 bytes
         runtime.post([name] { pthread_setname_np(pthread_self(), name); });
     }
     ~RuntimeThread() { stop(); }

@@ -14,7 +14,7 @@ class Saver {
     Saver(Runtime& runtime, std::function<Result<>(const T&)> write)
         : runtime(runtime), write(std::move(write)) {}
 
-    // Done when this version or a newer one is stored.
+    // Done when this version is stored, or a newer one.
     Task<> save(T version) {
         take(std::move(version));
         return save();

@@ -10,7 +10,7 @@
 
 namespace kq {
 
-// The error of a wait that took too long. All other errors have the system's words.
+// The error of a wait that took too long. All others carry the system's words.
 inline const Error tcp_timeout = make_error("failure.timeout");
 
 namespace failure {
@@ -41,7 +41,7 @@ class TcpStream {
     std::shared_ptr<State> state;
 };
 
-// Accepts connections at an address until it is destroyed. Port 0 means any free port.
+// Takes connections at an address until it is destroyed; port 0 takes a free one.
 class TcpListener {
   public:
     static Result<TcpListener> listen(Runtime& runtime, const std::string& address,

@@ -9,7 +9,7 @@ namespace kq {
 enum class Haste { none, first };
 
 // A semaphore: only `at_once` tasks work at the same time. The others wait, first come, first served; those
-// with `Haste::first` go before all who wait.
+// with `Haste::first` go before all who wait. Runtime thread only.
 class Turns {
   public:
     explicit Turns(int at_once) : state(std::make_shared<State>(at_once)) {}

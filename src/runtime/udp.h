@@ -12,9 +12,9 @@ namespace kq {
 
 class Runtime;
 
-// A UDP socket. Datagrams that arrive are passed to a function on the runtime thread, until the socket is
-// destroyed. Like the network itself, it promises nothing: what cannot be sent now is lost, and errors of
-// single datagrams are ignored.
+// A UDP socket. What arrives goes to a function, on the runtime thread, until the socket is destroyed. Like
+// the network itself it promises nothing: what cannot be sent now is lost, and errors of single datagrams are
+// ignored.
 class UdpSocket {
   public:
     using Receiver = std::function<void(std::string_view datagram)>;

@@ -34,7 +34,7 @@ class WebSocket {
     // done with.
     void send(Message message);
     std::size_t under_way() const;
-    void on_taken(std::function<void()> work);  // called after each message that the system has taken
+    void on_taken(std::function<void()> work);  // after each message that the system has taken
 
     void close();  // messages under way are lost
 

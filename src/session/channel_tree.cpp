@@ -27,7 +27,7 @@ struct Node {
     Json json;                          // as the pages know it, without "children"
     std::vector<const Node*> children;  // empty for a client
     std::vector<const Node*> next_children;
-    std::size_t position = 0;  // of a channel: in `State::order`; of a client: in the order of arrival
+    std::size_t position = 0;  // of a channel in State::order, of a client in the order of arrival
     bool is_client = false;
 };
 

@@ -166,7 +166,7 @@ std::string quoted_in_log(std::string_view text) {
     auto clean = without_steering(text);
     std::string quoted;
     for (std::size_t at = 0; at < clean.size();) {
-        // All brackets before "url" are removed at once, so that none is left to begin a link.
+        // All brackets before "url" go at once, so that none is left to begin a link.
         auto end = std::min(clean.find_first_not_of('[', at), clean.size());
         if (ascii_lower(clean.substr(end, 3)) != "url") quoted.append(clean, at, end - at);
         at = std::min(clean.find('[', end), clean.size());

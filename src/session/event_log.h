@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// Adds a line to the tab's event log. Levels: "info", "warn", "error", "system" (the connection itself).
+// One line in the tab's event log. Levels: "info", "warn", "error", "system" (the connection itself).
 void log_event(Tab& tab, const Words& line, std::string_view level);
 
 // Add the lines about what happens on the server; `notification` says who did it and why.

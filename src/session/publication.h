@@ -7,9 +7,9 @@
 namespace kq {
 
 // Tells the pages what has changed: "connection:on-state-changed", then the tree, then
-// "connection:on-server-info-changed". Call it after every change to a session. The events are sent when the
-// current step of the task is done, so any number of calls in one step causes only one publication. If
-// publications take long, the next one waits a moment.
+// "connection:on-server-info-changed". Call it after every change to a session. The events leave when the
+// running step of the task is done, so any number of calls in one step costs one publication. Where that
+// takes long, the next one comes a moment later.
 void publish_session_state(Tab& tab);
 
 // Sends all three events at once and in full, whether changed or not: for a new state text, and for pages

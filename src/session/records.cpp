@@ -7,7 +7,7 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_properties = 256;   // in one record; honest ones have a few dozen
+constexpr std::size_t most_properties = 256;   // of one record; honest ones have a few dozen
 constexpr std::int64_t most_bytes = 64 << 20;  // in one list: enough for 20,000 people
 
 std::string_view value_of(const PropertyMap& map, std::string_view key) {

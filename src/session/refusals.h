@@ -46,7 +46,7 @@ bool says_empty(const Error& error);
 // A permission by its name. Pages show it in the words of the permission editor.
 Words permission_words(const std::string& name);
 
-// The security level that the server demands of the user's identity.
+// The security level that the server demands of the identity.
 std::optional<int> required_security_level(const Error& error);
 
 }  // namespace kq

@@ -23,7 +23,7 @@ struct MuteState {
     auto operator<=>(const MuteState&) const = default;
 };
 
-// What the tabs need from the voice engine. Called on the runtime thread; none of these functions waits.
+// What the tabs ask of the voice engine. Called on the runtime thread; none of them waits.
 struct VoiceControls {
     std::function<void(const VoiceRouting&)> apply_routing = [](auto&) {};
     std::function<void(const std::string& connection_id)> remove_connection = [](auto&) {};
@@ -45,8 +45,8 @@ struct TabRegistry {
     Settings& settings;
     fs::path data_dir;  // the folder of the settings
     VoiceControls voice;
-    // The licence class of a server that was looked up lately; 0 = unknown. Set by the feature that looks it
-    // up.
+    // The licence class of a server that was looked up lately, 0 = unknown. The feature that asks for it sets
+    // this.
     std::function<std::int64_t(const std::string& address)> cached_license = [](auto&) { return 0; };
     // Calls `hook` for every command of this name that the server sends, be it news or a row of an answer.
     // The session is updated first; the hooks of a name run in the order in which they were added.

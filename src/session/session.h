@@ -60,7 +60,7 @@ struct Session {
         std::int64_t reason_id = 0;
         std::int64_t ban_time = 0;  // seconds
     };
-    std::optional<LeaveReason> leave_reason;  // why the server has removed the user
+    std::optional<LeaveReason> leave_reason;  // why the server has removed us
 
     struct Uptime {
         std::int64_t seconds = 0;
@@ -115,7 +115,7 @@ struct Tab : std::enable_shared_from_this<Tab> {
     TabRegistry& registry;
     Queue<Outgoing> outgoing;  // read by the connection task alone
 
-    // Ends when the tab is closed or replaced. From then on the tab is silent, whatever still arrives.
+    // Ends when the tab is closed or replaced: it is silent from then on, whatever still arrives.
     Scope scope;
     // Ends when the next login begins, or with the tab, but not when the line is lost.
     Scope login;

@@ -6,8 +6,9 @@
 
 namespace kq {
 
-// The sound-pack event for a notification; "" when it makes no sound. `session` is the state before the
-// notification is applied. `suppressed`: the user has just been moved, which makes others come and go.
+// The sound-pack event that a notification stands for, "" when it makes no sound. The session is the one
+// before the notification is applied. `suppressed`: the own client has just been moved, which makes others
+// come and go.
 std::string_view sound_event_key(const Session& session, const Command& notification, bool suppressed);
 
 }  // namespace kq

@@ -23,7 +23,7 @@ constexpr std::array client_words = {
 
 // Every client's node repeats the names of its groups, so both their number and their length are limited.
 constexpr std::size_t most_groups = 200, most_shown_groups = 64, longest_group_name = 100;
-constexpr std::size_t longest_text = 200;  // letters; honest texts have half of them
+constexpr std::size_t longest_text = 200;  // letters; honest ones have half of them
 
 // A text for a node, cut off if it is long: every page gets all nodes, and each node again when anything in
 // it changes.

@@ -38,7 +38,7 @@ WhisperTargets find_audience(const Tab& tab, const Audience& audience);
 
 // Takes the news that somebody starts or stops talking from the voice engine.
 void apply_talk_update(TabRegistry& registry, const TalkUpdate& update);
-// The address of the server that has heard the user last; "" = none.
+// The address of the server that has heard the user last, "" = none.
 std::string server_spoken_to(const Settings& settings);
 // Once a second, for ever: removes the talking mark from people who are no longer heard.
 Task<> sweep_talking_clients(TabRegistry& registry);
