@@ -26,26 +26,26 @@ struct Position {
 };
 
 struct WindowOptions {
-    std::string label;  // "settings"; one window each
+    std::string label;  // "settings"; no two windows have the same
     PageWorld world;    // what its page may do
-    std::string page;   // an address, or the rest of one in the world's origin: "index.html#/settings"
+    std::string page;   // an address, whole or within the world's origin: "index.html#/settings"
     std::string title;
     Size size;
     Size minimum_size;
     std::optional<Position> position;  // of the outer frame; none = the window manager decides
-    std::string background;            // with "#rrggbbaa" what lies behind the window shines through
+    std::string background;            // "#rrggbbaa" makes the window translucent
     bool native_frame = false;
     bool visible = true;
-    bool takes_focus = true;  // when it comes up
+    bool takes_focus = true;  // when the window appears
     bool maximizable = true;
     bool minimizable = true;
     bool resizable = true;     // by the user
     std::string owner;         // label of the window it belongs to; empty = none
-    bool stays_awake = false;  // its page works as fast as ever while nobody sees it
+    bool stays_awake = false;  // its page is not slowed down while it is hidden
     bool comes_back = true;    // its page is loaded again when it has died
 
-    // Its page may open kq.popouts with window.open and write into it. The new window is made like this one,
-    // with a number after the label.
+    // If set, the page may open `kq.popouts` with window.open and write into the new window. That window is
+    // made with these options, and with a number after the label.
     std::shared_ptr<const WindowOptions> popouts;
 };
 
@@ -63,7 +63,7 @@ struct WindowState {
     Size size;
     double scale = 1;     // physical pixels per logical pixel
     std::string address;  // of the page
-    std::string route;    // what follows "#" in it
+    std::string route;    // what follows "#" in the address
     bool operator==(const WindowState&) const = default;
 };
 
@@ -76,14 +76,13 @@ struct WindowEvent {
         hidden,  // not when it is minimised
         focused,
         lost_focus,
-        close_requested,  // only of windows with keep_on_close; all others close by themselves
-        destroyed,        // exactly once; text = "by user" when he has closed it
-        page_begun,       // a new one, also after a reload: the page before it has gone
-        page_loaded,      // and shows something; also after a reload
-        page_died,        // it has crashed, no longer reacts, or shows nothing any more; text = "by others"
-                          // when these have held up the whole program
-        page_stuck,       // it reacts, but the user waits in vain for its next picture
-        page_held_up,     // ours have to wait: one from outside keeps the whole program busy
+        close_requested,  // only for windows with keep_on_close; all others close by themselves
+        destroyed,        // comes exactly once; text = "by user" when the user has closed the window
+        page_begun,       // a new page has begun, also after a reload: the old one is gone
+        page_loaded,      // the page shows something; also after a reload
+        page_died,        // it crashed, hangs or is empty; text = "by others": others held up the program
+        page_stuck,       // the page reacts, but the user waits in vain for it to be painted
+        page_held_up,     // our pages have to wait: one from outside keeps the whole program busy
         title_changed,    // text = the page's title, "" when it has none
         popout_opened,    // `window` is the new one
         link_preview,     // text = an outside address that the user wants to see within the program
@@ -93,34 +92,35 @@ struct WindowEvent {
     std::string text;
 };
 
-// Of the menus and dialogs that belong to a window.
+// Colours of the menus and dialogs that belong to a window.
 struct MenuColors {
     std::string background, text, muted, highlight, on_highlight;
     bool operator==(const MenuColors&) const = default;
 };
 
-// What a window may be told. Orders for a window that does not exist do nothing.
+// Changes to a window. Members without a value change nothing. If the window does not exist, nothing happens.
 struct WindowChange {
     std::optional<std::string> title;
     std::optional<Size> size;
     std::optional<Size> minimum_size;
     std::optional<Position> position;
     std::optional<std::string> background;
-    std::optional<MenuColors> menus;     // with the background; without them they go by how light that is
-    std::optional<std::string> route;    // taken to the page by its hash; the page is not loaded again
-    std::optional<std::string> address;  // goes there; the address it shows is loaded again
+    std::optional<MenuColors> menus;   // only with `background`; without them, its lightness decides
+    std::optional<std::string> route;  // set as the hash of the page's address; the page is not loaded again
+    std::optional<std::string> address;  // loads this address, even if the page shows it already
     std::optional<bool> visible;
     std::optional<bool> minimized;
     std::optional<bool> maximized;
     std::optional<bool> fullscreen;
     std::optional<bool> always_on_top;
     std::optional<bool> keep_on_close;  // the user's close request only becomes an event
-    bool quietly = false;               // it becomes visible, and the user types on where he was
-    bool raise = false;                 // comes to the front, and the user types on where he was
-    bool focus = false;                 // the same with the focus; a page that has died is loaded again
+    bool quietly = false;               // it becomes visible without taking the focus
+    bool raise = false;                 // comes to the front without taking the focus
+    bool focus = false;                 // comes to the front and takes the focus; a dead page is loaded again
     bool close = false;                 // as if the user had closed it: keep_on_close counts
     bool attention = false;             // flashes in the taskbar until it has the focus
-    bool start_move = false;  // the pointer drags the window from now on; edges resize it by themselves
+    // The pointer drags the window from now on; resizing by its edges needs no order.
+    bool start_move = false;
     bool operator==(const WindowChange&) const = default;
 };
 
@@ -145,7 +145,8 @@ struct FileDialog {
     Kind kind = Kind::open;
     std::string window;  // the window it belongs to
     std::string title;
-    std::string start;  // folder or file that it begins with; a bare name is suggested in the last folder
+    // The dialog begins with this folder or file; a name alone is suggested in the last folder.
+    std::string start;
     std::vector<FileFilter> filters;
     bool operator==(const FileDialog&) const = default;
 };
@@ -155,8 +156,9 @@ struct MessageDialog {
     std::string window;
     std::string title;
     std::string text;
-    std::vector<std::string> buttons;  // the last one also answers for a closed dialog
-    bool is_unasked = false;  // comes by itself: a key or click meant for something else at most closes it
+    std::vector<std::string> buttons;  // the last one is also the answer when the dialog is closed
+    // The user has not asked for it: a key or click meant for something else can only close it.
+    bool is_unasked = false;
     bool operator==(const MessageDialog&) const = default;
 };
 
@@ -186,14 +188,15 @@ class Desktop {
 
     // Opens a window that does not exist yet; the error text is the system's.
     virtual Task<> open_window(WindowOptions options) = 0;
-    // From now on a page of ours waits unseen for the next window of this world, which then opens at once.
+    // From now on one hidden page of this world is always preloaded, so that the world's next window opens at
+    // once.
     virtual void keep_page_ready(PageWorld world) = 0;
     virtual void change_window(std::string label, WindowChange change) = 0;
-    virtual void close_window(std::string label) = 0;  // without asking
+    virtual void close_window(std::string label) = 0;  // without asking the user
     virtual boost::asio::awaitable<std::optional<WindowState>> window_state(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<std::string>> window_labels() = 0;
-    // What the script comes to in the window's page; null when it fails, gives nothing, or the page is not
-    // from this origin. A page that is busy may not answer for long.
+    // Runs a script in the window's page and returns its result; null when it fails, returns nothing, or the
+    // page is not from this origin. A busy page may take long to answer.
     virtual boost::asio::awaitable<Json> run_script(std::string label, std::string script,
                                                     std::string origin) = 0;
     // Whether the user sees that a window asks for attention.
@@ -203,33 +206,37 @@ class Desktop {
     virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main one first
     virtual boost::asio::awaitable<Position> cursor_position() = 0;
 
-    // Hands an event to the pages whose worlds hear it: to all of them, or to the one it names.
+    // Sends an event to all pages whose worlds hear it, or only to the window that the event names.
     virtual void deliver(IpcEvent event) = 0;
-    virtual bool is_behind() const = 0;  // the pages have many events to take in still; any thread
+    // Whether pages still have many events to process; any thread may call this.
+    virtual bool is_behind() const = 0;
 
     // The chosen paths; none when the dialog was cancelled.
     virtual boost::asio::awaitable<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
     virtual boost::asio::awaitable<std::string> show_message(MessageDialog dialog) = 0;  // the chosen button
-    virtual void take_back_messages(std::string window) = 0;  // those that are open have "" as answer
-    // What the user has written, in place of `text`; none when he would rather not. It has two buttons.
+    // Closes the window's open messages; their answer is "".
+    virtual void take_back_messages(std::string window) = 0;
+    // Asks the user for a text, which begins as `text`. None when the user cancels. The dialog has two
+    // buttons.
     virtual boost::asio::awaitable<std::optional<std::string>> ask_for_text(MessageDialog dialog,
                                                                             std::string text) = 0;
     // Shows a menu at a position in the window's page; the id of the chosen item, none when it was closed.
     virtual boost::asio::awaitable<std::optional<std::string>> popup_menu(std::string window,
                                                                           std::vector<MenuItem> items,
                                                                           Position position) = 0;
-    // Shows an icon in the panel or changes it, none removes it; false when the desktop has no place for one.
-    // The program's own has the name "".
+    // Shows an icon in the desktop's panel or changes it; without a `tray` removes it. Returns false when the
+    // desktop has no place for icons. The name of the program's own icon is "".
     virtual boost::asio::awaitable<bool> set_tray(std::string name, std::optional<Tray> tray) = 0;
-    // Into the clipboard. Other programs get it as soon as this is done, whichever windows close then.
+    // Copies a text to the clipboard. Once this is done, other programs can paste it, even if windows close
+    // then.
     virtual boost::asio::awaitable<void> copy_text(std::string text) = 0;
-    // Opens an address with the system's default program. Callers have checked what it is.
+    // Opens an address with the system's default program. Callers must have checked the address.
     virtual void open_with_system(std::string address) = 0;
     // Fails when the system has no program for it.
     virtual Task<> open_folder(std::string folder) = 0;
 
-    // What the desktop has given a later start of the program, so that a window of ours may come to the
-    // front.
+    // Uses the activation token that the desktop gave to a later start of the program, so that a window of
+    // this process may come to the front.
     virtual void use_activation(std::string token) = 0;
 
     virtual void quit() = 0;  // closes all windows without asking and ends the window loop with code 0
@@ -246,7 +253,7 @@ struct TrayEvent {
 struct DesktopCallbacks {
     std::function<void(WindowEvent)> window_event;
     std::function<void(TrayEvent)> tray_event;
-    // The system wants the program to end. When it has to say so twice, the program ends at once.
+    // The system asks the program to end. If it has to ask a second time, the program ends at once.
     std::function<void()> end_wanted;
 };
 

@@ -25,7 +25,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 10s;  // who ends says good-bye to all servers first
+constexpr auto patience = 10s;  // a process that ends says good-bye to all servers first
 constexpr std::size_t most_bytes = 1 << 20;
 
 sockaddr_un address_of(const std::string& name) {
@@ -38,7 +38,7 @@ int open_socket() {
     return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
 }
 
-// Neither side waits for ever for the other.
+// Sets a timeout, so that neither side waits for the other for ever.
 void limit_waiting(int socket, std::chrono::seconds limit) {
     timeval time{.tv_sec = limit.count(), .tv_usec = 0};
     setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
@@ -56,7 +56,8 @@ std::string read_all(int socket) {
 pid_t holder_of(int lock) {
     const fs::path own = "/proc/self/fd/" + std::to_string(lock);
     std::ifstream locks("/proc/locks");
-    // "1: FLOCK  ADVISORY  WRITE 4711 08:01:9876 0 EOF"; not every disk has one number for itself everywhere.
+    // Lines look like "1: FLOCK  ADVISORY  WRITE 4711 08:01:9876 0 EOF". The disk's number in them is not the
+    // same everywhere for every disk, so look at the open files of the process.
     for (std::string line, number, kind, mode, access; std::getline(locks, line);) {
         pid_t process = 0;
         std::istringstream(line) >> number >> kind >> mode >> access >> process;
@@ -79,7 +80,7 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_na
     for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
          std::this_thread::sleep_for(20ms)) {
         bool is_free = take_place();
-        // Not every disk knows locks: there only the answer tells that somebody is here.
+        // Some disks know no locks: there only an answer shows that another process runs.
         bool is_known = is_free || errno == EWOULDBLOCK;
         if (!is_free && hand_over(arguments)) {
             role = Role::handed_over;
@@ -108,12 +109,13 @@ void SingleInstance::stop_listening() {
     close(std::exchange(door, -1));
 }
 
-// The lock ends with the process, whatever end that takes.
+// The system releases the lock when the process ends, even if it crashes.
 bool SingleInstance::take_place() {
     return lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0;
 }
 
-// The locked file tells where the door is: a start in another session would not find it.
+// Opens the socket for later starts. The lock file tells its name, because a start in another session would
+// not find it.
 void SingleInstance::open_door() {
     door = open_socket();
     auto address = address_of(door_name);
@@ -123,7 +125,7 @@ void SingleInstance::open_door() {
         log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
     lock_changes = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
     watch_lock();
-    keep_place();  // it may have been replaced just before
+    keep_place();  // the lock file may have been replaced just before
 }
 
 bool SingleInstance::write_door_name() {
@@ -142,8 +144,8 @@ bool SingleInstance::is_lock_in_place() const {
            own.st_dev == named.st_dev && own.st_ino == named.st_ino;
 }
 
-// A backup that is restored, or what keeps folders of several computers the same, may put another file in the
-// place of the locked one: a later start would find nobody.
+// Takes the lock again if the lock file was replaced, by a restored backup or by a program that syncs folders
+// between computers. Otherwise a later start would not find this process.
 void SingleInstance::keep_place() {
     for (int tries = 0; tries < 10 && !is_lock_in_place(); ++tries) {
         int file = openat(folder, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -155,14 +157,16 @@ void SingleInstance::keep_place() {
     char name[sizeof(sockaddr_un::sun_path)];
     const auto length = pread(lock, name, sizeof name, 0);
     if (length >= 0 && std::string_view(name, std::size_t(length)) == door_name) return;
-    // Two computers that share the folder would take turns for ever.
+    // The number of rewrites is limited: two computers that share the folder would overwrite each other's
+    // name for ever.
     if (rewrites_left > 0 && write_door_name()) --rewrites_left;
 }
 
 bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
     char name[sizeof(sockaddr_un::sun_path)];
     auto length = pread(lock, name, sizeof name, 0);
-    // A full disk has not kept it. Then the first one is found from the same session alone.
+    // If the disk was full, the name is missing. Then the first process can only be found from the same
+    // session.
     const auto address = address_of(length > 0 ? std::string(name, std::size_t(length)) : door_name);
     int socket = open_socket();
     limit_waiting(socket, patience);
@@ -175,7 +179,7 @@ bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
 }
 
 pid_t SingleInstance::first() const {
-    // While others come and go, the system's list sometimes leaves out a lock.
+    // Look several times: while other locks come and go, the system's list sometimes leaves one out.
     for (int looks = 0; looks < 10; ++looks)
         if (pid_t process = holder_of(lock)) return process;
     return 0;
@@ -186,7 +190,7 @@ void SingleInstance::end_first() const {
     const int end = process > 0 ? int(syscall(SYS_pidfd_open, process, 0)) : -1;
     if (end < 0) return;
     for (int signal : {SIGTERM, SIGKILL}) {
-        if (first() != process) break;  // the number may be somebody else's by now
+        if (first() != process) break;  // another process may have the lock, or this number, by now
         syscall(SYS_pidfd_send_signal, end, signal, nullptr, 0);
         pollfd news{end, POLLIN, 0};
         if (poll(&news, 1, 5000) > 0) break;
@@ -198,7 +202,7 @@ void SingleInstance::listen(std::function<bool(std::vector<std::string>)> second
     listener = std::jthread([this, second_start = std::move(second_start)](std::stop_token stop) {
         for (; !stop.stop_requested(); std::this_thread::sleep_for(100ms)) {
             accept_guests(second_start);
-            // With all file handles in use, or a guest who has gone again, it is closed only for the moment.
+            // Other errors are temporary: all file descriptors are in use, or a client has gone again.
             if (errno == EINVAL || errno == EBADF) break;
         }
     });

@@ -12,9 +12,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 std::optional<Clock::time_point> last_click;
-constexpr std::chrono::seconds patience_with_page{3};  // from a click until it asks for a window
+constexpr std::chrono::seconds patience_with_page{3};  // from a click until the page asks for a window
 
-// X servers carry the texts between programs and panels in pieces of 20 bytes.
+// Sends a text to all panels. X servers carry such texts in pieces of 20 bytes.
 void broadcast(xcb_connection_t* screen, const std::string& text) {
     auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
     auto sender = xcb_generate_id(screen);

@@ -13,7 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr double most_in_blobs = 500 << 20;
-constexpr std::int64_t noticeable = 100 << 20;  // by so much has this process grown since
+constexpr std::int64_t noticeable = 100 << 20;  // growth of this process's memory that is worth a look
 constexpr auto pause = 1s, patience = 20s;
 
 // The browser has a page that lists all Blobs of a profile. Each takes some memory, however small it is.
@@ -22,7 +22,7 @@ constexpr char sum_of_list[] = R"(
     [...document.querySelectorAll('li')].reduce((sum, {textContent: line}) =>
         sum + (line.startsWith('Length: ') ? 8000 + Number(line.slice(8).replaceAll(',', '')) : 0), 0))";
 
-// Without what it shares with others.
+// The memory of this process, without what it shares with others.
 std::int64_t own_memory() {
     std::int64_t all = 0, resident = 0, shared = 0;
     std::ifstream("/proc/self/statm") >> all >> resident >> shared;
@@ -35,8 +35,8 @@ BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
     timer.callOnTimeout(this, &BlobWatch::look);
     lists_end.setSingleShot(true);
     lists_end.callOnTimeout(this, [this] {
-        // Once its memory is full the browser keeps Blobs on the disk: then we grow no more, and nobody would
-        // ask again.
+        // Keep a list that is still loading. Once its memory is full, the browser keeps Blobs on the disk:
+        // then this process grows no more, and nothing would start another count.
         if (is_counting()) return lists_end.start(patience);
         let_go();
     });
@@ -48,12 +48,12 @@ void BlobWatch::begin() {
     timer.start(pause);
 }
 
-// We hold much ourselves, a long recording for one. So the browser is asked, but only when there is a reason:
-// its list costs a process.
+// Starts a count only when this process has grown, because the browser's list costs a process. The growth
+// alone proves nothing: the program itself may hold much, a long recording for example.
 void BlobWatch::look() {
     auto profiles = program.profiles();
     if (profiles.empty()) return timer.stop();
-    // Whatever comes meanwhile is for the next look.
+    // A count is still running. Growth since then is for the next look.
     if (is_counting()) return;
     auto memory = own_memory();
     if (memory < seen + noticeable) {
@@ -69,8 +69,8 @@ bool BlobWatch::is_counting() const {
     return std::ranges::any_of(findChildren<QWebEnginePage*>(), &QWebEnginePage::isLoading);
 }
 
-// A busy machine may need seconds for a new process, and meanwhile a page takes another gigabyte: the list
-// stays open for a while.
+// Loads the browser's list, and reloads it if it is still open from the last count. It stays open for a while
+// because a busy machine may need seconds for a new process, and meanwhile a page takes another gigabyte.
 void BlobWatch::count(QWebEngineProfile* profile) {
     for (auto* page : findChildren<QWebEnginePage*>())
         if (page->profile() == profile) return page->triggerAction(QWebEnginePage::Reload);

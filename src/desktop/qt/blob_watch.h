@@ -8,18 +8,18 @@
 
 namespace kq {
 
-// What pages keep in Blobs lies in the memory of this process, and on the disk once that is full: the limit
-// for the processes of pages does not count it. So whoever keeps too much is found here. Main thread.
+// Finds pages that keep too much in Blobs. Blobs are in the memory of this process, and on the disk once that
+// is full, so the memory limit for the processes of pages does not count them. Main thread.
 class BlobWatch : public QObject {
   public:
     struct Program {
-        std::function<std::vector<QWebEngineProfile*>()> profiles;  // those to watch
-        std::function<void(QWebEngineProfile*)> keeps_too_much;     // its pages together
+        std::function<std::vector<QWebEngineProfile*>()> profiles;  // the profiles to watch
+        std::function<void(QWebEngineProfile*)> keeps_too_much;     // all pages of the profile together
     };
     explicit BlobWatch(Program program);
 
-    void begin();   // there is something to watch; it ends by itself
-    void let_go();  // of all profiles, since some are about to end
+    void begin();   // there are pages to watch; the watch ends by itself
+    void let_go();  // closes the lists of all profiles, since some profiles are about to end
 
   private:
     void look();
@@ -28,7 +28,7 @@ class BlobWatch : public QObject {
 
     Program program;
     QTimer timer, lists_end;
-    std::int64_t seen = 0;  // of our memory, when the browser was asked last
+    std::int64_t seen = 0;  // this process's memory when the browser was last asked
 };
 
 }  // namespace kq

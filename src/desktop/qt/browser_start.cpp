@@ -7,15 +7,16 @@
 namespace kq {
 namespace {
 
-// Blocks from this size on come from the system and go back to it. Left to itself, the C library soon takes
-// even a window's picture from its heap, and without a graphics card each frame is a new one: the holes that
-// they leave are too tight for the next, and a busy window would grow by 150 MB a minute.
+// Memory blocks from this size on come from the system and go back to it when they are freed. By default the
+// C library soon takes even a window's picture from its heap, and without a graphics card each frame is a new
+// picture. The heap would fragment, and a busy window would grow by 150 MB a minute.
 constexpr int large_block = 1 << 20;
 
-// What pages from the internet load, and their frames, must reach nothing at home, whatever its name and
-// however they come there: RequestGuard knows only the name, and hears of redirections when they are being
-// followed. The browser looks at the address that it has connected to, before it sends anything. Over HTTPS
-// it first asks whoever is there whether he wants to be reached. For sockets see names_at_home.h.
+// Pages from the internet, and their frames, must not reach this computer or the user's own network, whatever
+// name or redirection leads there. `RequestGuard` cannot prevent that alone: it knows only the name, and
+// hears of redirections when they are being followed. With these features the browser checks the address that
+// it has connected to, before it sends anything. Over HTTPS it first asks the other side whether it wants to
+// be reached. For sockets see names_at_home.h.
 constexpr char checks_at_home[] =
     "--enable-features="
     "BlockInsecurePrivateNetworkRequests,"
@@ -25,7 +26,7 @@ constexpr char checks_at_home[] =
     "PrivateNetworkAccessForWorkers,"
     "PrivateNetworkAccessSendPreflights,"
     "PrivateNetworkAccessRespectPreflightResults,";
-// Else Qt 6.8 only warns of some.
+// Without this Qt 6.8 only warns of some forbidden requests.
 constexpr char mere_warnings[] =
     "--disable-features="
     "PrivateNetworkAccessForNavigationsWarningOnly,"
@@ -36,25 +37,28 @@ constexpr char mere_warnings[] =
 BrowserStart::BrowserStart() {
     mallopt(M_MMAP_THRESHOLD, large_block);
     prepend("GLIBC_TUNABLES", "glibc.malloc.mmap_threshold=" + QByteArray::number(large_block), ':');
-    // The browser's own lines on the standard error stream help nobody who uses the program. And our pages
-    // stay open all day: their scripts' heap is to be tidied as it goes, not to spread for an hour first.
-    // Nobody is asked what the sockets of shared workers reach, and nothing of ours needs these workers.
+    // The browser's own messages on the standard error stream help no user. Our pages stay open all day, so
+    // the heap of their scripts is kept small from the beginning, instead of growing for an hour first.
+    // Shared workers are off, because the browser asks nobody what their sockets may reach; our pages do not
+    // need them.
     prepend("QTWEBENGINE_CHROMIUM_FLAGS",
             "--log-level=3 --js-flags=--optimize-for-size --disable-shared-workers --enable-features= "
             "--disable-features=",
             ' ');
-    // Of several lists the browser reads only the last, which may be the user's.
+    // Of several feature lists the browser reads only the last one, which may be the user's. So each list
+    // gets our features.
     auto flags = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS");
     flags.replace("--enable-features=", checks_at_home).replace("--disable-features=", mere_warnings);
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags);
 }
 
-// What was not set stays as an empty variable: taking one out is not safe while other threads read them.
+// A variable that was not set before stays as an empty one: removing it is not thread-safe while other
+// threads read variables.
 BrowserStart::~BrowserStart() {
     for (auto& [variable, value] : before) qputenv(variable, value);
 }
 
-// What the user has set comes last, and so it holds.
+// Puts our value before the user's: the last one takes precedence.
 void BrowserStart::prepend(const char* variable, const QByteArray& ours, char separator) {
     QByteArray theirs = qgetenv(variable);
     before.emplace_back(variable, theirs);

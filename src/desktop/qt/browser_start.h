@@ -6,9 +6,9 @@
 
 namespace kq {
 
-// Tells the browser, which starts with the first profile, and its helper processes how to behave. They
-// only listen to the environment, so it is changed for as long as this lives; programs opened later do not
-// see it.
+// Sets options for the browser, which starts with the first profile, and for its helper processes. They read
+// these options only from environment variables. So the variables are changed as long as this object lives,
+// and programs that are opened later do not see them.
 class BrowserStart {
   public:
     BrowserStart();

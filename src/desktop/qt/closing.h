@@ -5,27 +5,28 @@
 
 namespace kq {
 
-// The way from a click on "close" to a closed window. A page may have to ask the user first: then it is told,
-// and closes the window itself. One that does not even hear of it is not waited for.
+// Closes a window after the user has clicked "close". If its page may have to ask the user first, the page is
+// told, and closes the window itself. If the page does not even confirm that it was told, the window closes
+// without it.
 class Closing : public QObject {
     Q_OBJECT
   public:
     enum class Stage {
         open,
-        telling_page,  // that the user closes the window; it has not heard so yet
-        page_agrees,   // it has asked what there was to ask, or cannot
+        telling_page,  // the page is told that the user closes the window, and has not confirmed it yet
+        page_agrees,   // the page has asked the user, or cannot
         over,          // nobody is asked any more
     };
 
     explicit Closing(QWidget* window);
     bool is_over() const { return stage == Stage::over; }
 
-    void page_begins();         // and knows nothing of what the one before had to ask
-    void hold(bool on);         // for the page, which may have to ask
-    void page_has_heard();      // it closes the window once the user has answered
-    bool is_left_to_page();     // in a close event; tells the page
-    void close_with_page();     // it agrees
-    void close_without_page();  // whatever anybody says
+    void page_begins();         // a new page: what the one before had to ask is forgotten
+    void hold(bool on);         // whether the page may have to ask the user
+    void page_has_heard();      // the page closes the window once the user has answered
+    bool is_left_to_page();     // call it in a close event; true = the page was told and decides
+    void close_with_page();     // the page agrees
+    void close_without_page();  // asks nobody
 
   Q_SIGNALS:
     void tells_page();
@@ -34,7 +35,7 @@ class Closing : public QObject {
     QWidget* const window;
     Stage stage = Stage::open;
     bool is_held = false;
-    QTimer looks;  // whether the page has heard it
+    QTimer looks;  // checks whether the page has confirmed
     int looked = 0;
 };
 

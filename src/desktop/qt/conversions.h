@@ -10,19 +10,19 @@
 
 namespace kq {
 
-// Between our texts, sizes and positions and those of Qt.
+// Conversions between our texts, sizes and positions and those of Qt.
 
 inline QString text(std::string_view utf8) {
     return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
 }
 
-// Ours have the alpha last: "#rrggbbaa". Qt reads it first.
+// Reads a colour. Ours have the alpha last, "#rrggbbaa", but Qt expects it first.
 inline QColor colour(std::string_view name) {
     if (name.size() != 9) return QColor(text(name));
     return QColor(text("#" + std::string(name.substr(7)) + std::string(name.substr(1, 6))));
 }
 
-// Pages may name any number; window systems count in 16 bits.
+// Rounds a length and limits it to 16 bits, as window systems do: pages may name any number.
 inline int pixels(double length) {
     return saturate<std::int16_t>(std::round(length));
 }

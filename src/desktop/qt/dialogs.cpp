@@ -36,10 +36,10 @@ namespace {
 constexpr std::chrono::seconds time_to_read{1};
 constexpr std::chrono::milliseconds patience_with_disk{500};
 
-// A dialog grows with its text, until its buttons lie beside the screen.
+// Shortens a text for a dialog. The dialog grows with its text, until its buttons are outside of the screen.
 QString fitting_text(QString text, const QWidget& dialog) {
     static const QRegularExpression long_word("(\\S{40})(?=\\S)");
-    text.replace(long_word, QStringLiteral("\\1\u200b"));  // may be broken there
+    text.replace(long_word, QStringLiteral("\\1\u200b"));  // a zero-width space, where a line may break
     constexpr int width = 450;
     const int most_high = dialog.screen()->availableGeometry().height() / 2;
     auto height = [&] {
@@ -57,15 +57,18 @@ void open_dialog(QDialog* dialog, Window* window) {
     show_as(window->world(), *dialog, [&] { window->ask(dialog); });
 }
 
-// Who asks is said in the title, which window managers cut.
+// How wide the dialog must be for its title. The title says who asks, and window managers cut it if it is too
+// long.
 int width_of_title(const QWidget& dialog) {
     constexpr int buttons = 160;
     auto wanted =
-        dialog.fontMetrics().horizontalAdvance(dialog.windowTitle()) * 6 / 5 + buttons;  // it may be bold
+        // The title may be bold.
+        dialog.fontMetrics().horizontalAdvance(dialog.windowTitle()) * 6 / 5 + buttons;
     return std::min(wanted, dialog.screen()->availableGeometry().width() / 2);
 }
 
-// Those of the folders that are there. A network share that no longer answers would hold up all windows.
+// Returns the folders that exist. Each has a thread of its own and a timeout: a network share that no longer
+// answers would hold up all windows.
 QStringList present(const QStringList& folders) {
     std::vector<std::future<bool>> answers;
     for (const QString& folder : folders) {
@@ -83,7 +86,8 @@ QStringList present(const QStringList& folders) {
     return found;
 }
 
-// Where people keep their files, one click away; a desktop's own dialog has its own list.
+// Folders in which people keep their files, for the sidebar of Qt's dialog. A desktop's own dialog has its
+// own list.
 QList<QUrl> usual_places() {
     QStringList folders;
     for (auto kind :
@@ -96,8 +100,9 @@ QList<QUrl> usual_places() {
     return places;
 }
 
-// A new dialog of Qt first looks at the folder of the last one, also of other programs', wherever it is to
-// begin, and at the places that it had. They are out of its way meanwhile.
+// Makes a file dialog while Qt's settings name no earlier folders. Otherwise a new dialog of Qt first looks
+// at the folder of the last dialog, even of another program, wherever it is to begin, and at the places in
+// the sidebar of that dialog.
 QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     QSettings known(QSettings::UserScope, "QtProject");
     std::map<QString, QVariant> others;
@@ -112,25 +117,27 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     };
     QFileDialog* dialog = make();
     put_back();
-    QObject::connect(dialog, &QObject::destroyed, put_back);  // it leaves its own there
+    QObject::connect(dialog, &QObject::destroyed, put_back);  // the dialog leaves its own folders there
     return dialog;
 }
 
-// A dialog of Qt waits at its end for the folder that its list still reads, and all windows with it: on a
-// silent share for minutes. The list reads one after the other; once it has read this one, it is idle.
+// Deletes a dialog once its list reads no folder any more. Otherwise the end of a Qt dialog waits for that
+// folder, and all windows with it: for minutes on a network share that does not answer. The list reads one
+// folder after the other, so once it has read `last`, it is idle.
 void delete_when_idle(QFileDialog* dialog) {
     const QString last = "/proc/self/task";
     auto* list = dialog->findChild<QFileSystemModel*>();  // a desktop's own dialog has none
     const auto place = list ? list->index(last) : QModelIndex();
     if (!list || !list->canFetchMore(place)) return dialog->deleteLater();
-    dialog->setParent(nullptr);  // whose window may close meanwhile
+    dialog->setParent(nullptr);  // its window may close meanwhile
     QObject::connect(list, &QFileSystemModel::directoryLoaded, dialog, [=](const QString& read) {
         if (read == last) dialog->deleteLater();
     });
     list->fetchMore(place);
 }
 
-// The icons are the desktop's, and some are made for its own colours only.
+// Whether the dialog's icons can be seen on its background. They are the desktop's icons, and some are made
+// only for the desktop's own colours.
 bool has_visible_icons(const QFileDialog& dialog) {
     constexpr int least_contrast = 60;
     auto icon = dialog.style()->standardIcon(QStyle::SP_FileDialogToParent, nullptr, &dialog);
@@ -150,7 +157,7 @@ QStringList name_filters(const std::vector<FileFilter>& wanted) {
     QStringList filters;
     for (const FileFilter& filter : wanted) {
         QStringList patterns;
-        // Some desktops tell "a.ZIP" from "a.zip".
+        // Some desktops distinguish "a.ZIP" from "a.zip", so name both.
         for (const std::string& extension : filter.extensions)
             if (auto ending = text(extension); ending == "*")
                 patterns << "*";
@@ -175,17 +182,18 @@ void set_kind(QFileDialog& dialog, FileDialog::Kind kind) {
             return dialog.setFileMode(QFileDialog::Directory);
         case several_folders:
             dialog.setFileMode(QFileDialog::Directory);
-            dialog.setOption(QFileDialog::DontUseNativeDialog);  // no desktop's dialog can do it
+            // No desktop's own dialog can choose several folders.
+            dialog.setOption(QFileDialog::DontUseNativeDialog);
             for (auto* list : dialog.findChildren<QAbstractItemView*>())
                 list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     }
 }
 
-// What the user has typed as several names: "one" "other". Only Qt's own dialog has such a field.
+// The files whose names the user has typed, like "one" "other". Only Qt's own dialog has such a field.
 QStringList typed_in(const QFileDialog& dialog) {
     auto* field = dialog.findChild<QLineEdit*>("fileNameEdit");
     QStringList parts = field ? field->text().split('"') : QStringList(), files;
-    for (int i = 1; i < parts.size(); i += 2)  // every second one stands between quotes
+    for (int i = 1; i < parts.size(); i += 2)  // every second part is between quotes
         if (QFileInfo file(dialog.directory(), parts[i]); !parts[i].isEmpty() && file.exists())
             files << file.filePath();
     return files;
@@ -206,7 +214,8 @@ QPalette Dialogs::colours_for(const Window* owner) const {
 void Dialogs::prepare(QDialog& dialog, const Window* owner) const {
     follow_writing_direction();
     dialog.setPalette(colours_for(owner));
-    // That of a hidden window would lie behind those of the same world that are always on top.
+    // The dialog of a hidden window would lie behind the windows of the same world that are always on top: so
+    // it is always on top, too.
     auto covers = [&](auto& each) {
         const Window& window = *each.second;
         return window.world().name == owner->world().name && window.isVisible() &&
@@ -239,7 +248,8 @@ void Dialogs::show_message(const MessageDialog& wanted, std::function<void(std::
             box->setDefaultButton(button);
         QObject::connect(button, &QAbstractButton::clicked, [answer, label] { answer(label); });
     }
-    // It takes its width from its parts alone.
+    // The width of a message box depends only on its parts, not on its title: add an invisible part that is
+    // wide enough for the title.
     auto* parts = static_cast<QGridLayout*>(box->layout());
     parts->addItem(new QSpacerItem(width_of_title(*box), 0), parts->rowCount(), 0, 1, parts->columnCount());
     open_dialog(box, window);
@@ -306,7 +316,7 @@ QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
     return dialog;
 }
 
-// By itself Qt begins wherever the program was started from.
+// Where a dialog begins. Without this Qt would take the folder from which the program was started.
 QString Dialogs::begin_at(const QString& wanted) {
     if (QDir::isAbsolutePath(wanted)) return wanted;
     if (last_folder.isEmpty() || present({last_folder}).isEmpty())
@@ -316,10 +326,11 @@ QString Dialogs::begin_at(const QString& wanted) {
 }
 
 QStringList Dialogs::chosen_in(QFileDialog& dialog, int result) {
-    // That is what Qt remembers of it in this process.
+    // Qt remembers the dialog's last folder for this process: let that be the home folder.
     auto go_home = qScopeGuard([&] { dialog.setDirectoryUrl(QUrl::fromLocalFile(QDir::homePath())); });
     if (result != QDialog::Accepted) return {};
-    // Qt leaves out what its list does not show: hidden ones, and what a slow disk has yet to tell.
+    // Qt leaves out files that its list does not show: hidden ones, and those that a slow disk has yet to
+    // tell. So take the typed names, too.
     QStringList files;
     if (dialog.acceptMode() == QFileDialog::AcceptOpen) files = typed_in(dialog);
     files << dialog.selectedFiles();
@@ -331,7 +342,8 @@ QStringList Dialogs::chosen_in(QFileDialog& dialog, int result) {
     return files;
 }
 
-// For the texts that Qt brings itself, where the desktop has no file dialog of its own.
+// Loads Qt's own texts in the current language. They are seen where the desktop has no file dialog of its
+// own.
 void Dialogs::follow_language() {
     if (std::exchange(language, current_locale()) == current_locale()) return;
     QCoreApplication::removeTranslator(&qt_texts);

@@ -15,8 +15,9 @@ using OpenWindows = std::map<std::string, Window*>;  // by label
 
 Window* find(const OpenWindows& windows, const std::string& label);
 
-// What asks the user something before his windows. Each function but the last returns at once and calls
-// `answer` later, at most once: not at all when the question is closed without a choice. Main thread.
+// Dialogs in front of the windows that ask the user something. All functions except `wait_for_files` return
+// at once and call `answer` later, at most once: not at all when the dialog is closed without a choice. Main
+// thread.
 class Dialogs {
   public:
     explicit Dialogs(const OpenWindows& windows) : windows(windows) {}
@@ -26,11 +27,11 @@ class Dialogs {
     void ask_for_text(const MessageDialog& wanted, const std::string& start,
                       std::function<void(std::string text)> answer);
     void choose_files(const FileDialog& wanted, std::function<void(QStringList paths)> answer);
-    // For the browser, which waits for the answer. Only the window of the dialog waits with it.
+    // For the browser, which needs the answer as a return value. Only the window of the dialog waits for it.
     QStringList wait_for_files(const FileDialog& wanted);
 
-    // Those of the page before which it comes up; without one, or for a plugin's unseen one, of the main
-    // window.
+    // The colours for a dialog of this window: those of its page, or of the main window if there is no
+    // `owner` or if it is hidden, as a plugin's may be.
     QPalette colours_for(const Window* owner) const;
 
   private:
@@ -42,7 +43,7 @@ class Dialogs {
 
     const OpenWindows& windows;
     QTranslator qt_texts;
-    std::string language;  // theirs
+    std::string language;  // of `qt_texts`
     QString last_folder;   // in which the user has chosen a file
 };
 

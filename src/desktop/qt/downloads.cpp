@@ -15,12 +15,13 @@
 namespace kq {
 namespace {
 
-constexpr int most_downloads = 10;  // of a world in a minute
+constexpr int most_downloads = 10;  // in a minute, for the pages of one world
 
 }  // namespace
 
-// While the browser asks where to, no page works. So the file comes first, and the user is asked when it is
-// there. It waits on this computer: all windows would wait for a home on a network share.
+// If the browser asked where to save a file, all pages would stop meanwhile. So the file is downloaded first,
+// and then the user is asked. It waits on this computer: if it waited in a home on a network share, all
+// windows would wait for the share.
 void Downloads::save(QWebEngineDownloadRequest& download) {
     auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
     if (!window || window->world().asks_as.empty() || !window->isVisible()) return;
@@ -31,12 +32,12 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                           .title = window->world().asks_as,
                           .buttons = {lookup_translation("common.close")}};
     auto place = std::make_shared<QTemporaryDir>("/var/tmp/talvori-kq-download-XXXXXX");
-    // The browser would put it among the user's own files.
+    // Without a temporary folder the browser would put the file among the user's own files.
     if (!place->isValid()) return tell(std::move(failure), make_error(place->errorString().toStdString()));
     QObject::connect(&download, &QWebEngineDownloadRequest::receivedBytesChanged, window, [&download, place] {
         if (QStorageInfo(place->path()).bytesAvailable() < left_for_settings) download.cancel();
     });
-    // Nobody can be asked any more.
+    // The window closes, and nobody can be asked any more.
     QObject::connect(window, &QObject::destroyed, &download, [&download](QObject* gone) {
         QObject::disconnect(&download, nullptr, gone, nullptr);
         download.cancel();
@@ -46,7 +47,8 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     download.setDownloadFileName("file");
     QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,
                      [this, &download, window, place, name, failure] {
-                         // Else these would keep its place until the window closes.
+                         // Otherwise the connected functions would keep the temporary folder until the window
+                         // closes.
                          QObject::disconnect(&download, nullptr, window, nullptr);
                          if (download.state() != QWebEngineDownloadRequest::DownloadCompleted) {
                              log_warning("[main] a file of " + window->world().name + " has not arrived: " +
@@ -56,7 +58,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                                  tell(failure, system_error(ENOSPC).error());
                              return;
                          }
-                         // Until he can be asked the file goes with the window.
+                         // If the window closes before the user can be asked, the file is deleted with it.
                          auto* waiting = new QObject(window);
                          QObject::connect(waiting, &QObject::destroyed, [place] {});
                          runtime.spawn(offer(waiting, window->world().may_ask, place,
@@ -83,7 +85,8 @@ Task<> Downloads::offer(QPointer<QObject> waiting, decltype(PageWorld::may_ask) 
     co_return Result<>();
 }
 
-// The disk may be slow or full: what is there already stays until the new file is whole.
+// Saves the file where the user wants it. The disk may be slow or full, so an existing file stays until the
+// new one is complete.
 Task<> Downloads::put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure) {
     auto saved = co_await runtime.on_thread([&]() -> Result<> {
         auto made = TRY(NewFile::create_document(file.toStdString(), "." + random_hex(8) + ".part"));

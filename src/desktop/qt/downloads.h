@@ -11,8 +11,8 @@
 
 namespace kq {
 
-// What pages from elsewhere give the user to keep: only those whose world may ask him, and only where he
-// chooses. Main thread.
+// Downloads from pages of others. Only pages whose world may ask the user can offer a file, and it is saved
+// only where the user chooses. Main thread.
 class Downloads {
   public:
     Downloads(Dialogs& dialogs, Runtime& runtime) : dialogs(dialogs), runtime(runtime) {}
@@ -21,7 +21,8 @@ class Downloads {
 
   private:
     bool is_one_too_many(const std::string& world);
-    // Asks him where to, unless the page's window, and with it `waiting` and the file, has gone by then.
+    // Asks the user where to save the file, unless the page's window has closed by then: `waiting` and the
+    // file go with it.
     Task<> offer(QPointer<QObject> waiting, decltype(PageWorld::may_ask) may_ask,
                  std::weak_ptr<QTemporaryDir> kept, FileDialog place, MessageDialog failure);
     Task<> put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure);

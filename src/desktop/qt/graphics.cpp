@@ -11,15 +11,15 @@
 namespace kq {
 namespace {
 
-// What programs draw with, by the names of the kernel, of one maker's own driver, and of a Linux within
-// Windows. Only a look: loading OpenGL to hear that nobody is there takes longer than all the rest of the
+// Looks for the device files of graphics cards: those of the kernel, of one maker's own driver, and of a
+// Linux within Windows. Loading OpenGL only to hear that there is no card takes longer than the rest of the
 // start.
 bool has_graphics_card() {
     return !QDir("/dev/dri").entryList({"renderD*"}, QDir::System).isEmpty() ||
            QFile::exists("/dev/nvidia0") || QFile::exists("/dev/dxg");
 }
 
-// The context is there in any case, so that the question costs nothing.
+// Whether the processor only emulates OpenGL. The context exists in any case, so asking it costs nothing.
 bool is_played_by_processor(QOpenGLContext* context) {
     QOffscreenSurface surface;
     surface.create();
@@ -40,8 +40,8 @@ bool user_has_chosen() {
     return qEnvironmentVariableIsSet("QT_QUICK_BACKEND");
 }
 
-// The application asks on its own what OpenGL can do, and what plays it takes 90 MB. It asks only once;
-// programs that are opened later may want it.
+// Qt's application asks what OpenGL can do, and loading an emulation for that takes 90 MB. So OpenGL is
+// hidden until it has asked, which happens only once. Programs that are opened later may want OpenGL.
 constexpr auto opengl_for_windows = "QT_XCB_GL_INTEGRATION";
 bool is_opengl_hidden = false;
 
@@ -54,7 +54,8 @@ void hide_opengl() {
 
 void prepare_graphics() {
     if (has_graphics_card() || user_has_chosen()) {
-        QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);  // the browser draws into the windows'
+        // The browser draws into the OpenGL contexts of the windows.
+        QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
         return;
     }
     draw_without_opengl();

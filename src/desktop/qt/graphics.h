@@ -2,10 +2,10 @@
 
 namespace kq {
 
-// Without a graphics card OpenGL is only played by the processor, and each change of a page would make it
-// draw the whole window anew. There the windows are drawn without it.
+// Without a graphics card the processor has to emulate OpenGL, and each change of a page would make it draw
+// the whole window anew. So windows are drawn without OpenGL there.
 
 void prepare_graphics();  // before the QApplication exists
-void choose_graphics();   // with it, before the first page
+void choose_graphics();   // once the QApplication exists, before the first page
 
 }  // namespace kq

@@ -23,12 +23,14 @@ namespace kq {
 namespace {
 
 constexpr qsizetype longest_address = 65'536;
-constexpr qsizetype most_weight = 3 << 20;  // of all addresses of a page in a minute, unless it is ours
+// The bytes that all addresses of a page may have together in a minute. Our own pages have no limit.
+constexpr qsizetype most_weight = 3 << 20;
 constexpr rlim_t most_memory = rlim_t(2) << 30;
-constexpr int most_lines = 600;  // of the log in a minute, likewise
+constexpr int most_lines = 600;  // of the log in a minute; no limit for our pages
 constexpr qsizetype longest_line = 4000;
 constexpr int kept_from_home = -385;  // the browser's error for a page in the user's own network
-constexpr int most_links = 60;        // out of its world in a minute, likewise: a rate limit
+// Rate limit: links that lead out of a page's world, in a minute. Our own pages have no limit.
+constexpr int most_links = 60;
 
 #if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
 bool may(const PageGrants& grants, QWebEnginePage::Feature feature) {
@@ -54,7 +56,7 @@ using EncodedAddress = QByteArrayView;
 
 bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker) {
     if (!world.may_fetch) return true;
-    auto until_path = [](const QUrl& each) {  // which may be endless
+    auto until_path = [](const QUrl& each) {  // the path may be endless
         constexpr auto rest = QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment;
         return each.toString(rest | QUrl::FullyEncoded).toStdString();
     };
@@ -76,16 +78,17 @@ GuardedPage::GuardedPage(QWebEngineProfile* profile, const WindowOptions& window
 
 void GuardedPage::set_grants() {
     auto& allowed = *settings();
-    // Windows may open without a click, but not from our pages, whose frames may be from elsewhere.
+    // Pages of others may open windows without a click. Our pages may not, because their frames may be from
+    // elsewhere.
     allowed.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, !is_ours(world()));
-    // It is acceptNavigationRequest that decides about them.
+    // `acceptNavigationRequest` decides about unknown schemes.
     allowed.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);
     const PageGrants& grants = world().grants;
     allowed.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);
     allowed.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
     allowed.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
     allowed.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
-    // Else whoever has once shown his camera tells servers all addresses of this computer.
+    // Otherwise servers would learn all addresses of this computer once the user has shown their camera.
     allowed.setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
 }
 
@@ -113,8 +116,8 @@ void GuardedPage::limit_others() {
     });
     keep_quiet_when_left();
     // Pages of others cannot reach the user's own network, and Qt 6.8 also refuses the links that lead there.
-    // The user may follow them: the program loads the address anew, and nothing that the page has written
-    // goes along.
+    // But the user may follow such links: the program loads the address anew, and nothing that the page has
+    // written goes along.
     connect(
         this, &QWebEnginePage::loadingChanged, this,
         [this](const QWebEngineLoadingInfo& loading) {
@@ -134,8 +137,8 @@ void GuardedPage::limit_others() {
     minute->start(std::chrono::minutes(1));
 }
 
-// A page can have the browser ask whether the user really wants to leave, in a dialog for which all pages
-// wait.
+// Stops the page's "beforeunload" handlers. With them a page can have the browser ask whether the user really
+// wants to leave, in a dialog for which all pages wait.
 void GuardedPage::keep_quiet_when_left() {
     QWebEngineScript script;
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
@@ -150,7 +153,7 @@ bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, b
     // frame.
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
     bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
-    // RequestGuard checks what frames load, too, but hears of redirections only once they are followed.
+    // `RequestGuard` checks what frames load, too, but hears of redirections only once they are followed.
     if (!is_main_frame) return is_page && may_fetch(world(), address, url());
     if (address == QUrl("about:blank")) return true;
     auto name = address.toString(QUrl::FullyEncoded);
@@ -163,7 +166,7 @@ bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, b
 }
 
 void GuardedPage::open_new_window(QWebEngineNewWindowRequest& request) {
-    // A frame from elsewhere can pretend that the user has clicked with a key held.
+    // A frame from elsewhere can pretend that the user has clicked with a key held, which opens a new window.
     if (is_ours(world()) && !request.isUserInitiated()) return;
     QUrl address = request.requestedUrl();
     if (open_popout && address == QUrl(popout_address()))
@@ -177,8 +180,8 @@ void GuardedPage::leave_by(const QString& address) {
     if (is_ours(world()) || ++links <= most_links) open_link(address);
 }
 
-// Reading an address of megabytes takes seconds, and the browser reads those of frames, too. Who has one
-// after the other leaves no time for anything else.
+// Adds up the length of all addresses that a page uses, also in its frames. Reading an address of megabytes
+// takes the browser seconds, and a page with one after the other leaves no time for anything else.
 void GuardedPage::weigh(const QUrl& address) {
     weight += address.toEncoded().size();
     if (weight > most_weight) Q_EMIT holds_up_program();
@@ -211,7 +214,7 @@ QStringList GuardedPage::chooseFiles(FileSelectionMode mode, const QStringList&,
     } else {
         return {};
     }
-    auto wait_for_files = choose_files;  // the window may be closed meanwhile
+    auto wait_for_files = choose_files;  // a copy, since the window may be closed meanwhile
     return wait_for_files ? wait_for_files(dialog) : QStringList();
 }
 
@@ -230,9 +233,9 @@ void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, 
 
 }  // namespace kq
 
-// The browser calls this for every address in a page, be it that of a picture or of a link below the mouse,
-// before it asks anybody: a host of accents would hold up all windows for minutes. The program's own
-// functions go before those of its libraries, so this one stands in for Qt's.
+// Replaces Qt's function: functions of the program take precedence over those of its libraries. The browser
+// calls it for every address in a page, even for a picture or for a link below the mouse, before it asks
+// anybody. A host name full of accents would hold up all windows for minutes.
 QUrl QUrl::fromEncoded(kq::EncodedAddress address, ParsingMode mode) {
     if (kq::has_endless_host({address.data(), std::size_t(address.size())})) return {};
     return QUrl(QString::fromUtf8(address), mode);

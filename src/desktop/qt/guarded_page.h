@@ -9,7 +9,7 @@ class QWebEngineNewWindowRequest;
 
 namespace kq {
 
-// Whether pages of this world may load something from there, for whatever they want it.
+// Whether pages of this world may load something from this address, for any purpose.
 bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker);
 
 // The page of a window, which goes no further than its world allows: it decides each navigation, permission,
@@ -21,7 +21,7 @@ class GuardedPage : public QWebEnginePage {
     // `window` is read anew at each decision, as a page may be there before its window has a name.
     GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent);
 
-    // What is not set is refused.
+    // What these functions would do is refused as long as they are not set.
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;
     std::function<QStringList(const FileDialog&)> choose_files;  // waits for the user
     std::function<void(const QString& address)> open_link;
@@ -32,8 +32,8 @@ class GuardedPage : public QWebEnginePage {
 
   protected:
     bool acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) override;
-    // While the browser shows one of these nothing else of the program works: pages that need them get
-    // others, see PageWorld::script.
+    // The browser's own dialogs for scripts are off, because nothing else in the program works while one is
+    // open. Pages that need them get others, see `PageWorld::script`.
     void javaScriptAlert(const QUrl&, const QString&) override {}
     bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
     bool javaScriptPrompt(const QUrl& origin, const QString& question, const QString&,
@@ -54,8 +54,8 @@ class GuardedPage : public QWebEnginePage {
     const PageWorld& world() const { return window.world; }
 
     const WindowOptions& window;
-    qsizetype weight = 0;  // of all addresses in this minute
-    int lines = 0;         // for the log, likewise
+    qsizetype weight = 0;  // length of all addresses in this minute
+    int lines = 0;         // written to the log in this minute
     int links = 0;
 };
 

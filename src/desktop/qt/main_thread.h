@@ -5,7 +5,7 @@
 
 namespace kq {
 
-// Runs on the thread of the window loop: soon, and in order.
+// Runs a function on the main thread, which has the window loop: soon, and in the order of the calls.
 template <class Function>
 void on_main_thread(Function function) {
     QMetaObject::invokeMethod(qApp, std::move(function), Qt::QueuedConnection);

@@ -15,7 +15,7 @@
 namespace kq {
 namespace {
 
-// Like the menus that pages draw. The system's own style has no edge that shows on a dark window.
+// The look of the menus that pages draw. The system's own style has no edge that shows on a dark window.
 QString menu_style(const QPalette& colours) {
     QColor text = colours.color(QPalette::Text);
     return QString(
@@ -32,8 +32,8 @@ QString menu_style(const QPalette& colours) {
              colours.color(QPalette::Disabled, QPalette::Text).name());
 }
 
-// Round like the menus that pages draw. Cut, not transparent: that would be black where nobody mixes the
-// windows on the screen.
+// A menu with round corners, like those that pages draw. The corners are cut off, not transparent: without a
+// compositor they would be black.
 class RoundMenu : public QMenu {
   public:
     using QMenu::QMenu;
@@ -58,7 +58,7 @@ class RoundMenu : public QMenu {
         setMask(QRegion(shape.toFillPolygon().toPolygon()));
     }
 
-    // A typed letter leads down to the next line that begins with it; the toolkit only knows underlined ones.
+    // A typed letter selects the next line that begins with it; Qt itself only knows underlined letters.
     void keyPressEvent(QKeyEvent* event) override {
         auto is_meant = [typed = event->text()](QAction* line) {
             return !typed.isEmpty() && line->isEnabled() &&
@@ -66,7 +66,8 @@ class RoundMenu : public QMenu {
         };
         if (std::ranges::none_of(actions(), is_meant)) return QMenu::keyPressEvent(event);
         QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
-        // Some styles have no way from the last line to the first.
+        // The loop has a limit because in some styles the Down key does not lead from the last line to the
+        // first.
         for (auto left = actions().size(); left > 0; --left) {
             QMenu::keyPressEvent(&down);
             if (is_meant(activeAction())) return;
@@ -74,7 +75,7 @@ class RoundMenu : public QMenu {
     }
 
   private:
-    QElapsedTimer shown_;  // not of a submenu: it has been aimed at
+    QElapsedTimer shown_;  // not started for a submenu, which the user has aimed at
 };
 
 }  // namespace
@@ -97,8 +98,8 @@ QPixmap picture(const std::string& png) {
 QMenu* make_menu(QWidget* window) {
     auto* menu = new RoundMenu(window);
     dress_menu(*menu, window->palette());
-    // The menu hides before it tells what was chosen, so it goes a little later. Whoever still waits then
-    // learns that nothing was.
+    // The menu hides before it tells what was chosen, so it is deleted a little later. If the caller still
+    // waits then, it learns that nothing was chosen.
     QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
     return menu;
 }
@@ -113,7 +114,8 @@ void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
             continue;
         }
         QString label = text(item.label).replace('&', "&&");
-        // A picture takes the place of the check mark, which then stands where others have their keys.
+        // An icon takes the place of the check mark. So the mark goes where other menus show their keyboard
+        // shortcuts.
         if (!item.icon_png.empty() && item.checked.value_or(false)) label += "\t✓";
         QAction* action;
         if (item.submenu.empty()) {

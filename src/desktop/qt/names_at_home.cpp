@@ -16,17 +16,18 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_names = 50'000;
-constexpr std::chrono::minutes longest_memory{2};  // of the browser, for an answer
-constexpr std::chrono::minutes longest_wait{5};    // of a socket for its address
+// The browser remembers a name server's answer no longer than this.
+constexpr std::chrono::minutes longest_memory{2};
+constexpr std::chrono::minutes longest_wait{5};  // a socket waits for its address no longer than this
 
 struct Name {
-    bool outside = false;         // it has led to the internet
-    std::optional<Time> at_home;  // when it last led to an address here
-    Time kept_out;                // until then it must not
+    bool outside = false;         // it has led to an address on the internet
+    std::optional<Time> at_home;  // when it last led to a local address
+    Time kept_out;                // until then it must not lead to a local address
 };
 
 std::mutex lock;
-// Never taken away: the browser may still look up names when the program ends.
+// Never destroyed: the browser may still look up names when the program ends.
 auto& names = *new std::unordered_map<std::string, Name>;
 
 std::string key(std::string_view host) {
@@ -34,7 +35,7 @@ std::string key(std::string_view host) {
     return ascii_lower(host);
 }
 
-// None when there are too many: a page can ask for names without end.
+// Returns nothing when there are too many names: a page can ask for any number of them.
 Name* find(std::string_view host) {
     auto name = key(host);
     if (names.size() >= most_names && !names.contains(name)) return nullptr;
@@ -51,7 +52,7 @@ bool is_at_home(const sockaddr& address) {
     return reach_of(number) != Reach::internet;
 }
 
-// 0.0.0.0 and its like.
+// Whether this is 0.0.0.0 or the same in IPv6.
 bool is_unspecified(const sockaddr& address) {
     if (address.sa_family == AF_INET)
         return reinterpret_cast<const sockaddr_in&>(address).sin_addr.s_addr == INADDR_ANY;
@@ -81,7 +82,8 @@ void check_answer(std::string_view host, addrinfo* answer) {
     }
 }
 
-// The rest of the program looks up names as well, and connects to whom the user wants.
+// Whether the browser is the caller. The rest of the program looks up names as well, and may connect to any
+// address that the user wants.
 bool is_browser(const void* caller) {
     Dl_info library;
     return ::dladdr(caller, &library) && std::string_view(library.dli_fname).contains("WebEngineCore");
@@ -109,7 +111,8 @@ void forget_names() {
 
 }  // namespace kq
 
-// The program's own functions go before those of its libraries, so these stand in for the system's.
+// Functions of the program take precedence over those of its libraries. So the two below replace
+// `getaddrinfo` and `connect` of the system.
 
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** answer) {
     static const auto system_call =
@@ -119,8 +122,8 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
     return error;
 }
 
-// The system takes 0.0.0.0 for this computer, but the browser for an address on the internet, which all pages
-// may reach.
+// The system treats 0.0.0.0 as this computer, but the browser treats it as an address on the internet, which
+// all pages may reach. So the browser's connections to it are refused.
 extern "C" int connect(int socket, const sockaddr* address, socklen_t size) {
     static const auto system_call = reinterpret_cast<decltype(&connect)>(::dlsym(RTLD_NEXT, "connect"));
     if (!address || !kq::is_unspecified(*address) || !kq::is_browser(__builtin_return_address(0)))

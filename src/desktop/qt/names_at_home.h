@@ -4,15 +4,16 @@
 
 namespace kq {
 
-// The browser itself keeps what pages from the internet load away from addresses at home, see
-// browser_start.cpp, but not their sockets. When one is asked for nobody has looked up its name yet, so what
-// name servers have answered is remembered, and what they answer next is held to it.
+// Keeps the sockets of pages from the internet away from this computer and the user's own network. For all
+// else that such pages load, the browser does that itself, see browser_start.cpp. When a page asks for a
+// socket, its host name has not been looked up yet. So the earlier answers of name servers are remembered,
+// and later answers must not break what was decided by them.
 //
-// Whether a page from the host `asker` may open a socket to `host`. If so, and unless the page is from home
-// itself, the name leads the browser to no address there for a while.
+// Returns whether a page from the host `asker` may open a socket to `host`. If so, `host` leads the browser
+// to no local address for a while, unless the page itself is from the local network.
 bool may_open_socket(const std::string& host, const std::string& asker);
 
-// When no page from the internet is left: a name may lead elsewhere by the next time.
+// Call this when no page from the internet is left: the next time, a name may lead elsewhere.
 void forget_names();
 
 }  // namespace kq

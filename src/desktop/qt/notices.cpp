@@ -27,7 +27,8 @@ Notices::Notices() {
     bus.connect(service, object, service, "ActivationToken", this, SLOT(take_activation(uint, QString)));
     bus.connect(service, object, service, "ActionInvoked", this, SLOT(click(uint, QString)));
     bus.connect(service, object, service, "NotificationClosed", this, SLOT(forget(uint, uint)));
-    // The next service counts from the start: a click on one of its notices is not meant for an older one.
+    // A new notification service counts from the start again: a click on one of its notifications must not be
+    // taken for an older one.
     auto* watcher = new QDBusServiceWatcher(service, bus, QDBusServiceWatcher::WatchForOwnerChange, this);
     connect(watcher, &QDBusServiceWatcher::serviceOwnerChanged, this, [this] {
         for (auto& [number, notice] : std::exchange(shown, {})) notice->close();
@@ -35,11 +36,12 @@ Notices::Notices() {
 }
 
 void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
-    if (!QDBusConnection::sessionBus().isConnected()) return otherwise();  // and a call would have no end
+    // Without a connection the call would never end.
+    if (!QDBusConnection::sessionBus().isConnected()) return otherwise();
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()
            << notice->message().toHtmlEscaped()
-           // An action without a name is none for Xfce.
+           // Xfce ignores an action without a label.
            << QStringList{"default", text(lookup_translation("common.open"))}
            << QVariantMap{{"desktop-entry", text(program_identifier)}} << -1;
     auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(wanted), this);

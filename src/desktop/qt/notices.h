@@ -8,13 +8,13 @@
 
 namespace kq {
 
-// What pages tell somebody who does not see them, shown by the desktop. Main thread.
+// Lets the desktop show the notifications of pages. Main thread.
 class Notices : public QObject {
     Q_OBJECT
   public:
     Notices();
 
-    // `otherwise` where the desktop shows none.
+    // `otherwise` is called if the desktop shows no notifications.
     void show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise);
 
   private Q_SLOTS:
@@ -25,7 +25,7 @@ class Notices : public QObject {
   private:
     void follow(uint number, std::shared_ptr<QWebEngineNotification> notice);
 
-    bool has_activation = false;                                    // for the click that comes next
+    bool has_activation = false;  // the desktop gave a token for the next click
     std::map<uint, std::shared_ptr<QWebEngineNotification>> shown;  // by the desktop's number
 };
 

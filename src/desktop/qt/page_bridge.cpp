@@ -19,14 +19,15 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_early_events = 1000;
-constexpr std::size_t most_events = 50'000;  // for a page that does not come to them
+constexpr std::size_t most_events = 50'000;  // for a page that has no time for them
 constexpr qsizetype most_waiting_text = 32 << 20;
 constexpr std::size_t most_at_once = 250;
 constexpr qsizetype most_text_at_once = 1 << 20;
-constexpr std::chrono::seconds patience(10);  // with a page that takes nothing; then all others go on
+// How long to wait for a page that processes no events. After that nobody waits for it any more.
+constexpr std::chrono::seconds patience(10);
 constexpr std::size_t largest_piece = 3 << 20;
 
-// Takes the file out of an answer; without a name when there is none.
+// Takes the file out of an answer. If there is none, the result has no name.
 TravellingFile take_file(Result<Json>& answer) {
     if (answer && answer->is_object())
         for (auto& [name, value] : answer->items())
@@ -92,7 +93,8 @@ bool PageBridge::is_at_home() const {
     return is_from(page->url(), world.origin);
 }
 
-// The start of a load would not do as the sign: one that is refused leaves the old page where it is.
+// Called by each new page. The start of a load would be no sign of a new page: if the load is refused, the
+// old page stays.
 void PageBridge::begin() {
     listening = false;
     incoming.clear();

@@ -18,7 +18,7 @@ namespace kq {
 struct TravellingFile {
     QString member;
     std::vector<std::uint8_t> bytes;
-    std::size_t position = 0;  // so much has been handed over
+    std::size_t position = 0;  // how many bytes have been handed over
 };
 
 // An event as the pages get it.
@@ -28,26 +28,28 @@ struct PageEvent {
 };
 PageEvent page_event(std::string channel, Json args);
 
-// Where a pop-out begins. Only our pages know it, else frames from elsewhere could have windows of ours, and
-// what they write into an empty one ends the program in the browser.
+// The address with which pages open a pop-out. Only our pages know it. Otherwise frames from elsewhere could
+// have windows of ours, and what they write into an empty one makes the browser end the program.
 const QString& popout_address();
 
-// What makes window.kq, from Qt's own script and ours. Our pages load it as bridge.js: of scripts that it is
-// to run in a page by itself, the browser loses those of whichever page comes next after one has died.
+// The script that makes `window.kq`, from Qt's own script and ours. Our pages load it as bridge.js. The
+// browser could also run it in each page by itself, but after a page has died, it forgets such scripts for
+// the next page.
 QByteArray page_bridge_script(const QString& popouts = {});
 
-// What the page of one window can reach of the program: the door of its world. It exists in the main frame
-// only, and asks at every call, answer and event whether the page is still from where it should be.
+// Connects the page of one window to the program, by the door of its world. It exists only in the page's main
+// frame, and checks at every call, answer and event whether the page is still from the right origin.
 class PageBridge : public QObject {
     Q_OBJECT
   public:
     PageBridge(QWebEnginePage* page, PageWorld world, Runtime& runtime);
 
-    void name(std::string window, std::string route);  // tells the page whose it is
+    void name(std::string window, std::string route);  // tells the page to which window it belongs
 
-    // An event, if its world hears it; those that come before the page listens wait for it. It gets them in
-    // bundles, each once it has taken the last, so that it finds time for the user. Until then `backlog` is
-    // held: it tells how far the pages are behind.
+    // Sends an event to the page, if its world hears it. Events that come before the page listens wait for
+    // it. The page gets events in batches, each after it has processed the last one, so that it has time for
+    // the user. Until the page has processed the event, `backlog` is held: it tells how far the pages are
+    // behind.
     void deliver(const PageEvent& event, const std::shared_ptr<void>& backlog);
 
     // `file` names the member of the payload that is a file, sent before; empty = none.
@@ -58,15 +60,15 @@ class PageBridge : public QObject {
     Q_INVOKABLE void begin();  // a new page is there: what the one before has begun is forgotten
     Q_INVOKABLE void listen();
     Q_INVOKABLE void took_events();
-    Q_INVOKABLE void has_drawn() { drawn(); }  // what the page has to show is there
+    Q_INVOKABLE void has_drawn() { drawn(); }  // the page has drawn all that it has to show
 
     Q_INVOKABLE void read_out(const QString& text);  // by a screen reader, if one runs
 
-    // The browser tells the page that a key was for an accent, but not for which.
+    // The browser tells the page that a dead key was pressed, but not for which accent.
     QString accent;
     Q_INVOKABLE QString last_accent() const { return accent; }
 
-    // While `on`, the user's wish to close the window only causes `closes`, and the page closes it. It has to
+    // While `on`, a click on "close" only causes `closes`, and the page closes the window. The page must
     // confirm at once that it has heard of it.
     Q_INVOKABLE void hold_window(bool on) { holds_window(on); }
     Q_INVOKABLE void closes_itself() { took_closing(); }
@@ -85,7 +87,7 @@ class PageBridge : public QObject {
     void closes();
     void took_closing();
     void answered(const QString& id, bool ok, const QString& text, const QString& file);
-    void happened(const QString& records);  // a list
+    void happened(const QString& records);  // a list of events
 
   private:
     struct Event {
@@ -104,12 +106,12 @@ class PageBridge : public QObject {
     const PageWorld world;
     Runtime& runtime;
     bool listening = false;
-    std::deque<Event> events;                              // that the page has not got yet
-    std::vector<Event> under_way;                          // that it has not taken yet
-    qsizetype waiting_text = 0;                            // of `events`
-    QTimer late;                                           // runs while the page has yet to take some
-    bool hangs = false;                                    // nobody waits for the page: it has been late
-    std::map<QString, TravellingFile> incoming, outgoing;  // by call
+    std::deque<Event> events;      // not sent to the page yet
+    std::vector<Event> under_way;  // sent, but not processed by the page yet
+    qsizetype waiting_text = 0;    // of `events`
+    QTimer late;                   // runs while the page processes events
+    bool hangs = false;            // the page was too late, and nobody waits for it any more
+    std::map<QString, TravellingFile> incoming, outgoing;  // files on their way, by call
 };
 
 }  // namespace kq

@@ -1,16 +1,18 @@
-// The page's way to the program, window.kq. Runs in our own pages before anything else; `hasGraphicsCard` tells
-// whether the window may move, `hasReader` whether a screen reader is told of it, `popouts` is the address that
-// window.open takes.
+// Makes `window.kq`, by which a page talks to the program. Runs in our own pages before anything else.
+// `hasGraphicsCard` tells whether the page may use animations, `hasReader` whether a screen reader is told of
+// the page, `popouts` is the address that window.open takes.
 const listeners = new Set();
 const waiting = new Map();
-const visit = `${performance.timeOrigin}:`;  // answers for an earlier page of this window find nobody here
+// Part of each call's id, so that answers for an earlier page of this window are ignored.
+const visit = `${performance.timeOrigin}:`;
 let calls = 0;
-let label;  // of the window; a page may be there before it
+let label; // of the window; missing while the page is only preloaded
 let tellName;
-let close = null;  // what the page does when the desktop closes its window
+let close = null; // what the page does when the user closes its window
 const named = new Promise(known => (tellName = known));
 
-// The next events come after what these have set going, drawing above all. (A timer would sleep in a hidden page.)
+// Asks for the next events only after the work that the last ones have caused, above all drawing. (A timer
+// would sleep in a hidden page.)
 const eventsTaken = new MessageChannel();
 eventsTaken.port2.onmessage = () => bridge.then(program => program.took_events());
 
@@ -50,7 +52,7 @@ const bridge = new Promise(connected => {
         });
         program.closes.connect(() => {
             close?.();
-            program.closes_itself();  // not when that has failed
+            program.closes_itself(); // not reached if `close` has failed
         });
         program.begin();
         connected(program);
@@ -79,7 +81,8 @@ async function sendFile(program, id, bytes) {
 }
 
 const call = (method, name, value) => new Promise((resolve, reject) => {
-    const members = typeof value === 'object' ? Object.entries(value ?? {}) : [];  // a text has one for each letter
+    // Only objects have members that may be files. A string would have one for each letter.
+    const members = typeof value === 'object' ? Object.entries(value ?? {}) : [];
     const [file = '', bytes] = members.find(([, member]) => member instanceof Uint8Array) ?? [];
     const text = JSON.stringify(file ? {...value, [file]: null} : value ?? null);
     const id = visit + ++calls;
@@ -105,7 +108,8 @@ Object.defineProperty(window, 'kq', {
         },
         ipc: (channel, payload) => call('request', channel, payload),
         shell: (command, args) => call('command', command, args),
-        // Every event record {channel, args}, from those on that came before the first listener.
+        // Tells a listener every event record {channel, args}. The first listener also gets those that came
+        // before it.
         on(listener) {
             if (!listeners.size) bridge.then(program => program.listen());
             listeners.add(listener);

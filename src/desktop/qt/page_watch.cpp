@@ -16,21 +16,21 @@ constexpr std::chrono::milliseconds patience_at_start = 30s;  // some machines a
 constexpr std::chrono::milliseconds patience_with_others = 4s, patience_with_painting = 10s;
 constexpr auto pause_between_looks = 2000ms;
 
-// Our pages fill this element; other pages have none. They also tell that the user waits for a picture, see
-// ui/src/stores/theme.ts.
+// Our pages fill the element "root"; other pages have none. Our pages also tell since when the user has
+// waited for a picture, see ui/src/stores/theme.ts.
 constexpr char shows_something[] = R"(
     document.getElementById('root')?.childElementCount !== 0 &&
     (performance.now() - window.awaitsPicture > 1000 && document.hasFocus() ? 'unpainted' : 'painted'))";
 
-// How long this thread has worked. It carries what all pages ask of the browser.
+// The processor time of this thread, which does all that pages ask of the browser.
 std::chrono::nanoseconds work_so_far() {
     timespec time{};
     ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
-// How long the first thread of a process, which runs the scripts of a page, could have worked and found no
-// free processor.
+// How long the first thread of a process has waited for a free processor. In a page's process this thread
+// runs the scripts.
 std::chrono::nanoseconds time_in_queue(qint64 process) {
     std::int64_t worked = 0, queued = 0;
     std::ifstream("/proc/" + std::to_string(process) + "/schedstat") >> worked >> queued;
@@ -46,12 +46,13 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     connect(window->page(), &QWebEnginePage::urlChanged, this, [this] { coming.clear(); });
     connect(window->page(), &QWebEnginePage::loadFinished, this, [this](bool succeeded) {
         coming.clear();
-        if (succeeded || !this->is_ours) begin();  // others bring pages that say what has failed
+        // For pages of others the browser shows a page that says what has failed.
+        if (succeeded || !this->is_ours) begin();
     });
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
-        reacts = true;  // what is loaded next does
+        reacts = true;  // the next page will react
         if (std::exchange(loads_at_end, false))
-            QTimer::singleShot(0, this, &PageWatch::load_now);  // the browser is not done with the old one
+            QTimer::singleShot(0, this, &PageWatch::load_now);  // the browser is still busy with the old page
         else if (status != QWebEnginePage::NormalTerminationStatus)
             set_state(State::gone);
     });
@@ -70,8 +71,9 @@ void PageWatch::set_state(State next, bool by_others) {
     if (next == State::gone) report.gone(by_others);
 }
 
-// Time is counted in looks: a machine that was asleep has not been waiting for the page. Nor does a page hang
-// that waits for the machine: the user loses less when he waits up to twice as long.
+// Time is counted in looks, not by the clock: a computer that was asleep has not been waiting for the page.
+// If the page waits for a free processor, it does not hang, either. Such a page gets up to twice the time,
+// because the user loses less by waiting than by a reload.
 void PageWatch::look() {
     if (state == State::gone) return;
     const auto queued = time_in_queue(window->page()->renderProcessPid());
@@ -97,11 +99,12 @@ void PageWatch::look() {
         self->follow_painting(answer == "unpainted");
         self->silence = {};
         self->set_state(State::there);
-        if (!self->timer.isActive()) self->timer.start(2s);  // it has come back by itself
+        if (!self->timer.isActive()) self->timer.start(2s);  // the page has come back by itself
     });
 }
 
-// Scripts run on while the browser paints what takes it minutes. Time counts only while this thread is free.
+// Notices when the user waits too long for a picture: the page's scripts run on even if the browser needs
+// minutes to paint it. Time counts only while this thread is free.
 void PageWatch::follow_painting(bool is_awaited) {
     const auto work = work_so_far() - std::exchange(work_at_look, work_so_far());
     const auto now = std::chrono::steady_clock::now();
@@ -114,9 +117,9 @@ void PageWatch::follow_painting(bool is_awaited) {
 }
 
 void PageWatch::expect_answer() {
-    // Whoever asks again and again does not wait longer for it.
+    // Repeated calls do not prolong the wait.
     if (state != State::there || silence >= patience - patience_of_user) return;
-    if (silence == 0s) work_before = work_so_far();  // nobody has looked while it was out of sight
+    if (silence == 0s) work_before = work_so_far();  // nobody has looked while the page was hidden
     silence = patience - patience_of_user;
     look();
 }
@@ -125,7 +128,8 @@ void PageWatch::load(const QUrl& address) {
     coming = address;
     if (is_ours) return window->load(address);
     load_now();
-    // Else a page that hangs stays: the browser waits for its consent, without end.
+    // A page that hangs would stay for ever, because the browser waits for its consent. So test whether the
+    // page reacts.
     reacts = false;
     window->page()->runJavaScript("0", [self = QPointer(this)](const QVariant&) {
         if (self) self->reacts = true;
@@ -142,7 +146,7 @@ void PageWatch::load_now() {
 void PageWatch::load_again() {
     qint64 process = window->page()->renderProcessPid();
     if (reacts || process <= 0) return load_now();
-    loads_at_end = true;  // a page that hangs would never hear of it
+    loads_at_end = true;  // the page hangs and would never agree to a new one, so end its process first
     ::kill(pid_t(process), SIGKILL);
 }
 

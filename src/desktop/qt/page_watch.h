@@ -7,24 +7,24 @@
 
 namespace kq {
 
-// A watchdog: notices when a window's page is gone, that is, it has crashed, no longer reacts, or shows
-// nothing any more, and whether that is its own fault. Pages from outside are only seen to crash; the rest is
-// their own affair.
+// A watchdog: notices when a window's page has crashed, no longer reacts, or shows nothing any more, and
+// whether that is the page's own fault. For pages from outside it notices only crashes; the rest is their own
+// affair.
 class PageWatch : public QObject {
   public:
     struct Report {
-        std::function<void()> there;  // it was loaded, also once more, and shows something
+        std::function<void()> there;  // the page was loaded, maybe again, and shows something
         std::function<void(bool by_others)> gone;
-        std::function<void()> stuck;    // it reacts, but is not painted
-        std::function<void()> held_up;  // it has to wait since this thread finds no rest
+        std::function<void()> stuck;    // the page reacts, but is not painted
+        std::function<void()> held_up;  // the page has to wait because this thread is always busy
     };
     PageWatch(QWebEngineView* window, bool is_ours, Report report);
 
-    void begin();  // a page is loaded, and may have been for long
+    void begin();  // watches a page from now on; it may have been loaded long ago
 
     bool is_gone() const { return state == State::gone; }
     void expect_answer();            // the user waits for the page: it has less time to react
-    void load(const QUrl& address);  // in the place of the page, whatever has become of it
+    void load(const QUrl& address);  // replaces the page, even if it has died or hangs
     void load_again();
 
   private:
@@ -39,16 +39,17 @@ class PageWatch : public QObject {
     Report report;
     QTimer timer;
     State state = State::loading;
-    std::chrono::milliseconds silence{};     // since it last showed something
-    std::chrono::nanoseconds work_before{};  // of this thread, until then
+    std::chrono::milliseconds silence{};     // since the page last showed something
+    std::chrono::nanoseconds work_before{};  // processor time of this thread when the silence began
     std::chrono::milliseconds pause_before_look{};
-    std::chrono::nanoseconds queued_at_look{};  // the page, until the last one
-    std::chrono::nanoseconds unpainted{};       // so long the user has waited for a picture
+    // How long the page had waited for a processor at the last look.
+    std::chrono::nanoseconds queued_at_look{};
+    std::chrono::nanoseconds unpainted{};  // how long the user has waited for a picture
     std::chrono::steady_clock::time_point answered_at{};
-    std::chrono::nanoseconds work_at_look{};  // of this thread, until the last one
+    std::chrono::nanoseconds work_at_look{};  // processor time of this thread at the last look
     bool reacts = true;
-    bool loads_at_end = false;  // of its process
-    QUrl coming;                // that is to take the place of the page
+    bool loads_at_end = false;  // the new page waits until the process of the old one has ended
+    QUrl coming;                // the address that is to replace the page
 };
 
 }  // namespace kq

@@ -14,8 +14,9 @@ namespace {
 
 constexpr seconds patience_with_engine{10};
 
-// What pages store lies in `folder`. A profile writes its first file before it can be told of its folder,
-// below one with the name of the application: for that moment this is the name of the data folder.
+// Makes a profile whose pages store their data in `folder`. A profile writes its first file before it can be
+// told of its folder, and below a folder with the application's name. So for that moment the application is
+// named like the program's data folder.
 std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& folder) {
     if (folder.empty()) return std::make_unique<QWebEngineProfile>();
     auto application = QCoreApplication::applicationName();
@@ -24,12 +25,13 @@ std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& fol
     QCoreApplication::setApplicationName(application);
     profile->setPersistentStoragePath(QString::fromStdString(folder));
     profile->setCachePath(QString::fromStdString(folder));
-    // What these pages load lies on this computer, nearly all of it.
+    // Nearly everything that these pages load is on this computer already.
     profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
     return profile;
 }
 
-// The browser runs within this process: whatever it has not closed is among our own open files.
+// Whether the browser still has files open in this folder. It runs within this process, so they are among
+// this process's open files.
 bool has_open_files_in(const std::string& folder) {
     std::error_code gone;
     for (auto& open : std::filesystem::directory_iterator("/proc/self/fd", gone))
@@ -49,15 +51,18 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
     ~RequestGuard() override { forget_names(); }
 
     void interceptRequest(QWebEngineUrlRequestInfo& request) override {
-        // The sockets of a service worker belong to no page, and the browser asks nobody about them.
+        // Service workers are refused: their sockets belong to no page, and the browser asks nobody about
+        // them.
         bool escapes = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeServiceWorker;
-        // Whoever follows a link goes there himself. A form brings along what its page has written.
+        // A link that the user follows does not count as a request of the page: the user goes there. A form
+        // does count, because it brings along what the page has written.
         bool is_link = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame &&
                        request.navigationType() != QWebEngineUrlRequestInfo::NavigationTypeFormSubmitted &&
                        request.requestMethod() == "GET";
         const QUrl address = request.requestUrl();
         const std::string host = host_of(address), asker = host_of(request.initiator());
-        // Where these lead the browser does not check, or not with Qt 6.4. Pages at home have forms, too.
+        // The browser does not check where sockets lead, nor forms with Qt 6.4. Forms to the page's own host
+        // are fine, because pages on the user's network have forms, too.
         bool is_socket = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeWebSocket;
         bool is_form = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame &&
                        !is_link && host != asker;

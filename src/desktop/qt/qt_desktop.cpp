@@ -48,10 +48,10 @@
 namespace kq {
 namespace {
 
-constexpr seconds pause_before_ready_page{2};  // for the window that has just opened
-constexpr milliseconds pause_for_engine{10};   // to close its files
+constexpr seconds pause_before_ready_page{2};  // gives the window that has just opened time to load
+constexpr milliseconds pause_for_engine{10};   // gives the browser time to close its files
 constexpr char held_up_program[] = "held up the program";
-// That web sites may store together. The browser itself would let each of them fill the disk.
+// How many bytes web sites may store together. The browser itself would let each of them fill the disk.
 constexpr std::uint64_t most_stored = 1 << 30;
 constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
 
@@ -67,8 +67,8 @@ Screen screen_record(const QScreen& screen) {
             screen.devicePixelRatio()};
 }
 
-// Without a graphics card Qt looks for other ways to draw, and where no language is set it takes the
-// plainest.
+// Whether a warning of Qt is harmless. Without a graphics card Qt tries other ways to draw, and without a
+// language setting it takes the plainest locale.
 bool is_as_it_should_be(const QString& message) {
     constexpr const char* beginnings[] = {"QXcbIntegration: Cannot create platform",
                                           "No suitable graphics backend found",
@@ -96,7 +96,8 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     if (type == QtFatalMsg) finish_log();  // Qt aborts
     bool is_lost =
         message.startsWith("The X11 connection broke") || message.startsWith("The Wayland connection broke");
-    // On Wayland two threads say so, after which Qt ends the program: the second waits until the first has.
+    // On Wayland two threads report the lost connection, and then Qt ends the program. So the second thread
+    // waits until `screen_is_gone` has ended it in good order.
     static std::once_flag end;
     if (is_lost && screen_is_gone) std::call_once(end, screen_is_gone);
 }
@@ -113,12 +114,12 @@ void watch_end_signals(QObject* parent, std::function<void()> wanted) {
     });
     struct sigaction action = {};
     action.sa_handler = [](int) { (void)!write(end_signals[1], "", 1); };
-    action.sa_flags = SA_RESTART | SA_RESETHAND;  // the second one ends the program by itself
+    action.sa_flags = SA_RESTART | SA_RESETHAND;  // a second signal ends the program at once
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
 }
 
-// Where the desktop tells its programs that the session ends, Qt would first close all windows, of which each
-// may refuse.
+// Takes the event with which some desktops tell that the session ends. Qt would first close all windows, and
+// each of them may refuse.
 class EndOfSession : public QObject {
   public:
     EndOfSession(QObject* parent, std::function<void()> came) : QObject(parent), came(std::move(came)) {}
@@ -133,11 +134,11 @@ class EndOfSession : public QObject {
     std::function<void()> came;
 };
 
-// The events that some page has not taken in yet.
+// Counts the events that some page has yet to process.
 struct Backlog {
     std::atomic<long> events = 0, text = 0;
 
-    // It counts until the last copy of this is gone.
+    // Counts an event until the last copy of the result is gone.
     static std::shared_ptr<void> add(std::shared_ptr<Backlog> backlog, qsizetype size) {
         ++backlog->events;
         backlog->text += size;
@@ -231,7 +232,7 @@ class QtDesktop : public Desktop {
     }
 
     void deliver(IpcEvent event) override {
-        // Written once, for all pages.
+        // The event becomes text only once, for all pages.
         PageEvent record = page_event(std::move(event.channel), std::move(event.args));
         on_main_thread([this, record = std::move(record), only = std::move(event.window),
                         waiting = Backlog::add(backlog, record.record.size())] {
@@ -328,7 +329,7 @@ class QtDesktop : public Desktop {
     }
 
   private:
-    // Held by each event that a page has yet to take.
+    // Shared with all events that some page has yet to process.
     std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
 
     // Puts a question to the main thread and waits. A question that is dropped without an answer gives T{}.
@@ -361,9 +362,9 @@ class QtDesktop : public Desktop {
         if (event.kind == WindowEvent::Kind::destroyed) {
             windows.erase(event.window);
             revived.erase(event.window);
-            on_main_thread([this] { end_unused_profiles(); });  // when its page has gone, too
+            on_main_thread([this] { end_unused_profiles(); });  // later, when its page has gone, too
         }
-        // Some are closed before their page counts as loaded.
+        // Some windows are closed before their page counts as loaded, so both events count.
         if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
             QTimer::singleShot(pause_before_ready_page, qApp, [this] { prepare_page(); });
         if (event.kind == WindowEvent::Kind::page_loaded) guard_tables();
@@ -374,7 +375,7 @@ class QtDesktop : public Desktop {
             runtime.post([this, event = std::move(event)] { callbacks.window_event(event); });
     }
 
-    // A page that dies again soon after it was loaded anew waits until somebody wants it.
+    // Loads a dead page again. If it dies again soon after that, it waits until the user clicks a button.
     void revive(const std::string& label) {
         log_warning("[main] the page has died in window " + label);
         Window* dead = find(label);
@@ -386,8 +387,9 @@ class QtDesktop : public Desktop {
         QTimer::singleShot(500, dead, &Window::load_again);
     }
 
-    // A page from elsewhere may ask the browser for more than it can do, without end, and then nobody gets a
-    // turn. Either it is known which, or one of ours waits: then it is the one that works most.
+    // Closes a page from outside that asks the browser for more than it can do, so that no other page gets a
+    // turn. If the event names a page from outside, that is the guilty one. If it names one of ours, close
+    // the page from outside that works most.
     void end_delay(const std::string& held_up) {
         if (Window* window = find(held_up); window && !is_ours(window->world()))
             return close_guilty(*window, held_up_program);
@@ -395,7 +397,7 @@ class QtDesktop : public Desktop {
         for (auto& [label, window] : windows)
             if (!is_ours(window->world())) before[label] = window->work();
         QTimer::singleShot(500, qApp, [this, before = std::move(before)] {
-            // Others wait for the browser, too, and have done nothing.
+            // Innocent pages wait for the browser, too, and have done hardly any work.
             std::pair<std::chrono::nanoseconds, Window*> busiest{milliseconds(100), nullptr};
             for (auto& [label, work] : before)
                 if (Window* window = find(label))
@@ -415,7 +417,8 @@ class QtDesktop : public Desktop {
         return new Window(world, profile, [this](WindowEvent event) { report(std::move(event)); });
     }
 
-    // One that dies is not replaced before the next window has opened.
+    // Preloads a page for the next window. If this page dies, it is not replaced before the next window has
+    // opened.
     void prepare_page() {
         if (ready_page || !world_of_ready_page) return;
         Window* page = ready_page = new_window(*world_of_ready_page);
@@ -426,7 +429,7 @@ class QtDesktop : public Desktop {
         });
     }
 
-    // With the ready page, if it has the same rights.
+    // Returns a window with the preloaded page if that has the same rights, else a new one.
     Window* take_window(const PageWorld& world) {
         bool fits = ready_page && ready_page->is_drawn() && has_same_rights(world, ready_page->world());
         return fits ? std::exchange(ready_page, nullptr).get() : new_window(world);
@@ -448,7 +451,8 @@ class QtDesktop : public Desktop {
             });
         return window;
     }
-    // Of web sites, as long as their window is open. Pages of plugins may write files all the same.
+    // Limits what web sites store, as long as their window is open. Pages of plugins have no limit here,
+    // because plugins may write files anyway.
     Task<> limit_storage(std::string label, std::string folder) {
         const int own = ++storage_watches;
         do {
@@ -459,7 +463,8 @@ class QtDesktop : public Desktop {
         co_return Result<>();
     }
 
-    // Pages of others begin anew only after all that was before them has ended.
+    // Opens a window when it is its turn: pages of others begin anew only after the earlier ones of their
+    // world, and their profile, have ended.
     void make_in_turn(const WindowOptions& options, const std::function<void(std::string)>& answer) {
         const PageWorld& world = options.world;
         bool is_closing = !is_ours(world) && std::ranges::any_of(windows, [&](auto& each) {
@@ -501,7 +506,7 @@ class QtDesktop : public Desktop {
         QRect wanted = request.requestedGeometry();
         if (!wanted.topLeft().isNull()) popout->move(wanted.topLeft());
         request.openIn(popout->page());
-        popout->page()->runJavaScript("opener = null");  // which has a way to the program
+        popout->page()->runJavaScript("opener = null");  // the opener has access to the program
         popout->open();
         report({WindowEvent::Kind::popout_opened, options.label, ""});
     }
@@ -509,7 +514,7 @@ class QtDesktop : public Desktop {
     void prepare_profile(QWebEngineProfile& profile) {
         QObject::connect(&profile, &QWebEngineProfile::downloadRequested,
                          [this](QWebEngineDownloadRequest* download) { downloads.save(*download); });
-        // What pages tell somebody who does not see them.
+        // Lets the desktop show the notifications of pages, or else the program's icon in the panel.
         profile.setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
             if (!notices) notices = std::make_unique<Notices>();
             notices->show(news, [this, news] {
@@ -517,7 +522,7 @@ class QtDesktop : public Desktop {
                 if (own != trays.end() &&
                     own->second.show_message(news->title(), news->message(), [news] { news->click(); }))
                     return;
-                news->show();  // for its page: without it, it can't learn that this has gone
+                news->show();  // without this the page cannot learn that the notification is closed
                 news->close();
             });
         });
@@ -557,20 +562,20 @@ class QtDesktop : public Desktop {
                      .keeps_too_much = [this](auto* profile) { close_all_in(profile); }}};
     Dialogs dialogs{windows};
     Downloads downloads{dialogs, runtime};
-    QPointer<Window> ready_page;  // no window yet, and in none of the lists
+    QPointer<Window> ready_page;  // preloaded; not a window yet, and not in `windows`
     std::optional<PageWorld> world_of_ready_page;
     std::map<std::string, Time> revived;
     std::map<std::string, TrayIcon> trays;  // by name
     std::unique_ptr<Notices> notices;
     int popout_count = 0;
-    int storage_watches = 0;  // so far; the last one counts. Of the runtime thread
+    int storage_watches = 0;  // number of the newest `limit_storage`; older ones end. Runtime thread
     bool has_had_page = false;
     std::vector<std::pair<PageEvent, std::string>>
-        early;  // events from before, each with the window it is for
+        early;  // events from before the first page, each with its window
 };
 
-// The browser reads file names in the encoding of the locale. In one of another encoding than UTF-8, like
-// plain "C", pages would get files without names and could not read them.
+// The browser reads file names in the encoding of the locale. If that is not UTF-8, as with plain "C", pages
+// would get files without names and could not read them.
 void prepare_file_names() {
     std::setlocale(LC_ALL, "");
     if (std::string_view(nl_langinfo(CODESET)) == "UTF-8") return;

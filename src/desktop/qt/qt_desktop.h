@@ -8,17 +8,18 @@
 
 namespace kq {
 
-// To be called before the QApplication exists, with the program's arguments not yet read.
+// Must be called before the QApplication exists, and before the program's arguments are read.
 void prepare_desktop();
 
 // The desktop on Qt. Made and destroyed on the main thread while the QApplication exists; `callbacks` and
-// `assets` stay where they are as long as it lives. `first_folder` is the data folder of the world that the
-// first window will be in: the browser starts with it.
+// `assets` must outlive it. `first_folder` is the data folder of the world that the first window will be in:
+// the browser starts with it.
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
                                          const Assets& assets, const std::string& first_folder);
 
-// The screen may go away first, as at some logouts. Qt only says so, and calls exit() next, which would take
-// apart what the other threads are at work with: `end` comes before, and ends the process.
+// The connection to the screen may end before the program, as at some logouts. Qt only reports that and then
+// calls exit(), which would destroy what the other threads still use. `end` is called before that, and ends
+// the process.
 void when_the_screen_is_gone(std::function<void()> end);
 
 }  // namespace kq

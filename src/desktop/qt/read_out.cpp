@@ -15,12 +15,13 @@ namespace kq {
 namespace {
 
 constexpr char registry[] = "org.a11y.atspi.Registry", object[] = "/org/a11y/atspi/registry";
-constexpr qsizetype most_waiting = 5;  // what is older is no news
+constexpr qsizetype most_waiting = 5;  // texts; older ones are no news any more
 constexpr qsizetype longest = 5000;    // letters, of up to 3 bytes
 constexpr int looks_for_new_reader = 20;
 constexpr std::chrono::milliseconds between_looks{1500};
 
-// Accessibility often stays switched on when the reader has gone: only one who reads pages is told of them.
+// Whether a screen reader runs. Accessibility often stays switched on after the screen reader has ended, but
+// only a screen reader asks for events of documents.
 bool has_reader(const QDBusMessage& answer) {
     if (answer.signature() != "a(ss)") return false;
     const auto wishes = answer.arguments().first().value<QDBusArgument>();
@@ -35,14 +36,14 @@ bool has_reader(const QDBusMessage& answer) {
     return found;
 }
 
-// The voice of the desktop, as it speaks for screen readers. One text after the other. A reader that speaks
-// meanwhile, as at each key, cuts off the one that is said.
+// Speaks texts with the desktop's speech service, which screen readers use, too. One text follows the other.
+// If the screen reader speaks meanwhile, as it does at each key, it cuts off the current text.
 class Voice : public QObject {
   public:
     explicit Voice(QObject* parent) : QObject(parent) {
-        speaker.setStandardOutputFile(QProcess::nullDevice());  // it repeats all there
+        speaker.setStandardOutputFile(QProcess::nullDevice());  // the speaker repeats all texts there
         connect(&speaker, &QProcess::finished, this, &Voice::say_next);
-        // It waits for ever when the speech service ends meanwhile.
+        // The speaker waits for ever if the speech service ends meanwhile.
         patience.setSingleShot(true);
         connect(&patience, &QTimer::timeout, &speaker, &QProcess::kill);
     }
@@ -53,7 +54,8 @@ class Voice : public QObject {
         });
     }
 
-    // It has been switched on, and comes in some seconds. Its own first words would cut off the text.
+    // For a screen reader that has just been switched on and starts within some seconds. Its own first words
+    // would cut off the text, so wait for them.
     void say_to_new_reader(const QString& text, int looks = looks_for_new_reader) {
         QTimer::singleShot(between_looks, this, [this, text, looks] {
             look_for_reader([this, text, looks](bool is_there) {
@@ -74,7 +76,8 @@ class Voice : public QObject {
         });
     }
 
-    // Readers have a bus of their own. Qt's connection to it comes later than a reader.
+    // Asks on the screen readers' own bus. Qt connects to that bus only after a screen reader has started, so
+    // this is a connection of its own.
     void look_for_reader(std::function<void(bool)> found) {
         auto where =
             QDBusMessage::createMethodCall("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress");
@@ -93,8 +96,9 @@ class Voice : public QObject {
         if (speaker.state() == QProcess::NotRunning) say_next();
     }
 
-    // Not as an argument, which all users of this computer can read: it may be a private message. The speaker
-    // takes lines, and parts of one that is longer than 16 KB, for orders when they begin with "!-!".
+    // The text may be a private message, so it is not passed as an argument, which all users of this computer
+    // can read. The speaker takes a line for an order if it begins with "!-!", and so it does with the parts
+    // of a line of more than 16 KB: so the text is short and begins with a space.
     void say_next() {
         if (waiting.isEmpty()) return;
         const auto text = waiting.takeFirst().simplified().left(longest);
@@ -128,7 +132,7 @@ void read_out([[maybe_unused]] QWidget& window, const QString& text) {
 #if QT_VERSION >= QT_VERSION_CHECK(6, 8, 0)
     QAccessibleAnnouncementEvent news(&window, text);
     QAccessible::updateAccessibility(&news);
-#else  // Qt has no words for it yet
+#else  // older versions of Qt have no such event
     voice().say(text);
 #endif
 }

@@ -13,7 +13,7 @@
 namespace kq {
 namespace {
 
-constexpr const char* page_scheme = "kq";  // of own_origin
+constexpr const char* page_scheme = "kq";  // the scheme of `own_origin`
 constexpr const char* file_schemes[] = {"kq-picture", "fnm-soundpack", "fnm-catalog-img"};
 
 void reply(QWebEngineUrlRequestJob* job, const PageFile& file) {
@@ -27,7 +27,7 @@ class PageFiles : public QWebEngineUrlSchemeHandler {
     PageFiles(QObject* parent, const Assets& assets) : QWebEngineUrlSchemeHandler(parent), assets(assets) {}
 
     void requestStarted(QWebEngineUrlRequestJob* job) override {
-        // Frames from elsewhere have no business with our files.
+        // Frames from other origins must not read our files.
         if (QUrl asking = job->initiator(); !asking.isEmpty() && !is_from(asking, own_origin))
             return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         if (!is_from(job->requestUrl(), own_origin)) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
@@ -49,7 +49,7 @@ class ProgramFiles : public QWebEngineUrlSchemeHandler {
         : QWebEngineUrlSchemeHandler(parent), world(std::move(world)), runtime(runtime) {}
 
     void requestStarted(QWebEngineUrlRequestJob* job) override {
-        // Not for frames from elsewhere: whoever loads a picture makes this computer ask for it.
+        // Not for frames from other origins: by loading a picture they could make this computer request it.
         if (!is_from(job->initiator(), world.origin))
             return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         auto address = job->requestUrl().toString(QUrl::FullyEncoded).toStdString();

@@ -11,13 +11,13 @@ class QWebEngineProfile;
 
 namespace kq {
 
-// Makes the program's schemes known; before the QApplication exists.
+// Registers the program's URL schemes. Must be called before the QApplication exists.
 void register_schemes();
 
 bool is_from(const QUrl& address, std::string_view origin);
 
-// Lets the pages of a world load what is theirs: our own pages those that the program brings, and all with a
-// door the files behind it. Worlds that share a profile share these, too.
+// Lets the pages of a world load their files: our own pages get the files that the program brings, and pages
+// with a door get the files behind it. Worlds that share a profile share these files, too.
 void serve_schemes(QWebEngineProfile& profile, const PageWorld& world, const Assets& assets,
                    Runtime& runtime);
 

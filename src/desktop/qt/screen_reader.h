@@ -4,11 +4,11 @@
 
 namespace kq {
 
-bool tells_screen_readers();  // of our pages
+bool tells_screen_readers();  // whether the browser tells screen readers of our pages
 
-// The browser tells screen readers of its pages only when it has started so, and then a scrolling
-// conversation costs everybody a third more. So it does where somebody listens; whoever begins later learns
-// that the program has to start anew.
+// The browser tells screen readers of its pages only if it was started that way, and then a scrolling
+// conversation costs a third more. So it is started that way only if a screen reader runs. If one starts
+// later, the user is told to restart the program.
 class ScreenReader : public QObject {
     Q_OBJECT
 

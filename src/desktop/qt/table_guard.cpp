@@ -10,7 +10,7 @@ namespace {
 
 constexpr char place[] = "/org/a11y/atspi/accessible";
 
-// Stands before Qt's own answers.
+// Answers some questions of screen readers in the place of Qt.
 class TableGuard : public QDBusVirtualObject {
   public:
     explicit TableGuard(QDBusVirtualObject* qt) : QDBusVirtualObject(qApp), qt(qt) {}
@@ -20,7 +20,7 @@ class TableGuard : public QDBusVirtualObject {
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override {
         bool is_extent = message.member() == "GetRowExtentAt" || message.member() == "GetColumnExtentAt";
         if (!is_extent) return qt->handleMessage(message, bus);
-        return bus.send(message.createReply(1));  // no cell of ours takes more
+        return bus.send(message.createReply(1));  // no cell of our tables spans more
     }
 
   private:
@@ -31,7 +31,7 @@ class TableGuard : public QDBusVirtualObject {
 
 void guard_tables() {
     static bool is_done = false;
-    QDBusConnection bus("a11y");  // Qt's own
+    QDBusConnection bus("a11y");  // Qt's own connection to screen readers
     auto* qt = dynamic_cast<QDBusVirtualObject*>(bus.objectRegisteredAt(place));
     if (is_done || !qt) return;
     bus.unregisterObject(place, QDBusConnection::UnregisterTree);

@@ -36,7 +36,8 @@ bool has_embedding_panel() {
     return is_owned;
 }
 
-// While the screen is locked, some desktops take away what was added to the panel.
+// Finds out whether the screen is locked. Some desktops then take away all icons that programs have added to
+// the panel.
 void find_lock(std::function<void(bool is_locked)> answer) {
     auto bus = QDBusConnection::systemBus();
     if (!bus.isConnected()) return answer(false);
@@ -116,8 +117,8 @@ void TrayIcon::make_parts() {
     QObject::connect(&parts->icon, &QSystemTrayIcon::messageClicked, [this] {
         if (auto clicked = std::exchange(parts->message_clicked, nullptr)) clicked();
     });
-    // Nothing changes under the pointer: a menu that was open gets its new lines after it has told what was
-    // chosen.
+    // An open menu does not change under the pointer. It gets its new lines after it has closed and told what
+    // was chosen.
     QObject::connect(
         &parts->menu, &QMenu::aboutToHide, &parts->menu, [this] { fill(); }, Qt::QueuedConnection);
     QObject::connect(

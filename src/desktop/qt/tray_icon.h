@@ -13,13 +13,14 @@ namespace kq {
 // An icon in the desktop's panel, by whichever of the two protocols the panel speaks. Main thread.
 class TrayIcon {
   public:
-    // `colours` are those of the menu, asked for whenever it opens.
+    // `colours` returns the colours of the menu, and is called whenever it opens.
     TrayIcon(std::function<void(TrayEvent)> tell, std::function<QPalette()> colours)
         : tell(std::move(tell)), colours(std::move(colours)) {}
 
-    // `answer` learns whether there is a panel that shows it.
+    // `answer` is called with true if there is a panel that shows the icon.
     void show(Tray wanted, std::function<void(bool)> answer);
-    // For desktops that show no notices themselves. False where this icon can show none either.
+    // Shows a notification, for desktops that show none themselves. Returns false if this icon cannot show
+    // one, either.
     bool show_message(const QString& title, const QString& text, std::function<void()> clicked);
 
   private:
@@ -38,7 +39,7 @@ class TrayIcon {
     std::function<void(TrayEvent)> tell;
     std::function<QPalette()> colours;
     std::unique_ptr<Parts> parts;
-    inline static std::optional<Protocol> spoken;           // Qt keeps to the one that it has begun with
+    inline static std::optional<Protocol> spoken;           // Qt keeps the protocol that it has begun with
     std::shared_ptr<char> wish = std::make_shared<char>();  // gone when the icon is no longer wanted
 };
 

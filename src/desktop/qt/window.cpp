@@ -32,8 +32,9 @@
 namespace kq {
 namespace {
 
-constexpr QSize usual_frame{10, 40};   // of window managers, before a window has one
-constexpr int height_of_panels = 100;  // with a frame: on Wayland nobody tells how much of a screen is free
+constexpr QSize usual_frame{10, 40};  // a window manager's frame, for windows that have none yet
+// Includes a window's frame. Wayland does not tell how much of a screen is free.
+constexpr int height_of_panels = 100;
 constexpr std::chrono::milliseconds patience_with_first_picture{400}, patience_with_next_picture{30};
 constexpr int height_of_drawn_page = 10'000;  // ui/src/main.tsx makes it so high for a moment
 
@@ -65,7 +66,8 @@ bool names_address(const QString& title, const QUrl& address) {
     return name == title || name.endsWith("//" + title) || name.endsWith("//" + title + "/");
 }
 
-// For the menus and dialogs of a window as well, so that they look like its page.
+// Colours that suit a background. A window's menus and dialogs use them as well, so that they look like its
+// page.
 QPalette colours_on(const QColor& background) {
     bool is_dark = background.lightness() < 128;
     QColor surface = is_dark ? "#1a1e27" : "#ffffff";
@@ -92,24 +94,25 @@ QPalette colours_of(const MenuColors& menus) {
     return colours;
 }
 
-// A page can write the address of any local file into what the user drags out of it, and the file would be
-// uploaded. So files only come from other programs, and not from a page in Firefox, which these formats give
-// away. File managers have "text/x-moz-url", too.
+// Whether a page may get the files that are dragged over it. A page can write the address of any local file
+// into what the user drags out of it, and the file would be uploaded. So files may only come from other
+// programs, and not from a page in Firefox, which these formats give away. ("text/x-moz-url" is no sign: file
+// managers have it, too.)
 bool may_bring_files(const QDragEnterEvent& event) {
     return !event.source() && !event.mimeData()->hasFormat("_NETSCAPE_URL") &&
            !event.mimeData()->hasFormat("application/x-moz-internal-item-list");
 }
 
-// A user who clicks and slips may have let go before the drag begins. It would hang on the pointer and land
-// where they click next. Wayland begins none then.
+// If the pointer slips during a click, the user may have let go before the drag begins. The drag would hang
+// on the pointer and end where they click next. Wayland begins no drag then.
 bool has_begun_too_late(const QDragEnterEvent& event) {
     return event.source() && event.buttons() == Qt::NoButton && QGuiApplication::platformName() == "xcb";
 }
 
 }  // namespace
 
-// Many desktops show the icon of the program to which a window says that it belongs, and not the window's
-// own.
+// Many desktops do not show a window's own icon, but that of the program to which the window says that it
+// belongs. So the windows of a world with an icon name another program.
 void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show) {
     if (world.icon.empty()) return show();
     const QString program = QGuiApplication::desktopFileName(), other = program + ".plugin";
@@ -131,7 +134,7 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     connect(page, &GuardedPage::holds_up_program, this, [this] { tell(WindowEvent::Kind::page_held_up); });
     if (is_ours(world)) page->settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
 
-    if (world.origin.empty())  // who shows the host beside the title has to follow it
+    if (world.origin.empty())  // the host is shown beside the title, and has to follow the address
         connect(page, &QWebEnginePage::urlChanged, this,
                 [this] { Q_EMIT this->page()->titleChanged(title()); });
     // A page can have thousands of titles in a second.
@@ -153,7 +156,7 @@ void Window::become(WindowOptions options) {
     wanted = std::move(options);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
     setAttribute(Qt::WA_TranslucentBackground, colour(wanted.background).alpha() < 255);
-    // For one that comes up by itself, a desktop that lays windows out side by side would move all others.
+    // A tiling desktop would move all its windows for one that comes up by itself, unless that is a dialog.
     Qt::WindowFlags flags = wanted.takes_focus ? Qt::Window : Qt::Dialog;
     if (!wanted.native_frame) {
         flags |= Qt::FramelessWindowHint;  // any hint about buttons would bring the frame back
@@ -208,8 +211,8 @@ void Window::connect_page(Runtime& runtime) {
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
     connect(page_bridge, &PageBridge::reads_out, this,
             [this](const QString& text) { read_out(*this, text); });
-    // The only thing that the browser tells of a picture once it can be shown is how large the page has
-    // become.
+    // The browser does not tell when a page is painted, but how large the page has become, once that picture
+    // can be shown. So our pages become very high for a moment.
     connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {
         if (opens_when_drawn && size.height() >= height_of_drawn_page) open_with_next_picture();
     });
@@ -227,13 +230,14 @@ QUrl Window::address_of(std::string_view page) const {
 void Window::load_page() {
     load(address_of(wanted.page));
     if (!wanted.stays_awake) return;
-    // Its pictures are taken until it has drawn all, and not shown. The page never hears that it is hidden.
+    // The window is shown outside of the screen until its page has drawn everything. So the page never hears
+    // that it is hidden.
     rehearse();
     connect(page(), &QWebEnginePage::loadFinished, this,
             [this] { QTimer::singleShot(patience_with_first_picture, this, &Window::end_rehearsal); });
 }
 
-// The browser activates the window of a page that it begins anew, whatever the user types elsewhere.
+// The browser gives the focus to the window of a page that it loads again, even if the user types elsewhere.
 void Window::load_again() {
     if (!isActiveWindow()) decline_focus();
     page_watch->load_again();
@@ -258,14 +262,16 @@ void Window::belong_to(Window* other) {
     windowHandle()->setTransientParent(owner->windowHandle());
 }
 
-// It belongs to the other one only if the user comes from there: some desktops bring that up with it, over
-// what he works on, and what belongs to a minimised window is as far away.
+// The window belongs to its owner only if the user comes from there. Otherwise some desktops would bring the
+// owner up with it, over what the user works on; and if the owner is minimised, the window would be out of
+// sight, too.
 void Window::find_owner() {
     if (!owner) return;
     windowHandle()->setTransientParent(owner->isActiveWindow() ? owner->windowHandle() : nullptr);
 }
 
-// The page of a hidden window draws nothing: until then it is shown, but not on the screen.
+// The page of a hidden window draws nothing. So until it has drawn, the window is shown, but not on the
+// screen.
 void Window::rehearse() {
     opens_when_drawn = true;
     setAttribute(Qt::WA_DontShowOnScreen);
@@ -279,7 +285,8 @@ void Window::open_when_drawn() {
     });
 }
 
-// The browser has painted it, and hands it over within a moment.
+// Opens the window as soon as it has the page's picture. The browser has painted it, and hands it over within
+// a moment.
 void Window::open_with_next_picture() {
     auto open_once = [this] {
         if (opens_when_drawn) open();
@@ -297,7 +304,8 @@ void Window::open() {
     if (wanted.takes_focus) activateWindow();
 }
 
-// A page that was hidden between its rehearsal and the screen would begin its first picture anew.
+// After its rehearsal the window is hidden for a moment, before it appears on the screen. The page must not
+// hear of that, or it would begin its first picture anew.
 void Window::hideEvent(QHideEvent* event) {
     if (opens_when_drawn)
         QWidget::hideEvent(event);
@@ -307,7 +315,7 @@ void Window::hideEvent(QHideEvent* event) {
 
 void Window::setVisible(bool visible) {
     if (visible && !isVisible()) find_owner();
-    if (!visible && isActiveWindow()) expect_window();  // he may go from here to another
+    if (!visible && isActiveWindow()) expect_window();  // the user may go from here to another window of ours
     show_as(wanted.world, *this, [&] { QWebEngineView::setVisible(visible); });
 }
 
@@ -323,19 +331,20 @@ void Window::change(const WindowChange& change) {
     if (change.minimum_size || change.size || change.position) place(change);
     if (change.background) {
         background = colour(*change.background);
-        // Nothing shines through a window that was not made for it.
+        // Only a window that was made translucent can have a translucent background.
         if (!testAttribute(Qt::WA_TranslucentBackground)) background.setAlpha(255);
         setPalette(change.menus ? colours_of(*change.menus) : colours_on(background));
-        // The browser would wait for the hidden page's next picture sixty times a second.
+        // Not while the page is hidden: the browser would wait for its next picture, and ask for it sixty
+        // times a second.
         if (isVisible()) colour_page();
     }
-    // Not by a script: a page that is still loading would miss it.
+    // The route is not set by a script, because a page that is still loading would miss it.
     if (change.route)
         page_watch->load(address_of(wanted.page.substr(0, wanted.page.find('#')) + "#" + *change.route));
     if (change.address) page_watch->load(QUrl(text(*change.address)));
     if (change.keep_on_close) keep_on_close = *change.keep_on_close;
     if (change.always_on_top) {
-        // Through the native window: the widget would hide itself to take the flag.
+        // Set the flag on the native window: the widget would hide itself to take it.
         overrideWindowFlags(windowFlags().setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top));
         winId();
         windowHandle()->setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top);
@@ -355,18 +364,19 @@ void Window::change(const WindowChange& change) {
         page()->setVisible(false);
     }
     if (change.visible && !opens_when_drawn) {
-        // A window manager would look for a new place each time.
+        // Keep the window's place: a window manager would look for a new one each time.
         bool comes_back = *change.visible && !isVisible() && has_been_shown;
         if (comes_back && !isMaximized() && !isFullScreen() && QGuiApplication::screenAt(geometry().center()))
             windowHandle()->setPosition(geometry().topLeft());
         const bool takes_focus = change.focus || (wanted.takes_focus && !change.quietly);
         setAttribute(Qt::WA_ShowWithoutActivating, !takes_focus);
-        // Wayland would give it the keys all the same: it waits in the task bar, and one that comes up by
-        // itself does not come. Whoever opens that sees so in its state.
+        // On Wayland a new window gets the focus in any case. So a window that must not take it waits in the
+        // taskbar, minimised, and one that comes up by itself is not shown. The caller sees that in the
+        // window's state.
         const bool would_disturb = *change.visible && !isVisible() && !takes_focus && is_on_wayland();
         if (would_disturb && wanted.takes_focus) set_state(Qt::WindowMinimized, true);
         if (!would_disturb || wanted.takes_focus) setVisible(*change.visible);
-        // Behind what he works on, while plugins may lay theirs over a game.
+        // Our windows come up behind what the user works on. Plugins may show theirs over a game.
         if (change.quietly && !was_visible && is_ours(wanted.world)) lower();
     }
     if ((change.focus || change.visible == true) && page_watch->is_gone()) page_watch->load_again();
@@ -375,15 +385,17 @@ void Window::change(const WindowChange& change) {
     if (change.focus) {
         if (windowHandle())
             windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);  // see `decline_focus`
-        // Without a right to come to the front nothing else helps, and the user begins to type. Ours ask for
-        // him only, and he may have minimised them.
+        // Without an activation token only `come_back` brings the window to the front. Our own windows may
+        // use it, because they ask for the focus only if the user wants them, and the user may have minimised
+        // them. A click needs it soon, because the user begins to type.
         const bool is_expected = is_window_expected();
         if (was_visible && !isActiveWindow() && !open_question && (is_expected || is_ours(wanted.world))) {
             is_put_away = true;
             if (is_expected) patience = std::chrono::milliseconds(100);
         }
         activateWindow();
-        // GNOME leaves a minimised window where it is, and only points to it; asked once more it obeys.
+        // GNOME does not restore a minimised window at the first request, but only points to it. It obeys the
+        // second request.
         if (was_minimized)
             QTimer::singleShot(200, this, [this] {
                 if (is_called) activateWindow();
@@ -398,7 +410,7 @@ void Window::change(const WindowChange& change) {
         windowHandle()->startSystemMove();
 }
 
-// The browser knows none that is half transparent: the window has it behind the page.
+// The browser knows no translucent colours, so the window draws them behind the page.
 void Window::colour_page() {
     const bool is_opaque = background.alpha() == 255;
     page()->setBackgroundColor(is_opaque ? background : Qt::transparent);
@@ -408,7 +420,8 @@ void Window::colour_page() {
 void Window::paintEvent(QPaintEvent* event) {
     if (background.alpha() < 255) {
         QColor shown = background;
-        // Without its frame nobody would know that it takes what he types.
+        // In full screen the window has no frame. If it were translucent, nobody would know that it has the
+        // focus.
         if (isFullScreen()) shown.setAlpha(255);
         QPainter(this).fillRect(rect(), shown);
     }
@@ -424,8 +437,8 @@ void Window::place(const WindowChange& change) {
         room.rheight() -= height_of_panels;
     else if (wanted.native_frame)
         room -= isVisible() ? frameGeometry().size() - size() : usual_frame;
-    // GNOME tells of a screen as large as without its scale, and a window that cannot become small enough
-    // hangs over its edges.
+    // GNOME tells the size of a scaled screen as if it had no scale. A window with too large a minimum size
+    // would hang over the screen's edges.
     const QSize least_room = is_on_wayland() ? room / devicePixelRatio() : room;
     if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size).boundedTo(least_room));
     // A maximised window on Wayland must draw the size that it was given, or the compositor may end the
@@ -484,9 +497,10 @@ void Window::ask(QDialog* dialog) {
     dialog->show();
 }
 
-// Who opens it by a key finds the first line ready to be chosen, and screen readers read it out.
+// If the user opens the menu by a key, its first line is selected, and screen readers read it out.
 void Window::open_menu(QMenu& menu, QPoint place) {
-    // It takes the keys from the page. Pages from outside may close when they lose the focus.
+    // The menu takes the focus from the page. Pages from outside are not told, because they may close when
+    // they lose it.
     if (is_ours(wanted.world)) {
         tell(WindowEvent::Kind::lost_focus);
         connect(&menu, &QMenu::aboutToHide, this, [this] {
@@ -510,12 +524,13 @@ void Window::closeEvent(QCloseEvent* event) {
     }
     event->ignore();
     tell(WindowEvent::Kind::close_requested);
-    // Whoever answers the request may count on the page, so a page that hangs must be told from a slow user.
+    // The program may leave the answer to the page. So find out whether the page hangs or the user is only
+    // slow.
     page_watch->expect_answer();
 }
 
-// The browser takes the first of the addresses that are announced. A source that has none to give, as after a
-// fast pull, would end the program.
+// The browser takes the first of the addresses that a drag announces. If the source then has none to give, as
+// after a fast pull, that would end the program.
 void Window::dragEnterEvent(QDragEnterEvent* event) {
     if (has_begun_too_late(*event)) {
         QTimer::singleShot(0, [] { QDrag::cancel(); });
@@ -528,8 +543,8 @@ void Window::dragEnterEvent(QDragEnterEvent* event) {
     knows_drag ? QWebEngineView::dragEnterEvent(event) : event->ignore();
 }
 
-// The page learns where files have landed, and their names, but not where they lie: it could only read them
-// whole. So it also gets their paths, for the program to fetch them itself.
+// The browser tells the page where files were dropped, and their names, but not their paths, and the page
+// could only read them whole. So the page also gets their paths, and the program reads the files itself.
 void Window::dropEvent(QDropEvent* event) {
     if (!std::exchange(knows_drag, false)) return event->ignore();
     Json paths = Json::array();
@@ -541,7 +556,8 @@ void Window::dropEvent(QDropEvent* event) {
     QWebEngineView::dropEvent(event);
 }
 
-// Some window managers give it to whatever appears, unless that cannot have it. A click into it comes later.
+// Refuses the focus for a moment. Some window managers give it to every window that appears, unless that
+// window cannot have it. A click into the window comes later.
 void Window::decline_focus() {
     auto accept = [this](bool accepts) {
         if (windowHandle()) windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !accepts);
@@ -550,7 +566,8 @@ void Window::decline_focus() {
     QTimer::singleShot(500, this, [accept] { accept(true); });
 }
 
-// Beyond the last control of the page lies the first one: nothing around the page could hear keys.
+// After the last control of the page, Tab leads to the first one: nothing around the page could use the
+// keyboard.
 bool Window::focusNextPrevChild(bool next) {
     QWidget* shown = focusProxy();
     if (!shown) return false;
@@ -559,8 +576,8 @@ bool Window::focusNextPrevChild(bool next) {
     return true;
 }
 
-// On Wayland no program can undo what its user has minimised, and not every desktop does it when asked for
-// the focus. A window that shows anew is there.
+// On Wayland no program can restore a window that its user has minimised, and not every desktop does it when
+// the window asks for the focus. But a window that is hidden and shown anew is visible.
 void Window::come_back() {
     if (!is_put_away || !is_called || !is_on_wayland()) return;
     is_put_away = false;
@@ -568,18 +585,20 @@ void Window::come_back() {
     show();
 }
 
-// Tiling desktops don't minimise windows. The page has been hidden by then, and the user would look at an
-// empty window: on Wayland even Qt thinks that it was minimised and has come back.
+// Shows the page again if the window was not really minimised. Tiling desktops do not minimise windows, but
+// the page has been hidden by then, and the user would look at an empty window. On Wayland even Qt thinks
+// that the window was minimised and has come back.
 void Window::stay_in_sight(int look, int more_looks) {
     if (look != newest_look || !isActiveWindow()) return;
-    // On a busy machine the news that it has lost the focus may only wait for its turn.
+    // On a busy machine the event for the lost focus may still be on its way, so look several times.
     if (more_looks > 0)
         return QTimer::singleShot(200, this, [=, this] { stay_in_sight(look, more_looks - 1); });
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
     if (!page()->isVisible()) page()->setVisible(true);
 }
 
-// The browser has one ready that nobody will look at: it would ask whether it is taken sixty times a second.
+// Takes the last picture of a page that was hidden. Otherwise the browser would ask sixty times a second
+// whether somebody takes it.
 void Window::take_last_picture() {
     if (isVisible()) return;
     if (auto* shown = findChild<QQuickWidget*>()) shown->grabFramebuffer();
@@ -590,7 +609,7 @@ bool Window::event(QEvent* event) {
         case QEvent::Show:
             has_been_shown |= !opens_when_drawn;
             colour_page();
-            if (event->spontaneous()) break;  // the user brings it back himself
+            if (event->spontaneous()) break;  // the user restores the window
             if (!opens_when_drawn) tell(WindowEvent::Kind::shown);
             if (testAttribute(Qt::WA_ShowWithoutActivating)) decline_focus();
             break;
@@ -609,14 +628,14 @@ bool Window::event(QEvent* event) {
         case QEvent::WindowActivate:
             is_put_away = false;
             tell(WindowEvent::Kind::focused);
-            // After the window's title, which its reader says first.
+            // Wait until the screen reader has begun with the window's title.
             if (tells_screen_readers())
                 QTimer::singleShot(200, this, [this] {
                     if (isActiveWindow()) tell_place(*this);
                 });
             [[fallthrough]];
         case QEvent::WindowStateChange:
-            // Three seconds later what was minimised has lost the focus.
+            // Look for three seconds: by then a minimised window has lost the focus.
             QTimer::singleShot(1000, this, [this, look = ++newest_look] { stay_in_sight(look, 10); });
             break;
         case QEvent::WindowDeactivate:
@@ -632,7 +651,7 @@ bool Window::event(QEvent* event) {
     return QWebEngineView::event(event);
 }
 
-// The browser's own menu is for those who browse.
+// Our own pages have a menu of their own: the browser's menu is made for browsing the web.
 void Window::contextMenuEvent(QContextMenuEvent* event) {
     const QWebEngineContextMenuRequest* clicked = lastContextMenuRequest();
     if (!is_ours(wanted.world) || !clicked) return QWebEngineView::contextMenuEvent(event);
@@ -648,25 +667,28 @@ void Window::contextMenuEvent(QContextMenuEvent* event) {
 }
 
 bool Window::eventFilter(QObject* receiver, QEvent* event) {
-    // The browser opens one whenever a page asks for a colour: one click would let it fill the screen.
+    // Closes the browser's colour dialogs. A page opens one whenever it asks for a colour, and could fill the
+    // screen with them after one click.
     if (!is_ours(wanted.world) && event->type() == QEvent::Polish)
         if (auto* dialog = qobject_cast<QColorDialog*>(receiver)) {
             dialog->setAttribute(Qt::WA_DontShowOnScreen);
             QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);
         }
 
-    // With Ctrl, which many hold to talk, the browser would zoom until nobody can read the page.
+    // Ignore Ctrl at the mouse wheel. Many users hold Ctrl to talk, and the browser would zoom until nobody
+    // can read the page.
     if (event->type() == QEvent::Wheel && is_ours(wanted.world)) {
         auto* wheel = static_cast<QWheelEvent*>(event);
         wheel->setModifiers(wheel->modifiers() & ~Qt::ControlModifier);
     }
 
-    // The page waits for the answer, and would take what is typed and clicked there only then.
+    // While a question is open, the page waits for the answer. It would take keys and clicks only afterwards,
+    // so drop them.
     if (open_question && event->isInputEvent() && receiver->isWidgetType() &&
         !static_cast<QWidget*>(receiver)->isWindow())
         return true;
 
-    // Keys and clicks in a menu come by here, too: they open none.
+    // Keys and clicks in a menu pass through here, too. Only those in the page can open a menu.
     if (receiver == focusProxy()) {
         if (event->type() == QEvent::MouseButtonPress) opens_by_key = false;
         if (event->type() == QEvent::KeyPress)
@@ -677,12 +699,14 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
         }
     }
 
-    // Over a menu the browser forgets to tell the page when the window loses the focus next.
+    // The browser must not hear that a menu takes the focus: it would then forget to tell the page when the
+    // window loses the focus next.
     if ((event->type() == QEvent::FocusOut || event->type() == QEvent::FocusIn) && receiver == focusProxy() &&
         static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason)
         return true;
 
-    // The browser leaves the way back to us, and a page may have none.
+    // Escape ends a page's full screen. The browser leaves that to the program, and the page may offer no
+    // other way.
     if (page_fills_screen && event->type() == QEvent::KeyPress &&
         static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) {
         triggerPageAction(QWebEnginePage::ExitFullScreen);

@@ -19,32 +19,33 @@ namespace kq {
 class Window : public QWebEngineView {
     Q_OBJECT
   public:
-    // What happens in it goes to `report`; `destroyed` comes last and once.
+    // The window's events go to `report`; `destroyed` comes last and once.
     using Report = std::function<void(WindowEvent)>;
     Window(const PageWorld& world, QWebEngineProfile* profile, Report report);
     ~Window() override;
 
-    // Until then it is a page without a name, which nobody hears of.
+    // Turns a preloaded page into a window with a name. Before that the page has no name, and nobody hears of
+    // it.
     void become(WindowOptions options);
     bool is_drawn() const { return has_drawn; }
 
-    void connect_page(Runtime& runtime);  // gives it the door of its world
+    void connect_page(Runtime& runtime);  // gives the page the door of its world
     void load_page();
-    void load_again();      // also a page that is gone
-    void wait_for_click();  // to load it again: it does not come back for long
+    void load_again();      // also if the page has died
+    void wait_for_click();  // shows a button that loads the page again, because the page keeps dying
     void belong_to(Window* owner);
     void open();
-    void open_when_drawn();  // so that nobody sees it empty
+    void open_when_drawn();  // so that the user never sees it empty
 
     void change(const WindowChange& change);
-    // Its page waits for the answer by itself. The window can be closed all the same, also if there is always
-    // one more question.
+    // Shows a dialog for which the window's page waits. The window can still be closed, even if its page
+    // always asks one more question.
     void ask(QDialog* dialog);
     void open_menu(QMenu& menu, QPoint place);
     void close_now() { closing.close_without_page(); }
     WindowState state() const;
     void run_script(const std::string& script, const std::string& origin, std::function<void(Json)> answer);
-    std::chrono::nanoseconds work() const;  // of the page's process, so far
+    std::chrono::nanoseconds work() const;  // processor time of the page's process so far
     const std::string& label() const { return wanted.label; }
     const PageWorld& world() const { return wanted.world; }
     bool is_closing() const { return closing.is_over(); }
@@ -88,23 +89,23 @@ class Window : public QWebEngineView {
     QPointer<Window> owner;
     QPointer<QDialog> open_question;
     QColor background;
-    bool knows_drag = false;  // the browser has heard what is dragged over it
-    bool has_drawn = false;   // its page, at least once
+    bool knows_drag = false;  // the browser knows what is dragged over the window
+    bool has_drawn = false;   // the page has drawn at least once
     bool has_been_shown = false;
     bool opens_when_drawn = false;
-    bool is_put_away = false;  // the desktop may leave it there when asked for it
-    bool is_called = false;    // to the front, and not sent away since
+    bool is_put_away = false;  // the desktop may leave it out of sight when it asks for the focus
+    bool is_called = false;    // it was asked to the front, and not sent away since
     int newest_look = 0;       // see `stay_in_sight`
     bool keep_on_close = false;
-    bool page_closes = false, user_closes = false;  // who has ended it; neither = the program
+    bool page_closes = false, user_closes = false;  // who closes the window; neither = the program
     Closing closing{this};
     WindowEdges edges{this};
-    QPointer<QPushButton> way_back;  // in the place of a page that is gone
-    bool page_fills_screen = false;  // by its own wish
-    bool opens_by_key = false;       // the next menu
+    QPointer<QPushButton> way_back;  // shown in the place of a page that has died
+    bool page_fills_screen = false;  // because the page has asked for it
+    bool opens_by_key = false;       // the user opens the next menu by a key
 };
 
-// Shows something that belongs to this world, under the name that the world has on the desktop.
+// Calls `show` so that the desktop shows the window with the icon of its world, not with that of the program.
 void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show);
 
 }  // namespace kq

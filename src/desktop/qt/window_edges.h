@@ -12,7 +12,8 @@ class WindowEdges {
   public:
     explicit WindowEdges(QWidget* window) : window(window) {}
 
-    // What the pointer does over `page`, a widget in the window. True when the page is not to hear of it.
+    // Handles a mouse event over `page`, a widget in the window. Returns true if the page must not get the
+    // event.
     bool take(QWidget* page, const QMouseEvent& event);
 
   private:
