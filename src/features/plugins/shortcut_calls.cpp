@@ -132,7 +132,7 @@ bool asks_for_plugin(std::string_view accelerator) {
         return (code >= 0x70 && code <= 0x87) || (code >= 0x60 && code <= 0x69);  // F1 to F24, Numpad0 to 9
     };
     // While they write, users press Ctrl or Alt with many keys, and they change the keyboard layout with Meta
-    // and the space bar. So only Meta or Ctrl+Alt together with an ordinary key counts.
+    // and the space bar. So an ordinary key counts only together with Meta or with Ctrl+Alt.
     auto is_key = [](KeyCode code) {
         return !is_ctrl(code) && !is_meta(code) && !is_alt(code) && !is_shift(code) && code != 0x20;
     };
