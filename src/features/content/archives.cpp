@@ -23,7 +23,8 @@ namespace {
 
 using Reader = std::unique_ptr<archive, decltype(&archive_read_free)>;
 
-// The library converts names into the encoding of the thread's locale.
+// Sets the thread's locale to UTF-8 as long as the object exists: the library converts names into the
+// encoding of that locale.
 class Utf8Locale {
   public:
     Utf8Locale() : utf8(::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr)), before(::uselocale(utf8)) {}
@@ -50,7 +51,8 @@ std::unexpected<Error> too_large() {
     return fail("failure.archiveLarge", failure::archive);
 }
 
-// Old programs write names in the encoding of the first PCs, and nothing says so.
+// An entry's name in UTF-8. Old programs write names in the encoding of the first PCs (code page 437), and
+// nothing in the archive says so.
 std::string readable_name(std::string_view name) {
     static constexpr std::u16string_view upper_half =
         u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀"
@@ -62,7 +64,7 @@ std::string readable_name(std::string_view name) {
     return text.toStdString();
 }
 
-// Where below the folder an entry belongs. None when that is nowhere.
+// The path of an entry below the folder; nullopt if it must not be unpacked there.
 std::optional<fs::path> place_of(std::string_view name, const ArchiveLimits& limits) {
     constexpr std::size_t longest_segment = 255;
     std::string slashes(name);
@@ -88,18 +90,18 @@ std::optional<fs::path> place_of(std::string_view name, const ArchiveLimits& lim
     return place;
 }
 
-// Beside what they pack, Macs put a folder with what only they know about it.
+// macOS adds a folder to its archives, with data that only macOS can use.
 bool is_for_macs(const std::optional<fs::path>& place) {
     return place && *place->begin() == "__MACOSX";
 }
 
-// Archives of a whole folder begin with it: "./".
+// An archive of a whole folder begins with an entry for the folder itself: "./".
 bool is_top(std::string_view name) {
     return name == "." || name == "./";
 }
 
-// What the reader gives for this entry; `room` is what the limit leaves and shrinks by it. `source` has the
-// bytes of the archive itself.
+// Writes the content of an entry into a file. `room` is how many bytes the limit still allows, and shrinks by
+// the size of the file. `source` has the bytes of the archive itself.
 Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& source, const fs::path& place,
                      std::uint64_t& room) {
     std::ofstream file(place, std::ios::binary | std::ios::trunc);
@@ -111,7 +113,8 @@ Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& sour
         size += piece.size();
         return file.write(piece.data(), std::streamsize(piece.size())) ? Result<>() : file_error();
     };
-    // The one method of ZIP archives that the reader only knows by name. It stands at the content then.
+    // Deflate64 is the one ZIP method that the library recognises but cannot unpack. It has then read up to
+    // the beginning of the content.
     if (std::string_view(archive_format_name(reader)).ends_with("(deflation-64-bit)")) {
         Result<> outcome;
         source.pubseekpos(archive_filter_bytes(reader, 0), std::ios::in);
@@ -142,7 +145,8 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         if (outcome == ARCHIVE_EOF) return {};
         if (outcome < ARCHIVE_WARN) return reader_error(reader);
         if (count == limits.entries) return fail("failure.archiveMany", failure::archive);
-        // Also what is left out may have to be decompressed on the way to the next entry.
+        // Entries that are left out count as well: they may have to be decompressed on the way to the next
+        // entry.
         auto size = archive_entry_size_is_set(entry) ? archive_entry_size(entry) : 0;
         if (size < 0 || std::uint64_t(size) > room) return too_large();
 
@@ -167,7 +171,7 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         auto target = folder / *place;
         TRY(make_folder(is_folder ? target : target.parent_path()));
         if (is_folder) {
-            room -= std::uint64_t(size);  // one with a content, which nobody needs
+            room -= std::uint64_t(size);  // a folder with content of its own, which nobody needs
             continue;
         }
         TRY(write_entry(reader, entry, source, target, room));
@@ -187,7 +191,7 @@ Result<> unpack(const std::function<int(archive*)>& open, std::streambuf& source
         archive_read_support_filter_bzip2(reader.get());
         archive_read_support_filter_zstd(reader.get());
     }
-    // It may want a gigabyte of memory.
+    // Unpacking xz may need a gigabyte of memory.
     if (limits.program) archive_read_support_filter_xz(reader.get());
     if (open(reader.get()) != ARCHIVE_OK) return reader_error(reader.get());
 
@@ -203,7 +207,7 @@ Result<> unpack(const std::function<int(archive*)>& open, std::streambuf& source
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits) {
     std::error_code ignored;
     if (!fs::is_regular_file(archive, ignored))
-        return fail("failure.archiveDamaged", failure::archive);  // a pipe never ends
+        return fail("failure.archiveDamaged", failure::archive);  // reading a pipe might never end
     constexpr std::size_t block = 64 << 10;
     std::filebuf file;
     file.open(archive, std::ios::in | std::ios::binary);

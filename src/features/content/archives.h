@@ -18,17 +18,17 @@ struct ArchiveLimits {
     std::size_t entries = 20'000;
     std::size_t depth = 32;          // of folders in folders
     std::size_t path_length = 1024;  // in bytes
-    // For what the user will run: files stay executable, and an archive of which something would be left out
-    // is an error.
+    // For programs that the user will run: files stay executable, and it is an error if something in the
+    // archive would be left out.
     bool program = false;
-    bool complete = false;  // the same error, but links are left out in silence
+    bool complete = false;  // an error, too, if something would be left out, except for links
     bool only_zip = false;  // no tar
 };
 
-// Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Links and
-// devices are left out, and so is what would lie outside of the folder (path traversal), too deep or under
-// too long a name, and what only Macs read. An archive that is damaged or too large is an error, and then
-// there is no folder. Blocks: for the pool.
+// Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Left out
+// are links and devices, what would lie outside of the folder (path traversal), too deep or under too long a
+// name, and what only macOS reads. An archive that is damaged or too large is an error, and then there is no
+// folder. Blocks: for the pool.
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits = {});
 Result<> unpack_archive_bytes(std::string_view archive, const fs::path& folder,
                               const ArchiveLimits& limits = {});

@@ -13,7 +13,7 @@ class Bits {
   public:
     explicit Bits(std::streambuf& source) : bytes(source) {}
 
-    // The first bit is the lowest. Zeros after the end.
+    // Reads a number, beginning with its lowest bit. After the end of the data all bits are zero.
     unsigned take(int count) {
         for (; held < count; held += 8) {
             int byte = bytes.sbumpc();
@@ -35,7 +35,7 @@ class Bits {
     int held = 0;
 };
 
-// A Huffman code, which follows from how many bits each symbol has; 0 = not in use.
+// A Huffman code, built from the number of bits that each symbol has; 0 = the symbol is not in use.
 class Code {
   public:
     explicit Code(std::span<const std::uint8_t> lengths) {
@@ -111,7 +111,7 @@ class Inflater {
     }
 
     bool described() {
-        // The code of the data is itself written in a code.
+        // The Huffman code of the data is itself written in another Huffman code.
         constexpr std::array<std::uint8_t, 19> order = {16, 17, 18, 0, 8,  7, 9,  6, 10, 5,
                                                         11, 4,  12, 3, 13, 2, 14, 1, 15};
         auto symbols = bits.take(5) + 257, distances = bits.take(5) + 1, lines = bits.take(4) + 4;
@@ -153,8 +153,8 @@ class Inflater {
         return false;
     }
 
-    // Small numbers stand for themselves; then each doubling has as many `steps`, and the rest follows in
-    // bits.
+    // Reads a length or a distance. Small numbers stand for themselves. Larger ones stand for ranges, and
+    // extra bits tell the place in the range. After as many numbers as `steps` the ranges are twice as large.
     unsigned scaled(unsigned number, unsigned steps) {
         if (number < 2 * steps) return number;
         auto rest = number / steps - 1;

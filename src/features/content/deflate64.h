@@ -6,8 +6,9 @@
 
 namespace kq {
 
-// Unpacks Deflate64, the kind of Deflate with a longer reach that Windows packs large files with. `write`
-// takes the content in pieces; false ends it. False when it was ended or the data is damaged.
+// Unpacks Deflate64, a kind of Deflate that looks further back. Windows packs large files with it. `write`
+// gets the content in pieces, and returns false to stop. Returns false if it was stopped or the data is
+// damaged.
 bool inflate64(std::streambuf& packed, const std::function<bool(std::string_view)>& write);
 
 }  // namespace kq

@@ -13,19 +13,21 @@ struct Offer {
 };
 Result<Offer> read_offer(const Json& payload);
 
-// For what the catalog leads to: reaches nothing that is nearer to this computer than the catalog itself.
+// For requests to addresses that the catalog names. They reach nothing that is nearer to this computer than
+// the catalog itself: so a catalog on the internet cannot lead the program to machines in the user's own
+// network.
 Http no_nearer_than(Runtime& runtime, Http http, std::string catalog);
 
 struct DownloadLimits {
     std::uint64_t size = ArchiveLimits().size;  // no archive that is larger could be unpacked
-    milliseconds time{0};                       // for all of it; 0 = as long as something comes
+    milliseconds time{0};                       // for the whole download; 0 = no limit as long as data comes
 };
-// Downloads it into a new file. `progress` hears how much of it is there, from 0 to 1, on another thread; 0
-// throughout when nobody knows. Gives what the server has said about it.
+// Downloads an offer into a new file. `progress` gets the part that has arrived, from 0 to 1, on another
+// thread; it stays 0 if the size is not known. Returns the server's answer, which tells more about the file.
 Task<HttpAnswer> download_offer(const Http& http, std::string address, fs::path file,
                                 std::function<void(double)> progress, DownloadLimits limits = {});
 
-// With which all that belongs to the catalog is asked for.
+// The HTTP headers for all requests that have to do with the catalog.
 HttpHeaders content_headers();
 
 }  // namespace kq

@@ -4,10 +4,12 @@
 
 namespace kq {
 namespace failure {
-inline constexpr std::string_view import_cancelled = "import-cancelled";  // by the user, who knows
-}
+// by the user, so there is nothing to tell them
+inline constexpr std::string_view import_cancelled = "import-cancelled";
+}  // namespace failure
 
-// What the user wants to import: the member "path" of the request, else a file that he chooses.
+// What the user wants to import: the member "path" of the request, else a file that the user picks in a
+// dialog.
 Task<std::string> choose_import_source(Desktop& desktop, const IpcRequest& request, std::string title,
                                        FileFilter filter);
 

@@ -13,7 +13,8 @@ namespace {
 constexpr const char* unfinished_mark = ".kq-unfinished";
 constexpr const char* scratch = "scratch";
 
-// The entry of the folder that has this name, if need be in other letters.
+// The entry of the folder that has this name. If there is none, one whose name differs only in upper and
+// lower case.
 std::optional<fs::path> find_entry(const fs::path& folder, const fs::path& name) {
     std::error_code error;
     if (fs::exists(folder / name, error)) return name;
@@ -38,10 +39,10 @@ std::optional<fs::path> find_file(const fs::path& folder, const fs::path& wanted
     return found;
 }
 
-const std::string replaced = ".replaced-";  // and the name of the successor
+const std::string replaced = ".replaced-";  // followed by the name of the successor
 const std::string discarded = ".discarded-";
 
-// All at once: the folder may change while somebody goes through it.
+// Reads all entries at once, because the folder may change while the caller goes through them.
 std::vector<fs::path> entries_of(const fs::path& folder) {
     std::vector<fs::path> entries;
     std::error_code error;
@@ -50,7 +51,8 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
-// The one in the successor's place comes last: where there is a successor, nothing is put back.
+// Moves the folders back. The one with the successor's name comes last: once something is in the successor's
+// place, the next start moves nothing back any more.
 void put_back(const fs::path& aside) {
     std::error_code ignored;
     auto folders = entries_of(aside);
@@ -60,7 +62,8 @@ void put_back(const fs::path& aside) {
     fs::remove(aside, ignored);
 }
 
-// Not all of it can always be deleted. What is left waits for the next start and is in nobody's way.
+// Deletes the replaced folders. Not everything can always be deleted: what is left has a new name, is in
+// nobody's way, and waits for the next start.
 void discard(const fs::path& aside) {
     std::error_code ignored;
     const auto place = aside.parent_path() / (discarded + random_hex(16));
@@ -68,7 +71,8 @@ void discard(const fs::path& aside) {
     fs::remove_all(place, ignored);
 }
 
-// What is left of a change that somebody has cut off.
+// Cleans up after an interrupted change. If the successor is in its place, the old folders are deleted, else
+// they are moved back.
 void settle(const fs::path& aside) {
     std::error_code ignored;
     auto successor = aside.parent_path() / aside.filename().string().substr(replaced.size());
@@ -205,7 +209,7 @@ std::pair<std::string, std::string> pack_order(std::string_view name) {
 // Not among the system's temporary files: those may lie in memory.
 ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
     : path(data / scratch / (std::string(name) + "-" + random_hex(32))) {
-    (void)make_folder(path.parent_path());  // whoever writes there notices
+    (void)make_folder(path.parent_path());  // if this fails, writing there fails, too
 }
 
 ScratchPath::~ScratchPath() {
@@ -216,7 +220,7 @@ ScratchPath::~ScratchPath() {
 fs::path ScratchPath::folder_for(const fs::path& archive) const {
     std::error_code ignored;
     fs::create_directory(path, ignored);
-    auto name = archive.stem();  // that of "...zip" leads out of here
+    auto name = archive.stem();  // the stem of "...zip" is "..", which would lead out of here
     return path / (name == "." || name == ".." ? "pack" : name);
 }
 

@@ -9,16 +9,17 @@
 
 namespace kq {
 
-// What sound packs and themes have in common: folders of foreign files that name each other by texts.
+// For sound packs and themes. Both are folders with files from other people, which refer to each other by
+// name.
 
 // The id of a pack is the name of its folder.
 bool is_pack_id(std::string_view id);
 // "Mein Pack!" -> "mein-pack"; may be empty.
 std::string id_from_name(std::string_view name, std::size_t longest);
-// A new folder below `parent` that nobody else gets, named `id` or, when that is taken, `id` and six digits.
+// Creates a new folder below `parent`. Its name is `id`, or `id` and six random digits if that is taken.
 Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& id);
-// Such a folder while it is filled: gone again with the object unless it gets finished, and at the next start
-// when the program was killed.
+// A new folder while it is being filled. The destructor deletes it, unless `finish` was called. If the
+// program is killed, the next start deletes it.
 class NewPackFolder {
   public:
     explicit NewPackFolder(fs::path folder);
@@ -32,18 +33,19 @@ class NewPackFolder {
   private:
     bool is_finished = false;
 };
-bool is_unfinished_pack(const fs::path& folder);  // nobody reads it yet, and nobody writes into it
+bool is_unfinished_pack(const fs::path& folder);  // still being filled: do not read it or write into it
 void remove_unfinished_packs(const fs::path& parent);
 
-// Folders that make way for a new one beside them. They come back with the object unless it is finished, and
-// at the next start when the program was killed before the successor was in its place.
+// Moves folders aside to make place for a new one, the successor. The destructor moves them back, unless
+// `finish` was called. If the program is killed before the successor is in its place, the next start moves
+// them back.
 class ReplacedFolders {
   public:
     ReplacedFolders(const fs::path& parent, std::string_view successor);
     ~ReplacedFolders();
     ReplacedFolders(const ReplacedFolders&) = delete;
 
-    Result<> add(const fs::path& folder);  // the one that already has the successor's name comes first
+    Result<> add(const fs::path& folder);  // add the one with the successor's name first
     void finish() { is_finished = true; }
 
   private:
@@ -52,27 +54,29 @@ class ReplacedFolders {
 };
 void restore_replaced_folders(const fs::path& parent);
 
-// "sounds\hit.wav" as a path below some folder; none when it would lead out of it.
+// A text like "sounds\hit.wav" as a path below some folder; nullopt if it would lead out of it.
 std::optional<fs::path> safe_relative_path(std::string_view text);
-// A file of this folder as it is really written, relative to it: at the place that the text names, else right
-// in the folder; packs made elsewhere do not mind upper and lower case. Links that lead out do not count.
+// Finds the file that a text names, and returns its real path, relative to the folder. If there is no file at
+// that path, one of that name right in the folder will do. Upper and lower case may differ, because packs
+// made on other systems do not care. Symlinks that lead out of the folder do not count.
 std::optional<fs::path> find_pack_file(const fs::path& folder, std::string_view text);
-bool is_within(const fs::path& folder, const fs::path& place);  // both exist, and links are followed
+bool is_within(const fs::path& folder, const fs::path& place);  // both must exist; symlinks are followed
 
 std::string lower_extension(const fs::path& file);  // ".wav"
 
 // A name, author or version as lists show it.
 std::string shown_text(const std::string& text);
-// The order of lists: "Äpfel" beside "Apfel".
+// The sort key for lists: "Äpfel" comes beside "Apfel".
 std::pair<std::string, std::string> pack_order(std::string_view name);
 
-// A place for a file or folder that is needed for a while, "NAME-" and 32 digits. Whatever has come there is
-// gone with the object, and at the next start when the program was killed.
+// A path for a temporary file or folder, "NAME-" and 32 random digits. The destructor deletes what is there.
+// If the program is killed, the next start does.
 struct ScratchPath {
     ScratchPath(const fs::path& data, std::string_view name);
     ~ScratchPath();
     ScratchPath(const ScratchPath&) = delete;
-    // In it, for what an archive holds: a pack without a name is called after its folder.
+    // A path in it to which an archive can be unpacked. It has the archive's name, because a pack without a
+    // name is called after its folder.
     fs::path folder_for(const fs::path& archive) const;
     const fs::path path;
 };

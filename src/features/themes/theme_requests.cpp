@@ -14,11 +14,11 @@
 namespace kq {
 namespace {
 
-// A window that dies so soon after a theme was chosen has died of it. So has one that dies when another, or
-// the same, has done so a short while ago: a theme may take its time.
+// When a window dies this soon after a theme was chosen, the theme is to blame. A theme may also do harm only
+// later: so it is to blame, too, if two windows die within `a_while`, or one of them twice.
 constexpr seconds soon{30};
 constexpr std::chrono::minutes a_while{10};
-// Windows that die within it may have died together, of something that befell the browser: they count as one.
+// Windows that die within this time may have the same cause, in the browser itself: they count as one.
 constexpr seconds a_moment{1};
 
 struct ThemeDoor {
@@ -28,10 +28,12 @@ struct ThemeDoor {
     const Http http;
     const fs::path data;
     const Themes themes{data};
-    std::mutex telling = {};                     // so that the last event has the look that holds
-    std::optional<Time> chosen = {}, died = {};  // when a look was, and when a window has under it
+    std::mutex telling = {};  // so that the last event always has the look that is in use
+    // when a look was chosen, and when a window has last died since
+    std::optional<Time> chosen = {}, died = {};
 
-    // Does something that may change the look, and tells all pages. It may read what the user imports.
+    // Runs a function that may change the look, and tells all pages. It gets its own thread, because it may
+    // read files that the user imports.
     template <class Function>
     auto change(Function function) {
         chosen = runtime.now();
@@ -47,7 +49,8 @@ struct ThemeDoor {
     }
 };
 
-// The desktop tells whose fault it was.
+// Whether the theme is to blame for this event. If other pages have held up the whole program, the desktop
+// says so.
 bool is_to_blame(ThemeDoor& door, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::page_stuck) return true;
     if (event.kind != WindowEvent::Kind::page_died || event.text == WindowEvent::by_others) return false;
@@ -94,7 +97,7 @@ Task<Json> download_theme(ThemeDoor& door, IpcRequest& request) {
 Task<Json> create_theme(ThemeDoor& door, IpcRequest& request) {
     auto name = request.payload.is_string() ? request.payload.get<std::string>() : "";
     auto theme = CO_TRY(co_await door.change([&] { return door.themes.create(name); }));
-    co_await door.desktop.open_folder(theme.folder);  // the theme is there in any case
+    co_await door.desktop.open_folder(theme.folder);  // if this fails, the theme is there all the same
     co_return Json{{"ok", true}, {"path", valid_text(theme.folder.string())}, {"id", theme.id}};
 }
 
@@ -108,8 +111,9 @@ Task<Json> open_folder(ThemeDoor& door, IpcRequest& request) {
 
 }  // namespace
 
-// The requests "theme:...". Whatever may have changed the look is followed by the event
-// "theme:on-active-changed", before the answer. A theme that stops a window gives way to our own look.
+// Serves the requests "theme:...". If a request may have changed the look, the event
+// "theme:on-active-changed" comes before its answer. When a theme makes a window crash or hang, the program's
+// own look takes its place.
 void add_themes(Program& program) {
     Router& router = program.router;
     Windows& windows = program.windows;
@@ -117,7 +121,7 @@ void add_themes(Program& program) {
     auto door = std::make_shared<ThemeDoor>(program.runtime, program.desktop, program.events, std::move(http),
                                             program.data);
     windows.follow([door, &windows](const WindowEvent& event) {
-        // Pages of others wear no theme.
+        // Only our own pages use the theme.
         if (windows.has_own_page(event.window) && is_to_blame(*door, event))
             door->runtime.spawn(give_way(*door));
     });

@@ -16,11 +16,12 @@ namespace {
 
 constexpr const char* style_sheets[] = {"theme.css", "style.css", "custom.css"};
 constexpr const char* descriptions[] = {"theme.json", "pack.json"};
-constexpr std::string_view template_id = "_user_template";  // in copies of the template made by hand
+// the folder's name in copies of the template that were made by hand
+constexpr std::string_view template_id = "_user_template";
 constexpr std::string_view own_look = "default";
 constexpr const char* selection = "active-ui-theme.json";
 constexpr std::size_t longest_name = 60;
-constexpr std::uint64_t largest_sheet = 4 << 20;  // every window takes it in: more would stop them all
+constexpr std::uint64_t largest_sheet = 4 << 20;  // every window loads it: a larger one would block them all
 
 std::optional<fs::path> find_one(const fs::path& folder, std::span<const char* const> names) {
     for (auto name : names)
@@ -49,7 +50,7 @@ Result<Json> read_description(const fs::path& folder) {
     return read ? read : fail(file->filename().string() + ": " + read.error().text);
 }
 
-// What else is written there stays.
+// Changes these members of the theme's description. All others stay.
 Result<> describe(const fs::path& folder, const Json& members) {
     Json description = read_description(folder).value_or(nullptr);
     if (!description.is_object()) description = Json::object();
@@ -84,7 +85,7 @@ std::vector<fs::path> folders_in(const fs::path& folder) {
     return found;
 }
 
-// Archives have the theme in a folder, or in one in that.
+// Finds the folder with the theme in an unpacked archive: it may be a subfolder, or one in that.
 fs::path find_theme_root(const fs::path& folder) {
     constexpr int deepest = 4;
     fs::path place = folder;
@@ -97,7 +98,8 @@ fs::path find_theme_root(const fs::path& folder) {
     return folder;
 }
 
-// Whoever has a style sheet in a folder full of films does not want to copy those.
+// Whether a folder holds much more than a theme. If a user imports a style sheet that lies in a folder full
+// of films, those are not to be copied.
 bool is_full_of_other_things(const fs::path& folder) {
     constexpr std::uint64_t much = 64 << 20;
     constexpr int many = 1000;
@@ -113,7 +115,7 @@ bool is_full_of_other_things(const fs::path& folder) {
     return bool(error);
 }
 
-// Without links, which could make anything on this computer a part of the theme.
+// Copies a theme without its symlinks, which could make any file on this computer a part of the theme.
 Result<> copy_theme(const fs::path& source, const fs::path& target) {
     std::error_code error;
     if (is_full_of_other_things(source)) {
@@ -138,7 +140,7 @@ Result<fs::path> create_folder(const fs::path& themes, const std::string& name) 
     return create_pack_folder(themes, "theme-" + (id.empty() ? "theme" : id));
 }
 
-// So that every editor shows the lines.
+// Writes line ends as Windows does, so that every editor shows the lines.
 std::string with_returns(std::string text) {
     replace_all(text, "\n", "\r\n");
     return text;
@@ -208,7 +210,7 @@ Result<std::string> Themes::choose(std::string_view wanted) const {
     auto sheet = place ? find_one(*place, style_sheets) : std::nullopt;
     if (sheet && fs::file_size(*sheet, error) > largest_sheet) return fail("failure.themeSheet");
     TRY(make_folder(data / "settings"));
-    // A theme that hides everything must let the user out, though the disk is full.
+    // A theme may hide everything. So going back to our own look must work even if the disk is full.
     auto write = id.empty() ? write_or_remove : write_file;
     TRY(write(data / "settings" / selection,
               json_text({{"id", id}, {"updatedAt", unix_milliseconds()}}, true)));
@@ -276,7 +278,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     auto unpacked = scratch.folder_for(source);
     if (auto done = unpack_archive(source, unpacked, {.only_zip = true}); !done) {
         if (done.error().kind == failure::archive) return fail("failure.themeArchive");
-        return std::unexpected(done.error());  // the archive is not to blame for a full disk
+        return std::unexpected(done.error());  // like a full disk, for which the archive is not to blame
     }
     return import_folder(unpacked, catalog_id, name);
 }

@@ -33,12 +33,12 @@ class Themes {
     // style sheet.
     Json active() const;
     Result<std::string> choose(std::string_view id) const;  // "" or "default" = the program's own look
-    Result<> remove(std::string_view id) const;             // in place of the active one there is our own
+    Result<> remove(std::string_view id) const;             // the active theme gives way to our own look
 
-    // Both choose the new theme.
+    // `create` and `import` also choose the new theme.
     Result<Theme> create(std::string_view name) const;  // looks like our own, for the user to change
-    // A folder, an archive, or a style sheet or description that lies in the theme's folder. What is in
-    // folder() already stays there, and nothing is chosen.
+    // `source` is a folder, an archive, or a style sheet or description in the theme's folder. A theme that
+    // lies in `folder()` already stays there, and is not chosen.
     Result<Theme> import(const fs::path& source, const std::string& catalog_id = "",
                          const std::string& name = "") const;
 

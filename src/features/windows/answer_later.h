@@ -4,7 +4,8 @@
 
 namespace kq {
 
-// For who asks from outside the runtime's tasks: `answer` gets the task's result.
+// Runs the task and hands its result to the callback `answer`. For code that is no task itself, and so cannot
+// wait.
 template <class T>
 void answer_later(Runtime& runtime, Task<T> task, auto answer) {
     runtime.spawn([task = std::move(task), answer = std::move(answer)]() mutable -> Task<> {

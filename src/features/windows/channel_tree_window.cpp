@@ -11,15 +11,16 @@ namespace {
 constexpr char tree_window[] = "channel-tree";
 
 struct ChannelTreeWindow {
-    bool docks = false;              // the tree goes back into the main window; otherwise the program ends
-    bool is_end_of_session = false;  // the desktop closes it, and the user's choice stays
+    // when the window closes, the tree goes back into the main window; else the program ends
+    bool docks = false;
+    bool is_end_of_session = false;  // the desktop session ends: the stored choice stays as it is
 };
 
 void tell_main_page(Windows& windows, bool popped_out) {
     send_to_window(windows, "main", "app:on-channel-tree-popout-changed", {{"open", popped_out}});
 }
 
-// Remembers it and tells the main window's page.
+// Stores whether the tree has its own window, and tells the main window's page.
 void set_channel_tree_popped_out(Windows& windows, bool popped_out) {
     tell_main_page(windows, popped_out);
     auto view = change_view_preferences(windows.tabs.settings, {{"channelTreePoppedOut", popped_out}});

@@ -4,7 +4,7 @@
 
 namespace kq {
 
-// The channel tree in a window of its own, beside the main window. Whether it is there outlives the program.
+// The channel tree in its own window, beside the main window. The settings remember whether it is open.
 void add_channel_tree_window(Router& router, Windows& windows);
 
 Task<> open_channel_tree_window(Windows& windows, bool takes_focus = true);

@@ -11,8 +11,10 @@ namespace kq {
 namespace {
 
 constexpr char browser[] = "url-preview";
-constexpr std::uint64_t most_stored = 512 << 20;  // by all web sites; without it they would keep it for good
-constexpr std::size_t longest_receiver = 200;     // a question that fills the screen has no end
+// for all web sites together: without a limit they would keep their data for good
+constexpr std::uint64_t most_stored = 512 << 20;
+// a longer one would push the buttons of the question off the screen
+constexpr std::size_t longest_receiver = 200;
 
 std::string for_log(std::string_view address) {
     auto scheme = address_scheme(address);
@@ -25,7 +27,7 @@ std::string without_fragment(const std::string& address) {
 
 struct MailQuestion {
     bool is_open = false;
-    Time next{};  // no earlier: between two questions there is time to close the window
+    Time next{};  // no question before this time, so that the user can close the window
 };
 
 std::string receiver_of(const std::string& mail) {
@@ -37,7 +39,7 @@ bool has_plain_receiver(const std::string& mail) {
     return !receiver.empty() && receiver.size() <= longest_receiver;
 }
 
-// A page needs no click to follow a link.
+// Asks the user before it opens the mail program: a page can follow a link without a click.
 Task<> offer_mail(Windows& windows, std::string address) {
     if (windows.of<MailQuestion>().is_open || windows.runtime.now() < windows.of<MailQuestion>().next)
         co_return Result<>();
@@ -54,12 +56,13 @@ Task<> offer_mail(Windows& windows, std::string address) {
     co_return Result<>();
 }
 
-// The browser may take seconds to open the window again. Until then another link would take it for none.
+// Links open one after the other. The browser may take seconds to open the window, and until then another
+// link would find none and open a second one.
 struct PreviewOpens {
     Turns turns{1};
 };
 
-// An address that it does not show is no error.
+// Shows a web page in the preview window. An address that cannot be shown there is no error.
 Task<> show_web_page(Windows& windows, std::string text) {
     if (trim(text).empty()) co_return Result<>();
     auto address = outside_web_address(text);
@@ -100,7 +103,7 @@ void preview_link(Windows& windows, std::string address) {
     });
 }
 
-// After the host first, which the page cannot choose.
+// Sets the title of the preview window. The host comes first, because the page cannot choose that.
 void name_browser(Windows& windows, std::string title) {
     windows.runtime.spawn([&windows, title = std::string(trim(title))]() -> Task<> {
         auto state = co_await windows.desktop.window_state(browser);
@@ -152,7 +155,7 @@ void add_links(Router& router, Windows& windows) {
     windows.add({.label = browser,
                  .size = {1100, 720},
                  .minimum = {480, 360},
-                 .background = "#ffffff",  // pages without one of their own count on it
+                 .background = "#ffffff",  // pages without a background of their own expect white
                  .opened_by_feature = true,
                  .from_outside = true});
     windows.follow([&windows](const WindowEvent& event) {

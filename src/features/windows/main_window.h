@@ -4,14 +4,16 @@
 
 namespace kq {
 
-Task<> open_main_window(Windows& windows);  // hidden, until somebody brings it to the front
+Task<> open_main_window(Windows& windows);  // stays hidden until it is brought to the front
 Task<> focus_main_window(Windows& windows);
-// When the user has not asked for it: he writes on where he is, and it comes up behind that.
+// Shows the main window when the user has not asked for it: it comes up behind the window in which they type,
+// and leaves them the keyboard. With `calls` it asks for attention in the taskbar.
 void show_main_unasked(Windows& windows, bool calls);
 void hide_main_window(Windows& windows);   // only minimises it when no tray icon could bring it back
 Task<> fit_main_window(Windows& windows);  // keeps it large enough for its content
 
-// For a window that was closed while the main window hides: nothing of the program would be left to see.
+// Call it when another window has closed: it shows the main window if that is hidden, or nothing of the
+// program would be left to see.
 void show_main_if_hidden(Windows& windows);
 
 }  // namespace kq

@@ -17,7 +17,7 @@ namespace {
 
 const Json ok{{"ok", true}};
 
-// The page of the microphone had another name once.
+// The page "microphone" was called "audio" once.
 std::string settings_page(const Json& payload, std::string_view key) {
     auto page = trimmed_text_at(payload, key);
     return page == "audio" ? "microphone" : page;
@@ -52,12 +52,12 @@ void add_window_requests(Router& router, Windows& windows) {
                  .parameters = {{"page", settings_page}},
                  .background = "#23272e"});
 
-    // Answered at once.
+    // Adds a request that `work` answers at once.
     auto answer = [&](std::string channel, auto work) {
         router.add(std::move(channel),
                    [&windows, work](IpcRequest& request) -> Task<Json> { co_return work(windows, request); });
     };
-    // Answered with {"ok": true} or null when the task is done, or with its error.
+    // Adds a request that is answered when the task is done: with `reply`, or with the task's error.
     auto perform = [&](std::string channel, auto task, Json reply = ok) {
         router.add(std::move(channel), [&windows, task, reply](IpcRequest& request) -> Task<Json> {
             CO_TRY(co_await task(windows, request));
@@ -91,7 +91,8 @@ void add_window_requests(Router& router, Windows& windows) {
         set_locale(language.empty() ? system_locale() : resolve_language(language));
         auto code = current_locale();
         emit_event(all.events, "app:on-application-language-changed", {{"language", code}});
-        // Every new page says this, and would take away the title that its window has just been given.
+        // Only after a change: every new page sends this request, and its window would lose the title that it
+        // has just got.
         if (code != before) retitle_windows(all);
         return Json{{"ok", true}, {"language", code}};
     });

@@ -13,7 +13,7 @@ constexpr char label_start[] = "channel-video-";
 constexpr char title_key[] = "desktop.channelVideoTitle";
 
 struct VideoPopouts {
-    std::vector<std::string> untitled;  // those without a title of their own yet, the newest last
+    std::vector<std::string> untitled;  // pop-outs without a title of their own yet, the newest last
 };
 
 Json state_json(bool ok, bool maximized, bool fullscreen) {
@@ -58,11 +58,11 @@ void follow_popout(Windows& windows, const WindowEvent& event) {
     if (event.kind == Kind::popout_opened) add_popout(windows, event.window);
     if (event.kind == Kind::title_changed) name_popout(windows, event.window, event.text);
     if (event.kind == Kind::resized) tell_popout_state(windows, event.window);
-    // Whoever has drawn into it has died with it.
+    // The main window's page, which draws into the pop-out, has died with it.
     if (event.kind == Kind::page_died) windows.desktop.close_window(event.window);
 }
 
-// Carries out the action and answers what the newest pop-out looks like.
+// Carries out the action on the newest pop-out, and answers with its new state.
 Task<Json> direct_video_window(Windows& windows, std::string window, std::string action) {
     std::optional<WindowState> state;
     const auto& untitled = windows.of<VideoPopouts>().untitled;

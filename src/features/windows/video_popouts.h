@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// The windows that the main window's page opens with window.open and draws into. As long as such a window has
-// no title of its own it shows a channel's video, and the main window's page can direct it.
+// Pop-out windows: the main window's page opens them with `window.open` and draws into them. While such a
+// window has no title of its own, it shows a channel's video, and the main window's page can control it.
 
 std::shared_ptr<const WindowOptions> video_popout_options(const Windows& windows);
 

@@ -40,7 +40,8 @@ Task<> restore_windows(Windows& windows, bool unasked) {
         log_warning("[main] " + opened.error().text);
     Json view = read_view_preferences(windows.tabs.settings);
     if (flag_at(view, "channelTreePoppedOut") && unasked) {
-        // It comes once the user goes to the main window, and leaves the keyboard there.
+        // The channel tree's window opens once the user goes to the main window, and leaves the keyboard
+        // there.
         windows.follow([&windows, has_come = false](const WindowEvent& event) mutable {
             if (event.window != "main" || event.kind != WindowEvent::Kind::focused) return;
             if (!std::exchange(has_come, true))

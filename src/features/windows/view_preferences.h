@@ -12,13 +12,15 @@ struct ViewChange {
     Json before;
     Json after;
 };
-// Changes the members that `patch` has. Telling the pages is the caller's business.
+// Changes the members that `patch` has. The caller has to tell the pages.
 ViewChange change_view_preferences(Settings& settings, const Json& patch);
 
-// The same for a page: all pages hear of it, and the channel tree's window follows.
+// Like `change_view_preferences`, for a request of a page: it tells all pages, and opens or closes the window
+// of the channel tree.
 Task<Json> patch_view_preferences(Windows& windows, Json patch);
 
-// At start: the windows that were open when the program ended.
+// Opens the windows that were open when the program ended. With `unasked` (the program starts hidden, or
+// after an update) no window takes the keyboard.
 Task<> restore_windows(Windows& windows, bool unasked);
 
 }  // namespace kq

@@ -12,7 +12,7 @@ namespace kq {
 struct IpcRequest;
 struct WindowRequest;
 
-// A member of the request that opens a window, which its page finds in the route.
+// A member of the request that opens a window. The window's page finds it in its route.
 struct WindowParameter {
     using Read = std::string (*)(const Json& payload, std::string_view key);
     WindowParameter(const char* key_, Read read_ = parameter_text) : key(key_), read(read_) {}
@@ -29,13 +29,13 @@ struct WindowKind {
     std::string label;
     Size size;
     Size minimum;
-    std::string title;  // the key of its text; empty: the window names itself
+    std::string title;  // the key of a translated text; empty = the title is set later
     std::vector<WindowParameter> parameters = {};
-    bool for_server = false;  // bound to the tab that it is opened for, which the route names, too
+    bool for_server = false;  // bound to the server's tab that it is opened for; the route names that, too
     std::string background = "#0d1016";
-    // What depends on the request.
+    // Changes what depends on the request.
     std::function<void(WindowRequest& opening, const IpcRequest& request)> adapt = {};
-    bool opened_by_feature = false;  // and not by such a request
+    bool opened_by_feature = false;  // there is no such request: the feature opens the window
     bool from_outside = false;       // its page is somebody else's
 };
 

@@ -81,7 +81,7 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     auto screen = co_await windows.desktop.screen_of("main");
     auto state = co_await find_or_reserve(windows, label);
 
-    // Only now: a window of this kind that has just closed takes its binding with it.
+    // Only after `find_or_reserve`: a window of this kind that has just closed removes its binding.
     if (request.connection) {
         if (request.connection->empty())
             windows.connections.erase(label);
@@ -184,7 +184,7 @@ Task<Json> resize_window(Windows& windows, std::string label, Json payload) {
     };
     Size size{side("width", state->size.width, std::max(kind ? kind->minimum.width : 0, 120.0)),
               side("height", state->size.height, std::max(kind ? kind->minimum.height : 0, 100.0))};
-    // The centre stays where it is, or the upper edge.
+    // The window's centre stays in place, or its upper edge.
     Position position{state->position.x - (size.width - state->size.width) / 2, state->position.y};
     if (!flag_at(payload, "keepsTop")) position.y -= (size.height - state->size.height) / 2;
     windows.desktop.change_window(label, {.size = size, .position = position});
