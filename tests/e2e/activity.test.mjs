@@ -1,4 +1,4 @@
-// Others see what somebody plays and hears, until he switches it off.
+// Other users see which game somebody plays and which music they hear, until that person switches sharing off.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -10,7 +10,7 @@ import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
-// A program of this name with a window of this title; `argv0` is what it calls itself.
+// Starts a program with this name and a window with this title. `argv0` is the name that the program gives itself.
 async function play(t, name, title, argv0 = name) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const file = join(folder, name);
@@ -58,7 +58,7 @@ test('one shows what the other plays and hears', async (t) => {
   const song = await play(t, 'spotify', 'The Lanterns - Nightdrive');
   await shows(ana.page, '.info-panel-shell', 'Listening to Spotify: The Lanterns - Nightdrive');
 
-  // Who comes later sees it, too.
+  // A user who joins later sees it, too.
   await ipc(mira.page, 'connection:connect', { address: server.address, nickname: 'Mira' });
   await mira.page.locator('::-p-text(Ana)').click();
   const sees = (text) => shows(mira.page, '.info-panel-shell', text);
@@ -74,7 +74,7 @@ test('one shows what the other plays and hears', async (t) => {
   song.end();
   assert.equal((await ipc(ana.page, 'activity:get-current')).name, 'Harbour 7', 'minimised');
 
-  // Switched off, it is gone before he could look away.
+  // When Ana switches sharing off, Mira no longer sees anything at once.
   await ipc(ana.page, 'app:open-settings-window', { page: 'activity' });
   const settings = await ana.program.page('settings');
   await shows(settings, '.settings-page', 'Playing Harbour 7');

@@ -1,4 +1,4 @@
-// What those who run a server do about people: keep them out, let them in again, hand out rights, write to them.
+// What administrators do about people: ban them, lift bans, give them rights, write to them.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -26,7 +26,8 @@ test('an administrator and a guest', async (t) => {
   const bob = await startPerson(t, server.address, 'Bob');
   assert.equal(await ann.connect(), 'connected');
 
-  // Bob comes, and Ann bans him by everything but his address, which is hers as well.
+  // Bob joins, and Ann bans him by everything but his address: both run on this computer, so she has the same
+  // address.
   const ban = async (durationSeconds) => {
     assert.equal(await bob.connect(), 'connected');
     const people = (node) => [node, ...(node.children ?? []).flatMap(people)];
@@ -112,7 +113,7 @@ test('an administrator and a guest', async (t) => {
     const window = await ann.program.page('dialog-admin-tool');
     await window.locator('textarea').fill('Dear Bob');
     await Promise.all([openTool({ mode: 'inbox' }), openTool({ mode: 'complaints' })]);
-    await press(window, 'Keep writing'); // one question, however often the window was needed
+    await press(window, 'Keep writing'); // two requests for the window cause a single question about the unsent text
     await window.waitForSelector('.dialog', { hidden: true });
     assert.equal(await window.$eval('textarea', ({ value }) => value), 'Dear Bob');
     await openTool({ mode: 'inbox' });
@@ -173,7 +174,7 @@ test('the windows of those who run a server', async (t) => {
 
   await t.test('a ban from the menu of a person holds', async () => {
     await askToBanBob();
-    // Both sit at the same machine: she would ban herself.
+    // Both are on the same computer, so a ban of his address would hit Ann, too.
     await shows(ann.page, '.dialog', 'the same as yours');
     await write(ann.page, 'Reason', 'Too loud');
     await inDialog(ann.page, 'Ban');
@@ -193,11 +194,11 @@ test('the windows of those who run a server', async (t) => {
     await shows(bans, '.table-note', '1 entry');
     await selectRow(bans, 'Too loud');
     await press(bans, 'Lift ban…');
-    await bans.waitForFunction(() => document.activeElement.innerText === 'Cancel'); // what Enter does
+    await bans.waitForFunction(() => document.activeElement.innerText === 'Cancel'); // Enter presses this button
     await inDialog(bans, 'Lift ban');
     await shows(bans, '.data-table', 'Nobody is banned.');
 
-    // What the server refuses stays open, and the keyboard in it.
+    // If the server refuses, the form stays open and keeps the focus.
     await press(bans, 'New ban…');
     await write(bans, 'Name (pattern)', '(');
     await inDialog(bans, 'Ban');
@@ -206,7 +207,7 @@ test('the windows of those who run a server', async (t) => {
     await bans.waitForSelector('.dialog', { hidden: true });
 
     assert.equal(await bob.connect(), 'connected');
-    await bob.page.keyboard.press('Escape'); // he has read that he was banned
+    await bob.page.keyboard.press('Escape'); // closes the message that he was banned
     await bob.page.waitForSelector('.dialog', { hidden: true });
   });
 
@@ -218,7 +219,7 @@ test('the windows of those who run a server', async (t) => {
     const form = await ann.program.page('dialog-admin-tool');
     await write(form, 'Subject', 'Thursday');
     await write(form, 'Message', 'Half an hour later');
-    await press(form, 'Send').catch(() => {}); // the window may close before the click ends
+    await press(form, 'Send').catch(() => {}); // the window may close before the click has finished
     await until('the form to close', async () =>
       (await ann.program.browser.pages()).every((each) => !each.url().includes('offlineMessageForm')),
     );
@@ -240,10 +241,12 @@ test('the windows of those who run a server', async (t) => {
     await keys.locator('.dialog .field:nth-of-type(2) .select button').click();
     await keys.waitForSelector('[role=option]');
     const groups = await keys.$$eval('[role=option]', (all) => all.map(({ innerText }) => innerText.trim()));
-    assert.deepEqual(groups, ['–', 'Server Admin', 'Moderator']); // as a guest he is one already
+    // Guest is missing, since everybody is a guest already
+    assert.deepEqual(groups, ['–', 'Server Admin', 'Moderator']);
     await keys.locator('::-p-aria([name="Moderator"][role="option"])').click();
     await until('the closed list', async () => !(await keys.$('[role=option]')));
-    await keys.keyboard.type('see you'); // the user takes the list for the next field
+    // types while the list is focused, as users do who take it for the next field
+    await keys.keyboard.type('see you');
     await inDialog(keys, 'Create');
     await shows(keys, '.dialog', 'Here is the key');
     const [group, token] = await keys.$$eval('.dialog dd', (facts) => facts.map(({ innerText }) => innerText));
@@ -284,14 +287,14 @@ test('the windows of those who run a server', async (t) => {
     await press(complaints, 'Ban…');
     await shows(complaints, '.dialog', 'Ban Bob from the server?');
     await complaints.keyboard.type('Too loud');
-    await complaints.mouse.click(5, 300); // beside the dialog, which keeps what is written
+    await complaints.mouse.click(5, 300); // a click beside the dialog does not close it, since it contains text
     await inDialog(complaints, 'Ban');
     await complaints.waitForSelector('.dialog', { hidden: true });
     const [ban] = await ann.ask('connection:list-bans', { connectionId });
     assert.deepEqual([ban.uid, ban.reason], [bob.uniqueId, 'Too loud']);
     await until('his end', async () => (await bob.ask('connection:get-state')) !== 'connected');
 
-    // It ends while somebody is about to lift it.
+    // The ban ends while an administrator is about to lift it.
     const bans = await open('ban-list');
     await selectRow(bans, 'Too loud');
     await press(bans, 'Lift ban…');

@@ -1,4 +1,4 @@
-// Badges have pictures, and these come from the forum out on the internet.
+// The pictures of badges come from the forum, a website on the internet.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,4 +1,4 @@
-// What servers show of themselves comes from the web, which learns who looks at it.
+// Banners and buttons of servers are pictures from the web. The owner of that website learns who loads them.
 import assert from 'node:assert/strict';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';

@@ -34,9 +34,10 @@ test('a big server is shown at once, and its people move on the page', async (t)
     page.evaluate(() => seen.people && seen.login && seen.people - seen.login),
   );
   t.diagnostic(`shown ${Math.round(wait)} ms after the login`);
-  assert.ok(wait < 3000); // a second, if the machine has nothing else to do
+  assert.ok(wait < 3000); // a second on a machine that does nothing else
 
-  await page.evaluate(() => (seen.patches = [])); // on a busy machine the people came in one
+  // forgets the patches so far: on a busy machine one of them contained all people
+  await page.evaluate(() => (seen.patches = []));
   const patches = await until(
     'moves',
     () => page.evaluate(() => seen.patches.length > 0 && seen.patches),
@@ -44,7 +45,7 @@ test('a big server is shown at once, and its people move on the page', async (t)
   );
   assert.ok(Math.max(...patches) < 10_000, `what has changed, not the whole tree: ${patches} bytes`);
 
-  // Lists show a hundred of them; the editor opens for whoever was meant.
+  // Lists show a hundred people at most. The editor still opens for the last person of all.
   const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
   const [tree] = await ipc(page, 'connection:get-tree');
   const last = below(tree)

@@ -1,4 +1,4 @@
-// A channel listens to music together: everybody hears it, and whoever may steers it.
+// Music bots: everybody in the channel hears the music, and users with the right control it.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -10,7 +10,7 @@ import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { listen, pitch } from './sound.mjs';
 
-// A tune goes up to little more than twice its lowest note.
+// The highest note of a tune is little more than twice as high as its lowest.
 const [low, high] = [
   ['Rain', 330],
   ['Doors', 1000],
@@ -58,7 +58,7 @@ test('music for a channel', async (t) => {
   await t.test('a new bot plays the songs that it is given, for everybody', async () => {
     await choose(mira, 'Lobby', 'Create a music bot');
     await ana.page.locator(row('MusicBot')).click();
-    // Whoever has made it is led to it.
+    // The user who has created the bot sees it at once.
     for (const { page } of both) await shows(page, '.music-bot-panel', 'Nothing to play yet');
     await addSong(mira, low);
     await addSong(mira, high);
@@ -132,11 +132,11 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await press(manager, 'Somebody else…');
   await manager.locator('.dialog [type=search]').fill('jon');
   await manager.waitForSelector('.found-people [aria-current=true]');
-  // Who is no longer found is no longer meant.
+  // A person who is no longer found is no longer selected.
   await manager.locator('.dialog [type=search]').fill('nobody');
   await press(manager, 'Add');
   await shows(manager, '.dialog', 'Choose somebody first.');
-  // The button that was pressed may take the keys once more.
+  // The button that was pressed may take the focus once more, so this is repeated.
   await until('Jonas', async () => {
     if ((await manager.$eval('.dialog [type=search]', ({ value }) => value)) !== 'jon')
       await manager.locator('.dialog [type=search]').fill('jon');

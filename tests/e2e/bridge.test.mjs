@@ -4,14 +4,15 @@ import { systemOpener } from './opener.mjs';
 import { hear, ipc, shell, startProgram, until } from './program.mjs';
 import { startSite } from './site.mjs';
 
-// Everything by which a page could reach the program, or hear of it. Runs in the page that tries.
+// Tries all ways in which a page could call the program or read its data. Runs in the page itself; returns the ways
+// that worked.
 async function attack() {
   const reached = [];
   const attempt = async (name, way) => {
     try {
       if (await way()) reached.push(name);
     } catch {
-      // refused
+      // refused, as it should be
     }
   };
   await attempt('kq', () => window.kq);
@@ -43,7 +44,7 @@ test('a page from elsewhere can neither call the program nor hear its events', a
   });
 
   await t.test('in a frame of our page', async () => {
-    await main.setBypassCSP(true);  // which would not even load it
+    await main.setBypassCSP(true); // the content security policy would not load the frame
     await main.reload();
     await main.evaluate((address) => {
       const frame = document.createElement('iframe');
@@ -53,13 +54,13 @@ test('a page from elsewhere can neither call the program nor hear its events', a
     const frame = await until('the frame', () => main.frames().find((each) => each.url() === site.address));
     assert.deepEqual(await frame.evaluate(attack), []);
 
-    // Nor can it take our page's place.
+    // The frame cannot replace our page either.
     await frame.evaluate(() => void (window.top.location = 'http://elsewhere.example/')).catch(() => {});
     assert.equal(await main.evaluate(() => window.kq.label), 'main');
   });
 });
 
-// The pages of a plugin come from a server on this computer; those of other programs may have a scheme of their own.
+// A plugin's pages come from a server on this computer. Pages of other programs may have a URL scheme of their own.
 test("a plugin's page gets no window with a way to the program, and could not use one", async (t) => {
   const site = await startSite(t);
   const system = systemOpener(t);
@@ -89,7 +90,8 @@ test("a plugin's page gets no window with a way to the program, and could not us
     assert.deepEqual(site.visits, []);
   });
 
-  // Only a debugger gets a page of another origin this far, and it has to bring the way to the program along.
+  // Only a debugger can load another site in such a window. The test also has to inject the script that calls the
+  // program.
   await t.test('in such a window it is not answered and hears nothing', async () => {
     const bridge = await main.evaluate(() => {
       const file = new XMLHttpRequest();
@@ -107,7 +109,7 @@ test("a plugin's page gets no window with a way to the program, and could not us
 
     await ipc(main, 'app:patch-view-preferences', {});
     await until('the event', async () => (await ours()).length > 0);
-    assert.deepEqual(await shell(page, 'window|title'), refused); // an event would have come before this answer
+    assert.deepEqual(await shell(page, 'window|title'), refused); // the event would have arrived before this answer
     assert.deepEqual(await stranger(), []);
   });
 });
@@ -141,7 +143,8 @@ test('no page records the screen or the microphone, and only the main window the
   const others = [await program.page('settings'), await program.pageAt('kq://app/popout.html')];
   assert.deepEqual(await allowed(main), ['notices', 'camera']);
   for (const page of others) assert.deepEqual(await allowed(page), ['notices']);
-  assert.deepEqual(await allowed(main), ['notices', 'camera']); // whatever the others were refused
+  // refusing the other pages has not changed the rights of this one
+  assert.deepEqual(await allowed(main), ['notices', 'camera']);
 });
 
 test('our own pages run no code from elsewhere', async (t) => {

@@ -1,4 +1,4 @@
-// The user chooses a camera, sees himself, and then others do. The browser plays the cameras.
+// The user chooses a camera, sees the preview, and then others see the picture. The browser simulates the cameras.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -8,7 +8,7 @@ import { startServer } from './server.mjs';
 
 const env = { ...english.env, QTWEBENGINE_CHROMIUM_FLAGS: '--use-fake-device-for-media-stream=device-count=3' };
 
-// As on Wayland, where a program hears only the keys that are pressed in its windows.
+// Simulates Wayland, where a program gets only the keys that are pressed in its own windows.
 const onlyInFront = { QT_QPA_PLATFORM: 'xcb', WAYLAND_DISPLAY: 'none' };
 
 test('one of several cameras is shown', async (t) => {
@@ -31,7 +31,7 @@ test('one of several cameras is shown', async (t) => {
   await mira.locator('[role=option]:nth-child(3)').click();
   const preview = () => mira.$eval('.pick-camera video', ({ srcObject }) => srcObject.getVideoTracks()[0].label);
   await until('the other camera', async () => (await preview()) === 'fake_device_2');
-  assert.equal(await ana.$('.stage'), null); // nobody else sees it yet
+  assert.equal(await ana.$('.stage'), null); // nobody else sees the preview
 
   await press(mira, 'Show this');
   await shows(mira, '.sharing', 'You show “fake_device_2”');

@@ -1,4 +1,4 @@
-// A page watches another program's window, as it does to show it to others.
+// A page captures the window of another program, as for a screen share.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { test } from 'node:test';
@@ -17,7 +17,7 @@ test('a window reaches the page until it closes', async (t) => {
   assert.match(source.thumbnail, /^data:image\/jpeg;base64,/);
   const { id, address } = await ipc(page, 'media:native-capture-start', { sourceId: source.id });
 
-  // As the page's worker does, see src/features/media/README.md.
+  // Receives the pictures like the worker of our pages, see src/features/media/README.md.
   await page.evaluate((where) => {
     window.pictures = [];
     const socket = new WebSocket(where);

@@ -1,4 +1,4 @@
-// Nobody waits for a server that is not there.
+// A server that does not exist is reported at once, without a timeout.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ipc, startProgram } from './program.mjs';

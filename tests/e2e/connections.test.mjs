@@ -1,4 +1,4 @@
-// Several servers at once, lost and found again.
+// Connections to several servers at once, which are lost and restored.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { createSocket } from 'node:dgram';
@@ -105,7 +105,7 @@ test('a wrong port is said, and a message that a dead line swallowed can be sent
   assert.deepEqual(await ipc(page, 'connection:connect', { address: '127.0.0.1:9', newTab: true }), {
     error: 'Dort läuft kein Server',
   });
-  // What he has typed stands there, selected: the right address takes its place.
+  // The wrong address is selected in its field, so that typing replaces it.
   await shows(page, '.connect-form .field:first-child', 'No server is running there');
   await until('the selection', () =>
     page.$eval('[name=address]', ({ selectionStart, selectionEnd }) => selectionEnd > selectionStart),
@@ -138,12 +138,12 @@ test('a wrong port is said, and a message that a dead line swallowed can be sent
   );
   assert.deepEqual(await texts('.unsent'), []);
 
-  // A wrong one stands in the connect window alone, and not in a tab behind it as well.
+  // An error in the connect window is shown only there, and not in a new tab as well.
   await ipc(page, 'app:open-connect-window');
   let form = await program.page('connect');
   const connectTo = async (address) => {
     await form.locator('.connect-form input').fill(address);
-    form.keyboard.press('Enter').catch(() => {}); // the window may close before the key is up
+    form.keyboard.press('Enter').catch(() => {}); // the window may close before the key is released
   };
   await connectTo('127.0.0.1:9');
   await form.waitForSelector('[role=alert]');
@@ -151,7 +151,7 @@ test('a wrong port is said, and a message that a dead line swallowed can be sent
   await connectTo(server.address);
   await until('the second tab', async () => (await state()) === 'connected,connected');
 
-  // Without a new tab, the server in front goes, but for all that he tries there no other one.
+  // Without "new tab" the active connection would be replaced, but a failed attempt leaves it alone.
   await until('the end of the window', () => form.isClosed());
   await ipc(page, 'app:open-connect-window');
   form = await program.page('connect');
@@ -199,7 +199,7 @@ test('a question for a password takes no word that somebody writes to others mea
   await ipc(page, 'connection:connect', { address: server.address, nickname });
   await ipc(page, 'bookmarks:save', { label: 'Harbour', address: locked.address, nickname });
 
-  locked.child.kill('SIGSTOP'); // it takes its time
+  locked.child.kill('SIGSTOP'); // the locked server does not answer for a while
   await page.locator('::-p-xpath(//button[.="Favorites"])').click();
   await page.locator('::-p-aria([name="Harbour"][role="menuitem"])').click();
   await page.waitForSelector('.server-tab:nth-child(2)');
@@ -233,7 +233,7 @@ test('a server that takes its time does not fetch the user back from another pro
   server.child.kill('SIGSTOP');
   await form.keyboard.press('Enter');
   await main.waitForSelector('.server-tab');
-  execFileSync('xset', ['r', 'off']); // on a busy machine a key would seem to be held
+  execFileSync('xset', ['r', 'off']); // no key repeat: on a busy machine a key can seem to be held
   execFileSync('xdotool', ['windowactivate', '--sync', (await elsewhere.window('Talvori KQ')).id]);
   let words = '';
   const write = (more) => {

@@ -1,10 +1,11 @@
-// Two people talk: what one says into his microphone comes out of the other's loudspeaker.
+// Two people talk: what one says into a microphone comes out of the other's loudspeaker.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { listen, play, plugInLoudspeaker } from './sound.mjs';
 
-// The speaker has the microphone "micwire", the listener the loudspeaker "elsewhere".
+// The speaker uses the microphone "micwire", the listener the loudspeaker "elsewhere". `weather` are options of the
+// test server for a bad network.
 export async function twoPeople(t, ...weather) {
   plugInLoudspeaker(t, 'elsewhere');
   const server = await startServer(t, ...weather);

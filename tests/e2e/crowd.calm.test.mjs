@@ -1,6 +1,7 @@
-// What the main window costs with 500 channels, 2,000 people and a full conversation. It prints its figures:
+// How much the main window costs with 500 channels, 2,000 people and a full conversation. It prints its figures:
 //   scripts/e2e tests/e2e/crowd.calm.test.mjs
-// Judged is the processor time of the page, which a busy machine hardly changes; the clock's is only told.
+// The limits are for the page's processor time, which hardly changes on a busy machine. Elapsed times are only
+// printed.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,7 +13,8 @@ import { startServer } from './server.mjs';
 const part = (values, share) => values.sort((a, b) => a - b)[Math.floor(values.length * share)].toFixed(1);
 const spread = (times) => `${part(times, 0.5)} ms, ${part(times, 0.95)} ms for 95 of 100`;
 
-// In the page: `happen` lets an event arrive the way the program's own do, in an envelope copied from one of them.
+// Runs in the page. Adds `happen`, which delivers an event like the program does, in a copy of a real event's
+// envelope.
 function prepare(connectionId) {
   const transport = window.qt.webChannelTransport;
   const receive = transport.onmessage;
@@ -28,12 +30,13 @@ function prepare(connectionId) {
     receive(message);
   };
   window.frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
-  // News that follow closely on others are shown together, a moment later.
+  // The page collects events that follow each other closely and shows them a moment later.
   window.rest = () => new Promise((done) => setTimeout(done, 100)).then(frame);
 }
 
-// In the page: 20 people start or stop talking in a second, there is a log line in every other one, a message in
-// every fifth, and somebody from the crowd writes privately once in a minute, which is read and closed.
+// Runs in the page and simulates a busy server. Each second 20 people start or stop talking; every 2 s there is a log
+// line, every 5 s a message in the channel. Once a minute somebody writes privately, and the user reads and closes
+// that conversation.
 async function live(firstMinute, minutes) {
   for (let second = firstMinute * 60; second < (firstMinute + minutes) * 60; second++) {
     for (let i = second * 20; i < (second + 1) * 20; i++)
@@ -56,7 +59,8 @@ async function live(firstMinute, minutes) {
   await rest();
 }
 
-// In the page: 50 people a second go to another channel, each a step of his own, as on a server where a game begins.
+// Runs in the page: 50 people a second change their channel, each in an event of its own, as on a server where a game
+// begins.
 async function wander(seconds, staying) {
   const [root] = await kq.ipc('connection:get-tree', null);
   const channels = root.children.map((each) => ({ ...each, children: each.children.map(({ id }) => id) }));
@@ -82,7 +86,7 @@ test('the main window in a crowd', async (t) => {
   writeFileSync(config, JSON.stringify({ channels }));
   const server = await startServer(t, '--people', '2000', config);
   const page = await program.page('main');
-  // Not `waitForSelector`: its answer would keep the element alive, and all that hangs on it.
+  // `waitForSelector` would keep the element and everything that refers to it in memory.
   const appears = (selector) =>
     until(selector, () => page.evaluate((wanted) => !!document.querySelector(wanted), selector));
   await appears('.app-shell');
@@ -112,7 +116,7 @@ test('the main window in a crowd', async (t) => {
   const pass = async (minutes) => {
     for (const end = minute + minutes; minute < end; minute += 5) await page.evaluate(live, minute, 5);
   };
-  await pass(45); // by then the conversation and the log are as long as they get
+  await pass(45); // now the conversation and the log have reached their greatest length
 
   await t.test('a light goes on before the next frame, and nothing but its row changes', async () => {
     const lightUp = () => page.evaluate(async () => {
@@ -122,12 +126,13 @@ test('the main window in a crowd', async (t) => {
       const observer = new MutationObserver((records) => changes.push(...records));
       observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
       happen('connection:on-talking-changed', { clientId: Number(quiet.id.slice(6)), talking: true });
-      for (let i = 0; i < 10; i++) await null; // still the same task: nothing else can have happened
+      for (let i = 0; i < 10; i++) await null; // microtasks only, so nothing else can have changed the page
       observer.disconnect();
       const places = changes.map(({ target }) => (quiet.contains(target) ? quiet.id : target.nodeName));
       return { id: quiet.id, touched: [...new Set(places)], isOn: quiet.matches('.talking') };
     });
-    // Right after news of the server's own, a light waits for the next drawing. That does not happen thrice.
+    // Directly after a real event of the server, the light is shown only with the next frame. That is unlikely to
+    // happen three times in a row.
     let seen = await lightUp();
     for (let i = 0; i < 2 && !seen.isOn; i++) seen = await lightUp();
     const { id, touched, isOn } = seen;
@@ -145,10 +150,10 @@ test('the main window in a crowd', async (t) => {
     });
     const press = async (key) => {
       await page.keyboard.press(key);
-      await page.evaluate(() => frame()); // each key gets a picture of its own
+      await page.evaluate(() => frame()); // makes the browser draw a frame for each key
     };
-    // What it costs to press a key from outside and to ask for a picture does not count, and of some rounds the
-    // lightest does: others want the processor, too.
+    // The cost of pressing a key and drawing a frame (measured with Shift) is subtracted. The round with the least
+    // work counts, since other programs use the processor, too.
     const rounds = [];
     for (let i = 0; i < 6; i++) {
       const pressing = await workOf(10, () => press('Shift'));
@@ -161,7 +166,7 @@ test('the main window in a crowd', async (t) => {
     );
     assert.ok(work < 16);
     await page.$eval('.chat-input-row textarea', (field) => field.select());
-    await page.keyboard.press('Backspace'); // while something is written there, the field keeps the keys
+    await page.keyboard.press('Backspace'); // as long as the field contains text, it keeps the focus
   });
 
   await t.test('scrolling draws only the rows in sight', async (step) => {
@@ -247,8 +252,8 @@ test('the main window in a crowd', async (t) => {
         window.first = { after: performance.now() - timeStamp, places: places() };
       }, { once: true });
     }, someone);
-    await page.locator(someone).click(); // his row may just be drawn anew
-    await appears('.side-panel dd .link-btn'); // how his connection does
+    await page.locator(someone).click(); // the row may be replaced at this moment, so the locator tries again
+    await appears('.side-panel dd .link-btn'); // the quality of the person's connection
     const { after, places, now } = await page.evaluate(() => ({ ...first, now: window.places() }));
     step.diagnostic(`selecting: shown after ${after.toFixed(1)} ms`);
     assert.ok(now.length >= places.length);
@@ -267,7 +272,7 @@ test('the main window in a crowd', async (t) => {
   };
   await t.test('people wander, and the keys stay on their row', async (step) => {
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = tree.scrollHeight / 2));
-    // Sooner, it could be the second half of a double click, which is not meant for another row.
+    // An earlier click could count as the second half of a double click, and would be ignored on another row.
     await page.evaluate(() => new Promise((done) => setTimeout(done, 500)));
     const someone = await page.$$eval('.tree-row.user', (rows) => rows[Math.floor(rows.length / 2)].id);
     await page.locator(`#${someone}`).click();
@@ -275,14 +280,15 @@ test('the main window in a crowd', async (t) => {
       window.focused = [];
       addEventListener('focusin', ({ target }) => focused.push(target.id));
     });
-    await page.evaluate(wander, 5, someone.slice(4)); // whatever is made once is there by now
+    // a first round, so that everything created only once exists already
+    await page.evaluate(wander, 5, someone.slice(4));
     await staysFlat(step, '500 moves', async () => {
       const work = await workOf(1, () => page.evaluate(wander, 10, someone.slice(4)));
       step.diagnostic(`${(work / 500).toFixed(2)} ms of work a move`);
     });
     const steps = () => page.evaluate(() => [document.activeElement.id, ...focused]);
     assert.deepEqual(await steps(), [someone]);
-    // Out of sight he is drawn all the same, and where he belongs.
+    // The focused row stays in the page when it is out of sight, and at its right place.
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = 0));
     await page.evaluate(wander, 2, someone.slice(4));
     assert.deepEqual(await steps(), [someone]);

@@ -1,4 +1,4 @@
-// Headsets are pulled out and sound servers start anew; the conversation goes on by itself.
+// Headsets are unplugged and sound servers restart. The conversation goes on without any action of the user.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -16,7 +16,7 @@ import { plugIn, soundFrom } from './sound.mjs';
 
 const soundServer = fileURLToPath(new URL('../../scripts/sound-server', import.meta.url));
 
-// A sound server without devices, for this test and the programs that it starts.
+// Starts a sound server without devices. The test and the programs that it starts use it.
 function ownSoundServer(t) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-sound-'));
   const socket = join(folder, 'pulse', 'native');
@@ -34,7 +34,7 @@ function ownSoundServer(t) {
   return { start, stop, freeze };
 }
 
-// Its parts, from the last to the first.
+// Returns the modules of the headset, in the order in which they can be unloaded.
 function plugInHeadset() {
   const speaker = plugIn('module-null-sink', 'sink_name=headset');
   const wire = plugIn('module-null-sink', 'sink_name=micwire');
@@ -47,11 +47,12 @@ function plugInMicrophone(wire = 'micwire') {
   return module;
 }
 function makeUsual(kind, name) {
-  while (spawnSync('pactl', [`set-default-${kind}`, name]).status !== 0); // it may take a moment to appear
+  while (spawnSync('pactl', [`set-default-${kind}`, name]).status !== 0); // a new device may take a moment to appear
 }
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
-// Its main thread is held up while its sound thread goes on: then it no longer knows how much of our sound it has.
+// Holds the main thread of PipeWire's sound server while its audio thread goes on. After that it no longer knows how
+// much of our sound it has buffered.
 test('people are heard again after a hang of PipeWire', { skip: process.env.KQ_SOUND !== 'pipewire' }, async (t) => {
   const server = await startServer(t, '--talkers', '1');
   const main = await (await startProgram(t)).page('main');
@@ -99,7 +100,7 @@ test('whoever pulls out his headset reads which microphone hears him now', async
   const program = await startProgram(t, english);
   const main = await program.page('main');
   assert.equal(await ipc(main, 'connection:connect', { address: server.address }), 'connected');
-  await main.waitForSelector('.chat-area'); // the page before it also tells which microphone hears him
+  await main.waitForSelector('.chat-area'); // the welcome page also shows which microphone is used
   hum(t);
   await until('his voice', async () => (await ipc(main, 'voice:get-state')).talking);
   pullOut(headset);
@@ -178,7 +179,7 @@ test('sound comes back by itself', async (t) => {
   });
 
   await t.test('and the system tells when its mixer keeps the microphone silent', async () => {
-    // The microphone for all, or for this program alone.
+    // Muted for all programs, or for this one alone.
     for (const line of [
       ['set-source-mute', 'mic'],
       ['set-source-output-mute', String(recordings()[0].index)],
@@ -196,7 +197,8 @@ test('sound comes back by itself', async (t) => {
     await sleep(2000);
     const list = (what) => execFileSync('pactl', ['list', 'short', what], { encoding: 'utf8' }).split('\n');
     const [speaker] = list('sources').find((each) => each.includes('headset.monitor')).split('\t');
-    assert.deepEqual(list('source-outputs').filter((each) => each.split('\t')[1] === speaker), []); // nobody hears it
+    // nobody records the loudspeaker's monitor
+    assert.deepEqual(list('source-outputs').filter((each) => each.split('\t')[1] === speaker), []);
     await hearsAndIsHeard(part);
     makeUsual('source', 'mic');
   });
@@ -216,16 +218,16 @@ test('sound comes back by itself', async (t) => {
     const [length, loudness] = await main.evaluate(async () => {
       const { data } = await window.kq.ipc('voice:stop-recording', {});
       const samples = new Int16Array(data.buffer, 44);
-      const end = samples.subarray(-2 * 48_000); // longer than the computer may be held up meanwhile
+      const end = samples.subarray(-2 * 48_000); // the last 2 s: longer than the computer may have stalled
       return [samples.length / 48_000, Math.sqrt(end.reduce((sum, sample) => sum + sample ** 2, 0) / end.length) / 32_768];
     });
-    // A busy machine takes its time for the order to begin, and to end.
+    // On a busy machine both requests can take a while.
     const [least, most] = [times[2] - times[1], performance.now() - times[0]].map((each) => each / 1000);
     assert.ok(length > least - 2 && length < most + 2, `${length} of ${least} to ${most} s`);
     assert.ok(loudness > humLoudness / 2, `what the user said last stands at its end: ${loudness}`);
   });
 
-  // The sound server then offers the loudspeaker's own sound in the microphone's place.
+  // When only the microphone is unplugged, the sound server offers the monitor of the loudspeaker in its place.
   await t.test('but never what the loudspeaker plays, when only the microphone was pulled out', async (part) => {
     await state('silence', ({ talking }) => !talking);
     hum(part, 30, 'headset');
@@ -240,8 +242,9 @@ test('sound comes back by itself', async (t) => {
     }
     assert.equal((await states()).filter(({ talking }) => talking).length, 0);
 
-    // What the user chooses in his mixer is sent. Until he gets there the program has found the new microphone;
-    // PipeWire 0.3 takes some choices for "the usual device" when they come from a program that has just started.
+    // If the user chooses the loudspeaker's monitor in the system's mixer, it is transmitted. The program needs time
+    // to find the new microphone first. The choice is repeated because PipeWire 0.3 can mistake it for "the default
+    // device" when it comes from a program that has just started, like `pactl`.
     await sleep(3000);
     const [{ index, source }] = recordings();
     await until('the other device', async () => {

@@ -1,4 +1,4 @@
-// Two people on one server: what one changes, writes or begins to write, the other sees.
+// Two people on one server: each sees what the other changes, writes or is about to write.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -23,7 +23,7 @@ async function rewrite(page, label, text) {
   await page.locator(`::-p-aria([name="${label}"])`).fill(text);
 }
 
-// The window may close before the click ends.
+// Clicks "Save" and waits for the window to close, which may happen before the click has finished.
 const save = async (program, page) => {
   const label = await page.evaluate(() => window.kq.label);
   await press(page, 'Save').catch(() => {});
@@ -87,7 +87,7 @@ test('editing together', async (t) => {
     await press(form, 'Cancel');
     const { virtualserver_maxclients } = await mira.ask('connection:get-editable-server-properties');
     assert.ok(virtualserver_maxclients > 1);
-    press(form, 'Cancel').catch(() => {}); // the window closes before the click ends
+    press(form, 'Cancel').catch(() => {}); // the window closes before the click has finished
     await until('its end', () => mira.program.windows().length === 1);
   });
 
@@ -117,7 +117,7 @@ test('editing together', async (t) => {
     await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Sails');
-    await mira.ask('connection:edit-channel', { channelId, topic: 'Anchors' }); // as a second administrator would
+    await mira.ask('connection:edit-channel', { channelId, topic: 'Anchors' }); // as another administrator would
     const topic = async () =>
       (await ana.ask('connection:get-channel-edit-details', { channelId, refresh: true })).topic;
     await press(form, 'Save');
@@ -139,8 +139,8 @@ test('editing together', async (t) => {
     await open();
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Lost?');
-    await mira.program.window('Edit channel: Pier'); // on a busy machine it shows later
-    // The desktop does not hear of it while it is still placing the window.
+    await mira.program.window('Edit channel: Pier'); // on a busy machine the window appears later
+    // The desktop ignores "minimize" while it is still placing the window.
     await until('its rest', () => shell(form, 'window|minimize').then(() => shell(form, 'window|is_minimized')));
     await close();
     await press(form, 'Keep writing');
@@ -148,14 +148,14 @@ test('editing together', async (t) => {
     assert.equal(await form.$eval('::-p-aria([name="Topic"])', ({ value }) => value), 'Lost?');
     for (const _ of 'twice') await close();
     assert.equal(await form.$$eval('.dialog', (all) => all.length), 1);
-    press(form, 'Discard').catch(() => {}); // the window closes before the click ends
+    press(form, 'Discard').catch(() => {}); // the window closes before the click has finished
     await until('its end', isClosed);
     await open();
     await (await mira.program.page('channel-edit')).waitForSelector('.small-form input');
     await close();
     await until('its end', isClosed);
 
-    // Some fields store their text when they are left, and ask nothing.
+    // Some fields are stored when they lose the focus. Closing the window stores them, too, without a question.
     await mira.ask('app:open-settings-window', {});
     await rewrite(await mira.program.page('settings'), 'Message others see when you leave', 'Ahoy');
     await mira.program.closeWindow('Settings');
@@ -169,7 +169,7 @@ test('editing together', async (t) => {
     await open(channelId, 'Pier');
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Ropes');
-    server.child.kill('SIGSTOP'); // its answer takes long
+    server.child.kill('SIGSTOP'); // the server does not answer for a while
     try {
       await press(form, 'Save');
       await open('ch-2', 'Next');
@@ -188,7 +188,7 @@ test('editing together', async (t) => {
     const form = await mira.program.page('channel-edit');
     await tab(form, 'Sound and limits');
     await form.locator('::-p-aria([name="Quality (0 to 10)"])').click({ count: 3 });
-    await form.evaluate(() => document.execCommand('insertText', false, '1.000')); // as if pasted
+    await form.evaluate(() => document.execCommand('insertText', false, '1.000')); // like pasted text
     await press(form, 'Save');
     await shows(form, '.complaint', 'Whole numbers only');
     await rewrite(form, 'Quality (0 to 10)', '15');
@@ -208,7 +208,7 @@ test('editing together', async (t) => {
     await form.locator('.icon-field button').click();
     const icons = await mira.program.page('icon-viewer');
     await icons.locator('.icon-tile:not([aria-label="No icon"])').click();
-    press(icons, 'Use it').catch(() => {}); // the window closes before the click ends
+    press(icons, 'Use it').catch(() => {}); // the window closes before the click has finished
     await form.waitForSelector('.icon-field-shown img, .icon-field-shown svg:not(.lucide-image-off)');
     await save(mira.program, form);
     const { iconId } = await ana.ask('connection:get-channel-edit-details', { channelId, refresh: true });
@@ -219,7 +219,7 @@ test('editing together', async (t) => {
     await mira.ask('app:open-channel-description-window', { channelId });
     const form = await mira.program.page('channel-description');
     await form.locator('::-p-aria([name="Description"])').click();
-    await form.evaluate(() => document.execCommand('insertText', false, 'x'.repeat(8200))); // as if pasted
+    await form.evaluate(() => document.execCommand('insertText', false, 'x'.repeat(8200))); // like pasted text
     await press(form, 'Save');
     await shows(form, '.complaint', 'Too long. Characters to remove: 8');
     await rewrite(form, 'Description', '[b]Welcome[/b] aboard');
@@ -233,7 +233,7 @@ test('editing together', async (t) => {
     const seen = async (person) => (await person.ask('connection:get-channel-edit-details', { channelId, refresh: true })).description;
     await mira.ask('connection:edit-channel', { channelId, neededPowers: { descriptionView: 70 } });
     assert.equal(await seen(mira), '[b]Welcome[/b] aboard');
-    assert.equal(await seen(ana), null); // not '', or saving a form would wipe it
+    assert.equal(await seen(ana), null); // with '' in its place, saving a form would delete the description
   });
 
   await t.test('each sees the other type', async () => {
@@ -284,8 +284,8 @@ test('editing together', async (t) => {
     await say(mira, 'three');
     await ana.page.waitForSelector('.dialog');
     await until('the message to be closed', async () => {
-      await sleep(150); // a key that comes sooner counts as held
-      await ana.page.keyboard.press('Escape'); // not in its first second
+      await sleep(150); // a key that follows sooner counts as held down
+      await ana.page.keyboard.press('Escape'); // a new dialog ignores keys in its first second
       return (await ana.page.$('.dialog')) === null;
     });
     const { activeConnectionId } = await ana.ask('connection:list');

@@ -1,4 +1,4 @@
-// Who comes and goes is to be heard: once, from the pack that the user has chosen.
+// Users hear when somebody joins or leaves: one sound for each event, from the sound pack that they have chosen.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
@@ -28,7 +28,7 @@ test('events are heard', async (t) => {
     await ipc(page, 'connection:connect', { address: server.address, nickname });
     await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected');
   };
-  // What comes out of the loudspeaker when something happens, as the lengths of the words in seconds.
+  // Records the loudspeaker while something happens. Returns how many seconds each spoken sentence lasts.
   const heardWhile = async (happens) => {
     const stop = await listen('speaker');
     await happens();
@@ -44,9 +44,10 @@ test('events are heard', async (t) => {
   const spoken = (event) => join(copies, readdirSync(copies)[0], 'speech/en', `${event}.wav`);
 
   await connect(main, 'Ada');
-  await ipc(main, 'app:open-settings-window', { page: 'sounds' }); // other windows stay silent
+  // a second window, which must not play sounds as well
+  await ipc(main, 'app:open-settings-window', { page: 'sounds' });
   const settings = await program.page('settings');
-  await sleep(8000); // the loudspeaker goes to rest
+  await sleep(8000); // long enough for the program to close the idle loudspeaker
 
   await t.test('somebody joins, after a long silence', async () => {
     await main.evaluate(() => {
@@ -54,7 +55,7 @@ test('events are heard', async (t) => {
     });
     let delay = Infinity;
     for (let tries = 0; tries < 3 && delay >= 100; ++tries) {
-      // Somebody else may have kept the computer busy.
+      // Another program may have slowed the computer down, so there are three attempts.
       if (tries > 0) {
         await ipc(guest, 'connection:disconnect');
         await sleep(12_000);

@@ -1,4 +1,4 @@
-// The roads people take every day, in the real program, the way a person takes them.
+// What people do every day, in the real program: with clicks and keys like a user.
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -52,7 +52,8 @@ test('from the first start to goodbye', async (t) => {
       lines.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }));
       return clipboardData.types.map((type) => [type, clipboardData.getData(type).replace(/\d+:\d+.*/g, '…')]);
     });
-    assert.deepEqual(copied, [['text/plain', 'Mira\n…\nHello Ana\nAna\n…\n<i>Hi</i> there']]); // no colours, no faces
+    // the copied text has no colours and no avatars
+    assert.deepEqual(copied, [['text/plain', 'Mira\n…\nHello Ana\nAna\n…\n<i>Hi</i> there']]);
   });
 
   await t.test('muting shows, here and there, and whoever was writing goes on', async () => {
@@ -60,7 +61,7 @@ test('from the first start to goodbye', async (t) => {
     await press(page, 'Mute microphone everywhere');
     await shows(page, '.voice-dock', 'Microphone muted');
     await until('the flag', async () => (await mira()).flags.includes('input-muted'));
-    await page.keyboard.type(' moment'); // on the button, the space would open the microphone
+    await page.keyboard.type(' moment'); // if the button had the focus, the space would unmute the microphone
     await page.keyboard.press('Enter');
     await until('the message', () => hers.evaluate(() => window.heard.includes('one moment')));
     assert.equal((await ipc(page, 'voice:get-state')).muted, true);
@@ -74,7 +75,7 @@ test('from the first start to goodbye', async (t) => {
     await shows(page, '.voice-dock', 'Mira · Quiet corner');
     assert.equal((await ipc(page, 'connection:list')).connections.length, 1);
     await program.startAgain(text);
-    await shows(page, '.notices', 'You are now in Quiet corner.'); // and nobody asks him to go there
+    await shows(page, '.notices', 'You are now in Quiet corner.'); // no question whether to join the channel
   });
 
   await t.test('a double click leads into another channel', async () => {
@@ -109,7 +110,7 @@ test('from the first start to goodbye', async (t) => {
   await t.test('quitting asks, because a server would be left', async () => {
     await press(page, 'Close');
     await shows(page, '.dialog', 'Quit Talvori KQ?');
-    await page.click('.dialog .kq-btn-danger').catch(() => {}); // the program may end before the click does
+    await page.click('.dialog .kq-btn-danger').catch(() => {}); // the program may end before the click has finished
     assert.equal(await program.exit, 0);
   });
 });
@@ -127,7 +128,7 @@ test('ways onto a server, and back', async (t) => {
   await t.test('a link fits into the field for the address, and shows all that it brings', async () => {
     const value = (name) => page.$eval(`[name=${name}]`, (field) => field.value);
     await page.locator('[name=address]').fill(`tkqserver://${server.address}?nickname=Guest&channel=Den&token=once`);
-    // As by Ctrl+A, Ctrl+X and Ctrl+V.
+    // Like Ctrl+A, Ctrl+X and Ctrl+V.
     for (const command of ['SelectAll', 'Cut', 'Paste']) await page.keyboard.press('F13', { commands: [command] });
     await until('the key', async () => (await page.$('[name=privilegeKey]')) && (await value('privilegeKey')) === 'once');
     assert.deepEqual(await Promise.all(['address', 'nickname', 'defaultChannel'].map(value)), [server.address, 'Guest', 'Den']);

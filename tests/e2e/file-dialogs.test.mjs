@@ -1,4 +1,4 @@
-// The desktop's own dialogs for files, used with the keyboard.
+// The desktop's own file dialogs, controlled by the keyboard.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
@@ -15,7 +15,7 @@ test('file dialogs', async (t) => {
   const file = join(program.home, 'take.wav');
 
   const focus = async (title) => keyboard('windowactivate', '--sync', (await program.window(title)).id);
-  // Gives the answer to come, when the dialog is there and has the keyboard.
+  // Opens a dialog and waits until it has the focus. Returns the request's answer as a promise.
   async function show(page, channel, payload) {
     const answer = ipc(page, channel, payload).catch(() => 'the page is gone');
     await focus(payload.title);
@@ -63,7 +63,7 @@ test('file dialogs', async (t) => {
     });
     await focus('Bild hinzufügen');
     writeFileSync(join(program.home, 'face.png'), '');
-    choose('face.png'); // lies in the folder that was chosen last
+    choose('face.png'); // a relative name: the dialog starts in the folder that was used last
     await main.waitForFunction(() => document.title === 'face.png');
   });
 

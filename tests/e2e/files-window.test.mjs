@@ -1,4 +1,4 @@
-// Files and pictures as people use them: by the keyboard, the system's dialogs and the clipboard.
+// Sending files and pictures with the keyboard, the system's dialogs and the clipboard.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
@@ -27,7 +27,8 @@ test('files and pictures', async (t) => {
       pen.fillStyle = '#f00';
       pen.fillRect(0, 0, 900, 600);
       const picture = Uint8Array.from(atob(canvas.toDataURL().split(',')[1]), (letter) => letter.charCodeAt(0));
-      // Cells of a spreadsheet have a picture beside their text, which is not meant.
+      // Copied cells of a spreadsheet contain a picture beside their text. The text is meant, so no picture may be
+      // attached.
       for (const cells of ['<table><tr><td>7</td></tr></table>', '']) {
         const clipboardData = new DataTransfer();
         clipboardData.items.add(new File([picture], 'a.png', { type: 'image/png' }));
@@ -71,7 +72,7 @@ test('files and pictures', async (t) => {
     await shows(files, '.dialog', 'already here');
     await press(files, 'Cancel');
 
-    // Some servers write numbers in their own way.
+    // The format of sizes and dates differs between servers.
     const told = Buffer.from('size=+2.5e6 datetime=soon mtime=1500000000').toString('base64');
     await ipc(mira, 'chat:send-message', { channelId: 'server', text: `!file note.txt ${told}` });
     await files.locator('::-p-text(letter.txt)').click();
@@ -107,7 +108,7 @@ test('files and pictures', async (t) => {
     const dragged = { items: [], files: [join(miras.home, 'letter.txt')], dragOperationsMask: 1 };
     await files.mouse.dragEnter({ x: x + 5, y: y + 5 }, dragged);
     await files.mouse.dragOver({ x: x + 5, y: y + 5 }, dragged);
-    // What the page leaves to the browser is accepted, and then lost.
+    // If the page left the drop to the browser, the file would be accepted and then lost.
     assert.deepEqual(await answer, [true, 'none']);
   });
 });

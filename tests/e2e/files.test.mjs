@@ -1,4 +1,4 @@
-// Files between two people, by way of a server.
+// Two people exchange files through a server.
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, readdirSync, truncateSync, writeFileSync } from 'node:fs';

@@ -1,7 +1,7 @@
-// The maker's forum, played: it logs people in, signs who they are, and keeps their badges.
+// A fake of the maker's forum: logs users in, signs their identity and stores their badges.
 import { generateKeyPairSync, sign } from 'node:crypto';
 
-// One account: "ann", password "pass-word". Its key is "the-key".
+// There is a single account: name "ann", password "pass-word", key "the-key".
 export function openForum({ answers }) {
   const { privateKey, publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
   const names = ['', 'Early Supporter', 'Gold', 'Translator', '<b>Bold</b>, "quoted"'];
@@ -10,8 +10,8 @@ export function openForum({ answers }) {
     keys: publicKey.export({ type: 'spki', format: 'pem' }),
     owned: [1, 2, 3],
     chosen: [1],
-    pictures: {}, // where not in the usual place
-    // How long ago it has signed what it says next, in hours.
+    pictures: {}, // badge id -> address of its picture, if that is not the usual one
+    // How many hours old the data are that the forum signs next.
     age: 0,
   };
   const proven = () => {

@@ -1,4 +1,4 @@
-// The forum account: who logs in shows others his badges, and who he is.
+// Users who log in to the forum show others their badges and their forum name.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -22,7 +22,7 @@ async function startWithForum(t, services) {
   const program = await startProgram(t, { ...english, home });
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
-  // Whatever any page is told.
+  // Records all events that pages receive.
   await main.evaluate(() => window.kq.on((event) => ((window.told ??= []).push(JSON.stringify(event)))));
   const openAccount = async () => {
     await ipc(main, 'app:open-settings-window', { page: 'account' });
@@ -37,7 +37,8 @@ async function logIn(page, password) {
   await page.keyboard.press('Enter');
 }
 
-// A badge to the place of another, with the system's mouse: its dragging is no part of the page.
+// Drags a badge to the place of another with the system's mouse, since the system handles drag and drop, not the
+// page.
 async function drag(page, from, to) {
   const xdotool = (...args) => execFileSync('xdotool', args.map(String));
   const places = await page.$$eval('.badge[draggable=true]', async (badges) => {
@@ -66,7 +67,7 @@ test('who logs in shows his badges on all servers, until he logs out', async (t)
     for (const [person, nickname] of [[ann, 'Ann'], [bob, 'Bob']])
       assert.equal(await ipc(person.main, 'connection:connect', { address, nickname, newTab: true }), 'connected');
 
-  // What Bob reads of her on each server.
+  // What Bob reads about Ann on each server.
   const seen = async () => {
     const { connections } = await ipc(bob.main, 'connection:list');
     const each = connections.map(async ({ id: connectionId }) => {
@@ -87,7 +88,7 @@ test('who logs in shows his badges on all servers, until he logs out', async (t)
   await logIn(page, 'wrong-one');
   await shows(page, '.settings-page', 'Wrong name or password');
   await logIn(page, 'pass-word');
-  // Whoever uses keys goes on from where he was, although the button that he has pressed is gone.
+  // The focus goes on to the next useful button when the one that was pressed disappears.
   const isOn = (name) =>
     until(`the focus on ${name}`, () => page.evaluate((text) => document.activeElement.closest('button')?.innerText === text || document.activeElement.ariaLabel === text, name));
   await isOn('Log out');
@@ -136,7 +137,7 @@ test('a server learns who somebody is on the forum when he wants it', async (t) 
   const forum = openForum(web);
   const { program, main, openAccount } = await startWithForum(t, { forum: web.address, forumKeys: forum.keys });
   assert.equal(await main.$('.connect-form [type=checkbox]'), null);
-  forum.age = 30; // it has to be renewed
+  forum.age = 30; // too old, so the program has to renew the signed data
   const page = await openAccount();
   await logIn(page, 'pass-word');
   await shows(page, '.settings-page', 'Log out');
@@ -148,10 +149,11 @@ test('a server learns who somebody is on the forum when he wants it', async (t) 
   await main.locator(row('Ann')).click();
   const userId = await main.$eval(row('Ann'), ({ id }) => id.replace('row-', ''));
   assert.equal((await ipc(main, 'connection:get-user-info', { userId })).forumAccount, 'Ann');
-  await shows(main, '.info-panel-shell', 'Early Supporter'); // he sees what others see of him
+  await shows(main, '.info-panel-shell', 'Early Supporter'); // users see about themselves what others see
   assert.ok(web.asked.some((each) => each.includes('/renew')));
   await ipc(main, 'app:open-connect-window');
-  await (await program.page('connect')).waitForSelector('[title*="badges"] :checked'); // as at this server before
+  // still checked, since it was used for this server before
+  await (await program.page('connect')).waitForSelector('[title*="badges"] :checked');
 });
 
 test('the password stays with the forum, and whatever it answers harms nobody', async (t) => {

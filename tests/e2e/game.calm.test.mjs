@@ -1,4 +1,5 @@
-// A game that says where its players stand, 20 times a second: what that costs, and how soon it is heard.
+// A game plugin reports the positions of its players 20 times a second. Measures the cost, and how soon a change is
+// heard.
 //   scripts/e2e tests/e2e/game.calm.test.mjs
 import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync } from 'node:fs';
@@ -59,7 +60,7 @@ test('30 players who move', async (t) => {
 
   await play(2000);
   await until('the end of the game', async () => !(await ipc(page, 'voice:get-spatial-state')).pluginLocked);
-  await sleep(500); // until all are told
+  await sleep(500); // until all pages have the last positions
   const told = await hear(page, 'voice:on-spatial-changed');
   const idle = await cost(() => sleep(10_000));
   assert.deepEqual(await told(), []);
@@ -83,7 +84,7 @@ test('30 players who move', async (t) => {
   delays.sort((a, b) => a - b);
   t.diagnostic(`heard after ${delays.map(Math.round).join(', ')} ms`);
   assert.ok(delays[6] < 100, `${delays[6]} ms`);
-  assert.ok(busy - idle < 25, `${busy - idle} % of a core`); // at most 15 on a calm machine
+  assert.ok(busy - idle < 25, `${busy - idle} % of a core`); // 15 at most when the machine does nothing else
 
   await ipc(page, 'plugins:disable', 'game');
   assert.equal((await ipc(page, 'voice:get-spatial-state')).pluginLocked, false);

@@ -1,4 +1,4 @@
-# Stops one thread of a process for some seconds, while its others go on: hold-thread.py THREAD SECONDS
+# Stops one thread of a process for some seconds, while the other threads go on: hold-thread.py THREAD SECONDS
 import ctypes
 import os
 import sys

@@ -1,4 +1,5 @@
-// Pictures that take all time or memory of whoever draws them, in every place where those of others are shown.
+// Pictures that use up all time or memory of a program that draws them, tried in every place that shows pictures of
+// others.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
@@ -18,7 +19,7 @@ const drawing = (side, content) =>
 const picture = (size, kind, ...how) =>
   execFileSync('convert', ['-size', size, 'xc:red', ...how, `${kind}:-`]);
 
-// Each part has the one before it twice.
+// Each group contains the one before it twice, so the last one draws a billion copies.
 const copies = Array.from(
   { length: 30 },
   (_, i) => `<g id="c${i + 1}">${`<use href="#c${i}"/>`.repeat(2)}</g>`,
@@ -30,10 +31,10 @@ function part(name, data) {
   bytes.writeUInt32BE(crc32(bytes.subarray(4, -4)), data.length + 8);
   return bytes;
 }
-// A gigabyte of pixels in 30 kB.
+// A PNG of 30 kB that needs a gigabyte once it is decoded.
 function wide() {
   const side = 16_000;
-  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0]); // black and white
+  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0]); // one bit a pixel: black and white
   for (const at of [0, 4]) head.writeUInt32BE(side, at);
   const lines = deflateSync(Buffer.alloc((1 + side / 8) * side));
   return Buffer.concat([
@@ -43,7 +44,7 @@ function wide() {
     part('IEND', Buffer.alloc(0)),
   ]);
 }
-// Gigabytes of text in 2 MB.
+// A PNG of 2 MB with gigabytes of text.
 function talkative() {
   const png = picture('1500x1000', 'png');
   const text = part(
@@ -52,7 +53,7 @@ function talkative() {
   );
   return Buffer.concat([png.subarray(0, 33), ...Array(230).fill(text), png.subarray(33)]);
 }
-// It gets sharper thousands of times.
+// A progressive JPEG with thousands of passes.
 function slow() {
   const photo = picture('2800x2800', 'jpg', '-interlace', 'JPEG');
   const last = photo.subarray(photo.lastIndexOf(Buffer.from([0xff, 0xda])), -2);
@@ -67,7 +68,7 @@ const files = {
   wide: wide(),
   talkative: talkative(),
   slow: slow(),
-  honest: picture('40x40', 'png'), // the last one: it is shown in spite of all others
+  honest: picture('40x40', 'png'), // must be last: it is shown although all others have failed
 };
 const type = (bytes) => ({ 0x3c: 'image/svg+xml', 0x89: 'image/png' })[bytes[0]] ?? 'image/jpeg';
 
@@ -104,7 +105,7 @@ test('no picture of others harms the program', { skip: 'KQ_OUTSIDE' in process.e
   const { activeConnectionId: connection } = await ipc(hers, 'connection:list');
   const mal = (await hers.waitForSelector(row('Mal'))).evaluate(({ id }) => id.replace('row-', ''));
 
-  // As the page draws it.
+  // Draws the picture as our pages do.
   const isShown = (url) =>
     hers.evaluate(async (src) => {
       const image = Object.assign(new Image(), { src, style: 'position: fixed; inset: 0; width: 90px' });
@@ -162,7 +163,7 @@ test('no picture of others harms the program', { skip: 'KQ_OUTSIDE' in process.e
         urls.push(await ipc(hers, 'chat:fetch-image', { ...sent, view }));
       return (await isShown(urls[0])) && (await isShown(urls[1]));
     },
-    // Before it is sent.
+    // The preview of a picture that was pasted but not yet sent.
     pasted: async (name, bytes) => {
       if (type(bytes) === 'image/svg+xml') return false;
       await hers.evaluate(
@@ -186,7 +187,7 @@ test('no picture of others harms the program', { skip: 'KQ_OUTSIDE' in process.e
     plugin: async (_, bytes) => (await give(hers, 'shell', 'plugin:image|from_bytes', bytes, 'bytes')) > 0,
   };
 
-  // Nothing else that the program does has to wait for them.
+  // While the program deals with these pictures, all its other requests are answered at once.
   let [longest, over] = [0, false];
   const ask = () =>
     hers.evaluate(async () => {
@@ -216,7 +217,8 @@ test('no picture of others harms the program', { skip: 'KQ_OUTSIDE' in process.e
   }
 });
 
-// No PNG makes it smaller, and the page stood still over its pixels until it was ended, and the microphone with it.
+// A drawing of noise cannot be compressed as a PNG. Its pixels once froze the page until it was killed, which also
+// closed the microphone.
 testOutside('a drawing of noise is only a picture, as a banner and behind a link', fileURLToPath(import.meta.url), async (t, site) => {
   const side = 2000;
   const noise = drawing(side, `<filter id="f"><feTurbulence baseFrequency=".9"/></filter><path d="M0 0h${side}v${side}H0" filter="url(#f)"/>`);

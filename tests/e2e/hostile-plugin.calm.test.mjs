@@ -1,4 +1,4 @@
-// A plugin that wants to hurt somebody neither stays nor disturbs the voice.
+// A hostile plugin can always be switched off, leaves nothing behind and does not disturb the voice.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
@@ -55,7 +55,7 @@ test('whatever it floods, the voice has no gap, and nothing of it stays', async 
     assert.equal(await heardByAna(1000), 0);
     const ports = execFileSync('ss', ['-ltnpH'], { encoding: 'utf8' }).split('\n');
     const open = ports.filter((line) => line.includes(`pid=${mira.program.child.pid},`));
-    assert.equal(open.length, 1, open.join('\n')); // the one of this test
+    assert.equal(open.length, 1, open.join('\n')); // only the port of this test's debugger
     const [{ likeness }] = await say(ana, mira, ['garden']);
     assert.ok(likeness > 0.8, `${likeness}`);
   });
@@ -75,7 +75,8 @@ test('whatever it floods, the voice has no gap, and nothing of it stays', async 
       const heard = await heardByAna(3000);
       const before = Date.now();
       await ipc(main, 'plugins:disable', 'hostile');
-      assert.ok(Date.now() - before < 9000, `${Date.now() - before} ms`); // the flood takes the computer's time, too
+      // the limit is generous, since the flood slows the computer down
+      assert.ok(Date.now() - before < 9000, `${Date.now() - before} ms`);
       assert.ok(heard > 0.97, `${heard}`);
       await until('the end of its windows', () => own().length === 0);
     });

@@ -1,4 +1,4 @@
-// A plugin that tries whatever a test wants, on somebody's computer.
+// Starts a program with a hostile plugin that tries whatever a test asks for.
 import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

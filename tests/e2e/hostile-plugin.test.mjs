@@ -1,4 +1,4 @@
-// A plugin that wants to hurt somebody.
+// A hostile plugin cannot reach anything that it has no right to.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -33,7 +33,8 @@ test('it finds no way to rights, files, the client or others', async (t) => {
     assert.deepEqual(await tries('outside', { places }), { ok: true });
     for (const [place, { look, remove, ...results }] of Object.entries(report())) {
       assert.equal(look, false, place);
-      assert.equal(remove, place === 'out' ? 'done' : 'EACCES', place); // the link itself is its own
+      // the plugin may delete its own link, but not the link's target
+      assert.equal(remove, place === 'out' ? 'done' : 'EACCES', place);
       for (const [way, result] of Object.entries(results)) assert.equal(result, 'EACCES', `${way} ${place}`);
     }
     assert.equal(readFileSync(secret, 'utf8'), 'secret');
@@ -66,7 +67,8 @@ test('it finds no way to rights, files, the client or others', async (t) => {
     const stored = () => readFileSync(join(victim, 'storage.json'), 'utf8');
     const before = stored();
     assert.deepEqual(await tries('others', JSON.parse(before)), { ok: true });
-    // It has answered everything it may be asked, its own call too.
+    // The plugin has sent fake answers for all calls, also for the one that started this attempt. So its report comes
+    // later.
     await until('its report', () => {
       try {
         return report();
@@ -165,7 +167,7 @@ test('what the user drags from one of its windows to the other is no file of the
   for (const [title, x] of [['From', 50], ['To', 600]])
     execFileSync('wmctrl', ['-ir', (await mira.program.window(title)).id, '-e', `0,${x},100,400,300`]);
   const got = () => to.evaluate(() => got);
-  // From its first or its second line to the other window.
+  // Drags from the first window to the second: the file at y = 160, the word at y = 250.
   const drag = (y) =>
     execFileSync('xdotool', `mousemove 150 ${y} mousedown 1 sleep 0.2 mousemove 160 ${y + 5} sleep 0.2 mousemove 170 ${y + 8} sleep 0.2
       mousemove 800 250 sleep 0.2 mousemove 810 260 sleep 0.3 mouseup 1 sleep 0.3`.split(/\s+/));

@@ -1,4 +1,4 @@
-// Whatever a hostile server or service says, nobody waits for it.
+// A hostile server or service cannot block the program, whatever it sends.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -31,7 +31,7 @@ test("a hostile server takes nobody's time", async (t) => {
   await t.test('no single command takes the time of all servers', async (t) => {
     const file = join(program.home, 'command');
     let longest = 0;
-    // In a hash table with as many places as this number all of them would be in one.
+    // With these ids, all channels would land in the same bucket of a hash table with 85,229 buckets.
     const channels = Array.from({ length: 60_000 }, (_, i) => `cid=${(i + 1) * 85_229}`);
     for (const command of [`notifychannellist ${channels.join('|')}`, `notifyrtcsessiondescription mode=${'\r'.repeat(4_000_000)}`]) {
       writeFileSync(file, command);

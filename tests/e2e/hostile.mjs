@@ -1,4 +1,4 @@
-// A server that says whatever a test wants, and somebody who visits it.
+// Starts a server that sends whatever a test wants, and a program that is connected to it.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -21,7 +21,7 @@ export async function startHostile(t) {
     });
   assert.equal(await connect(), 'connected');
 
-  // The server says this to everybody, as often as that.
+  // Lets the server send this command to everybody, `times` times.
   const say = async (command, times = 1) => {
     const text = `!say ${times} ${Buffer.from(command).toString('base64')}`;
     const refused = await ipc(page, 'chat:send-message', {
@@ -30,7 +30,7 @@ export async function startHostile(t) {
     });
     assert.equal(refused, null, refused?.error);
   };
-  // Waits until the pages' side has come to the end of what was said before.
+  // Waits until the pages have handled everything that the server has sent so far.
   let marks = 0;
   const listened = async () => {
     const mark = `Mark-${++marks}`;
@@ -39,7 +39,7 @@ export async function startHostile(t) {
     await shows(page, 'body', mark);
   };
   const name = async () => (await ipc(page, 'connection:get-server-info')).name;
-  // A server that floods us is left, and only the user goes there again.
+  // The program disconnects from a server that floods it, and does not reconnect by itself. This connects again.
   const comeBack = async () => {
     await until('rest', async () => ['connected', 'error'].includes(await state()), 30_000);
     if ((await state()) === 'error') assert.equal(await connect(), 'connected');

@@ -1,4 +1,4 @@
-// What a server, or somebody in its place, can do to those who visit it.
+// What a hostile server, or an attacker in its place, can do to users who connect to it.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -13,7 +13,7 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// A picture of 1 x 1 pixels.
+// A PNG of 1 x 1 pixels.
 const png = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
   'base64',
@@ -129,7 +129,7 @@ test('a hostile server', async (t) => {
       [...document.querySelectorAll('.dialog dd')].map((row) => row.innerText),
     );
     assert.deepEqual(rows, ['Ada Address: nice.example', 'evil.example']);
-    await press(page, 'Cancel'); // the same link asks no second time
+    await press(page, 'Cancel'); // the same link does not open a second question
     await sleep(300);
     await page.waitForSelector('.dialog', { hidden: true });
   });
@@ -199,7 +199,7 @@ test('a hostile server', async (t) => {
     await sleep(500);
     assert.equal(visits.length, 2, 'nobody sends his guests to a site without end');
 
-    // The page itself cannot ask anybody.
+    // The page itself cannot load anything from the web.
     const loads = (url) =>
       page.evaluate(
         (src) =>
@@ -220,7 +220,7 @@ test('a hostile server', async (t) => {
     const visits = [];
     const service = (port) =>
       createListener((line) => (visits.push(line.localPort), line.destroy())).listen(port, '127.0.0.2');
-    const services = [...(process.getuid() === 0 ? [1023] : []), 0].map(service); // only root may listen on the first
+    const services = [...(process.getuid() === 0 ? [1023] : []), 0].map(service); // only root can listen on port 1023
     t.after(() => services.forEach((each) => each.close()));
     await Promise.all(services.map((each) => once(each, 'listening')));
     const ports = services.map((each) => each.address().port);
@@ -248,7 +248,7 @@ test('a hostile server', async (t) => {
 
       await server.stop();
       await server.startAgain();
-      assert.equal(await connect(), 'connected'); // the old one is known still
+      assert.equal(await connect(), 'connected'); // the server's old key is still trusted
 
       await server.stop();
       await server.startAgain('--key', join(program.home, 'stranger.key'));
@@ -273,7 +273,7 @@ test('a double click answers only the question that was there', async (t) => {
   await shows(page, '.dialog', 'two.example');
   const { connections } = await ipc(page, 'connection:list');
   assert.deepEqual(connections.map(({ address }) => address), ['one.example']);
-  await press(page, 'Connect'); // a second later it has been read
+  await press(page, 'Connect'); // the second question accepts a click only after a second, when it can have been read
   await page.waitForSelector('.dialog', { hidden: true });
 });
 
@@ -287,7 +287,7 @@ test('nobody who writes or pokes brings himself under the pointer', async (t) =>
   const { x, y, width } = await tab.boundingBox();
   const aim = (step) => page.mouse.move(x + width / 2 + (step % 2), y + 9);
   await aim(0);
-  await write('Mal'); // the row is full: the channels give way, and all others move up
+  await write('Mal'); // the row is full now: the tabs of channels make room, and all others move up
   for (let step = 0; step < 10; step++) await aim(step).then(() => sleep(20));
   await page.mouse.down();
   await page.mouse.up();
@@ -315,5 +315,5 @@ test('nobody who writes or pokes brings himself under the pointer', async (t) =>
   await pokes.mouse.down();
   await pokes.mouse.up();
   await shows(page, '.chat-tab.active', 'Bob');
-  await shows(pokes, 'ul', 'Mal'); // nor does the window close before he was seen
+  await shows(pokes, 'ul', 'Mal'); // the window stays open until the user has seen Mal's poke
 });

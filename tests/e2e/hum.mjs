@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 const amplitude = 12_000;
 export const humLoudness = amplitude / Math.SQRT2 / 32_768;
 
-// A tone into the virtual microphone, or from a loudspeaker.
+// Plays a tone into the virtual microphone, or to the loudspeaker `sink`.
 export function hum(test, seconds = 20, sink = 'micwire') {
   const tone = Int16Array.from(
     { length: 48_000 * seconds },

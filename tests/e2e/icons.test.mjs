@@ -1,4 +1,4 @@
-// Faces and icons: one gives them to the server, the other sees them.
+// One user uploads an avatar and icons, the other sees them.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -7,7 +7,7 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, row } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// A picture in one colour, as a page draws it.
+// The bytes of a PNG in a single colour, drawn by the page.
 const drawn = (page, colour, side) =>
   page.evaluate(
     async (fill, size) => {
@@ -21,7 +21,7 @@ const drawn = (page, colour, side) =>
     side,
   );
 
-// What an <img> really shows, in its middle.
+// The colour that an <img> shows in its middle, so that a broken picture does not count.
 const colourOf = (page, selector) =>
   page.evaluate(async (wanted) => {
     const image = document.querySelector(wanted);
@@ -54,7 +54,7 @@ test('one sets an avatar and an icon, the other sees both', async (t) => {
   };
   await seesBoth(ana);
 
-  // After a crash Ana's program has them still: the server could not give them any more.
+  // After a crash Ana's program still has both pictures on the disk. The server could not send the icon any more.
   programs[1].child.kill('SIGKILL');
   await programs[1].exit;
   assert.equal(await ipc(mira, 'icons:delete', { iconId }), null);

@@ -1,4 +1,4 @@
-// A quiet channel costs next to nothing: the window stands open all day.
+// In a quiet channel the program uses almost no processor time, since its window stays open all day.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
@@ -21,10 +21,10 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const main = await program.page('main');
   await ipc(main, 'connection:connect', { address: server.address });
   await main.waitForSelector('.tree-row.self');
-  await program.pageAt('kq://app/index.html#waiting'); // unseen
-  assert.equal((await ipc(main, 'plugins:enable', 'quiet'))[0].running, true); // the same
+  await program.pageAt('kq://app/index.html#waiting'); // the hidden preloaded page must cost nothing either
+  assert.equal((await ipc(main, 'plugins:enable', 'quiet'))[0].running, true); // nor may the hidden page of a plugin
 
-  // Without a graphics card OpenGL would only take memory, and movement time.
+  // Without a graphics card OpenGL stays off, to save memory, and so do animations, to save processor time.
   if (!existsSync('/dev/dri')) {
     assert.doesNotMatch(readFileSync(`/proc/${program.child.pid}/maps`, 'utf8'), /libLLVM/);
     assert.equal(await main.evaluate(() => window.kq.hasGraphicsCard), false);
@@ -34,7 +34,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const named = (name) =>
     readdirSync(threads).find((thread) => readFileSync(`${threads}/${thread}/comm`, 'utf8').startsWith(name));
   const turns = (name) => Number(readFileSync(`${threads}/${named(name)}/schedstat`, 'utf8').split(' ')[2]);
-  // Turns a second when they work all the time. The runtime thread would look for changes again and again.
+  // How often a second these threads run when they always have work. The runtime thread would have it by polling for
+  // changes.
   const busy = { VizCompositor: 60, 'kq-voice-tx': 50, 'kq-runtime': 20 };
   await sleep(3000);
   const before = Object.keys(busy).map(turns);
@@ -44,7 +45,7 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
     assert.ok(perSecond < 0.6 * busy[name], `${name}: ${perSecond} turns a second`);
   }
 
-  // Nor is a picture offered again and again that nobody takes, since the window was hidden while something moved.
+  // A window that is hidden during an animation must not offer its last frame to the compositor again and again.
   await main.evaluate(() => void document.body.animate({ opacity: [0.9, 1] }, { duration: 700, iterations: Infinity }));
   for (let i = 0; i < 6; ++i) {
     await shell(main, 'window|hide');
@@ -58,7 +59,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
     await sleep(200 + 30 * i);
   }
 
-  // Nor is the work left to the sound server, by a buffer that it must refill all the time.
+  // The work must not move to the sound server either: with a small buffer, it would have to ask for sound all the
+  // time.
   const speakers = JSON.parse(execFileSync('pactl', ['--format=json', 'list', 'sinks']));
   const { latency } = speakers.find(({ name }) => name === 'speaker');
   assert.ok(latency.configured >= 10_000, `served every ${latency.configured} µs`);
@@ -76,8 +78,8 @@ test('hidden at login it sleeps, and so does its loudspeaker', async (t) => {
   await main.waitForSelector('.app-shell');
   assert.equal(await shell(main, 'window|is_visible'), false);
 
-  // At first the browser still tidies up, and another program may come in between: what counts is the usual moment of
-  // the last ten seconds.
+  // At first the browser still cleans up, and other programs may disturb the measurement. So the median of the last
+  // ten seconds counts.
   await until('silence', () => /speaker\t.*SUSPENDED/.test(execFileSync('pactl', ['list', 'short', 'sinks'])));
   const used = (measure) => family(program.child.pid).reduce((sum, each) => sum + measure(each), 0);
   const looks = [];

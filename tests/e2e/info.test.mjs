@@ -1,4 +1,4 @@
-// What people see of each other, of channels and of their connections, and how they tell it.
+// What users see of each other, of channels and of their connections, and how they tell others about themselves.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';

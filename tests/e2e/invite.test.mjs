@@ -1,4 +1,4 @@
-// Friends are invited by a link, which the user pastes elsewhere.
+// The user invites friends with a link, which they copy and paste into another program.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -15,7 +15,7 @@ test('the link is in the clipboard when its window has gone', async (t) => {
     await ipc(main, 'app:open-dialog-window', { view: 'invite-friend', params: { link } });
     const page = await program.page('dialog-invite-friend');
     await page.waitForSelector('.button-row');
-    await page.keyboard.press('Enter').catch(() => {}); // the answer may not outlive the page
+    await page.keyboard.press('Enter').catch(() => {}); // the window may close before the key is released
     await until('its end', () => program.windows().length === 1);
     await field.evaluate((input) => input.select());
     execFileSync('xdotool', ['windowactivate', '--sync', id, 'key', 'ctrl+v', 'End', 'exclam']);

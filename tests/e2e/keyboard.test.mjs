@@ -1,4 +1,4 @@
-// An evening without a mouse: whatever is in the window can be reached with the keys that its menus name.
+// A whole evening without a mouse: everything in the window can be reached with the keys that its menus show.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -8,9 +8,9 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// A key that goes down again at once counts as held.
+// Presses keys. Without the pause, a key that is pressed again at once would count as held down.
 const press = (...keys) => execFileSync('xdotool', ['sleep', '0.1', 'key', '--delay', '40', ...keys]);
-// The same, and the page has done what they ask for.
+// Presses keys and waits until the page has handled all of them.
 async function pressed(page, ...keys) {
   await page.evaluate(() => {
     if (window.released === undefined)
@@ -73,12 +73,14 @@ test('an evening without a mouse', async (t) => {
     press('Return');
     await focused(page, 'textarea');
     type('look: ');
-    press('ctrl+w'); // deletes a word elsewhere, and must not close what the user is writing in
+    // in other programs Ctrl+W deletes a word, so here it must not close a conversation in which the user is writing
+    press('ctrl+w');
     type('https://example.org');
     press('Return');
     await shows(page, '.chat-lines', 'https://example.org');
     await shows(page, '.announced[role=log]', 'Echo: look: https://example.org');
-    // As emoji pickers do. They borrow a key for each, and the desktop may learn of it too late.
+    // Types an emoji like an emoji picker, which assigns it to an unused key for a moment. The desktop may notice
+    // that too late, so the test tries again.
     await until('the emoji', async () => {
       press('ctrl+a', 'BackSpace');
       type('a👍b');
@@ -124,7 +126,7 @@ test('an evening without a mouse', async (t) => {
     assert.ok(stops.length <= 4 && !stops.includes('A'), stops.join());
     press('shift+Tab', 'Return');
     await focused(page, '.chat-lines a');
-    press('ctrl+a'); // all that was said, and nothing around it
+    press('ctrl+a'); // selects the whole conversation, and nothing else on the page
     const selected = await until('a selection', () => page.evaluate(() => getSelection().toString().trim()));
     assert.match(selected, /look: https:\/\/example.org$/);
   });
@@ -135,7 +137,7 @@ test('an evening without a mouse', async (t) => {
     type('look');
     await until('the last letter', () => page.$eval('.chat-find input', ({ value }) => value === 'look'));
     await shows(page, '.chat-find', '1 of 2');
-    // Whoever reads stays where he is.
+    // A new message does not scroll away what the user is reading.
     const echo = await page.$eval(row('Echo'), ({ id }) => id.replace('row-u-', 'pm-'));
     await ipc(page, 'chat:send-message', { channelId: echo, text: 'look again' });
     await shows(page, '.chat-find', '3 of 4');
@@ -158,7 +160,8 @@ test('an evening without a mouse', async (t) => {
     await overhearMenus(page);
     press('shift+F10');
     await until('the menu', () => openMenu(program));
-    const [, ...down] = await downTo(page, 'Whisper to this person'); // the first line is ready to be chosen
+    // without the first "Down": the menu opens with its first entry selected
+    const [, ...down] = await downTo(page, 'Whisper to this person');
     press(...down, 'Return');
     await page.waitForSelector('.voice-dock-only');
   });
@@ -181,7 +184,7 @@ test('an evening without a mouse', async (t) => {
   await t.test('a sentence after Alt by mistake is written, and chooses nothing in the menu', async () => {
     press('Alt_L');
     await page.waitForSelector('.menu-popover [role=menu]:focus-within');
-    type('do you hear me'); // "d" leads to "Disconnect"
+    type('do you hear me'); // the "d" could choose "Disconnect" in the menu
     await until('the sentence', () =>
       page.$eval('.chat-input-row textarea', ({ value }) => value === 'do you hear me'),
     );
@@ -191,7 +194,7 @@ test('an evening without a mouse', async (t) => {
   await t.test('a key to talk with opens no menu', async () => {
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f10' });
     await page.focus('.chat-input-row textarea');
-    press('F10', 'x'); // which a menu would take
+    press('F10', 'x'); // an open menu would take the "x"
     await until('the letter', () => page.$eval('.chat-input-row textarea', ({ value }) => value === 'x'));
     press('BackSpace');
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: '' });
@@ -199,7 +202,8 @@ test('an evening without a mouse', async (t) => {
 
   await t.test('where the keys type Russian', async () => {
     execFileSync('setxkbmap', ['ru']);
-    execFileSync('xdotool', ['keydown', '37', 'key', '45', 'keyup', '37']); // Ctrl, and what is K elsewhere
+    // Ctrl, with the key that types K on an English keyboard
+    execFileSync('xdotool', ['keydown', '37', 'key', '45', 'keyup', '37']);
     await focused(page, '.jump input');
     press('Escape');
     execFileSync('setxkbmap', ['us']);
@@ -207,7 +211,7 @@ test('an evening without a mouse', async (t) => {
   });
 
   await t.test('thrown out, and back with two keys', async () => {
-    await page.click(row('Echo')); // with the mouse: his row goes, too
+    await page.click(row('Echo')); // by mouse, since Echo's row disappears when the user is kicked
     const self = await page.$eval('.tree-row.self', ({ id }) => Number(id.slice('row-u-'.length)));
     await ipc(page, 'connection:kick-client', { clientId: self, reasonId: 5, reason: 'Too loud' });
     await shows(page, '.dialog', 'Too loud');
@@ -221,18 +225,19 @@ test('an evening without a mouse', async (t) => {
   await t.test('another window, and away again', async () => {
     press('F10');
     await page.waitForSelector('.menu-popover [role=menu]:focus-within');
-    press('ctrl+t'); // as its first line says
+    press('ctrl+t'); // the shortcut that the first menu entry shows
     const other = await program.page('connect');
     await other.waitForSelector('.connect-form input:focus');
-    await until('the page behind it to know', () => page.evaluate(() => !document.hasFocus())); // also after a menu
-    type('elsewhere'); // takes the place of the last address
+    // the main window must lose the focus, even though a menu was open
+    await until('the page behind it to know', () => page.evaluate(() => !document.hasFocus()));
+    type('elsewhere'); // replaces the last address, which is selected
     await until('the new address', () => other.$eval('.connect-form input', ({ value }) => value === 'elsewhere'));
     press('Escape');
     await until('its end', () => program.windows().length === 1);
     await until('the focus', () => page.evaluate(() => document.hasFocus()));
     assert.equal(await page.$('.menu-popover'), null);
     press('ctrl+w');
-    await shows(page, '.dialog', 'Unread private messages: 1'); // Echo's
+    await shows(page, '.dialog', 'Unread private messages: 1'); // from Echo
     await until('the way out', async () => {
       await pressed(page, 'Tab');
       return page.evaluate(() => document.activeElement.innerText === 'Disconnect');
@@ -284,7 +289,7 @@ test('among a hundred people', async (t) => {
     await chosen(other, first);
     while ((await current()).startsWith('row-u-')) await pressed(page, 'ctrl+Up');
     await chosen(other, first);
-    press('ctrl+space'); // a channel and people do not go together
+    press('ctrl+space'); // channels and people cannot be selected together, so only the channel stays selected
     await chosen(await current());
   });
 
@@ -330,7 +335,7 @@ test('among a hundred people', async (t) => {
     await shows(bans, '.table-body', 'Dora');
     press('Down', 'Down');
     await shows(bans, '.table-body :focus', 'Ben');
-    await bans.focus('.table-head button'); // what is chosen is not meant there
+    await bans.focus('.table-head button'); // on a column's heading, "Delete" must not delete the selected ban
     press('Delete', 'Return');
     await bans.waitForSelector('[aria-sort=ascending]');
     assert.equal(await bans.$('.dialog'), null);
@@ -343,13 +348,13 @@ test('among a hundred people', async (t) => {
     await shows(bans, '.table-body :focus', 'Cem');
     press('Return');
     await focused(bans, '.button-row .kq-btn');
-    press('Escape'); // back from what is known about him
+    press('Escape'); // back from the details of the ban
     await shows(bans, '.table-body :focus', 'Cem');
     press('End', 'Delete');
     await shows(bans, '.dialog', 'Dora');
     await bans.focus('.dialog .kq-btn-danger');
     press('Return');
-    await shows(bans, '.table-body :focus', 'Cem'); // nobody is below him
+    await shows(bans, '.table-body :focus', 'Cem'); // Dora was the last row, so the focus goes up
     press('Escape');
   });
 

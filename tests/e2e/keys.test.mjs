@@ -1,4 +1,4 @@
-// Talking and whispering by real keys, whatever window is in front.
+// Push-to-talk and whisper keys work with real key presses, whichever window has the focus.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -15,7 +15,7 @@ test('keys decide when others hear us', async (t) => {
   const mira = await (await startProgram(t)).page('main');
   const ana = await (await startProgram(t)).page('main');
   for (const [nickname, page] of Object.entries({ Mira: mira, Ana: ana })) {
-    await page.waitForSelector('.voice-dock'); // by then the page has sent the keys that it has stored
+    await page.waitForSelector('.voice-dock'); // by now the page has sent its stored shortcuts to the program
     await ipc(page, 'voice:set-voice-activation', { enabled: false, pushToTalk: true });
     assert.equal(await ipc(page, 'connection:connect', { address: server.address, nickname }), 'connected');
   }
@@ -79,7 +79,7 @@ test('the key that mutes works once wherever the focus is', async (t) => {
     slider.focus();
   });
   await works('on a slider');
-  // X11 tells of a held key like this at times.
+  // X11 sometimes reports a held key as pressed and released several times.
   await works('while it is held', 'm', () =>
     main.evaluate(() => {
       for (const type of ['keydown', 'keyup', 'keydown', 'keyup'])
@@ -93,7 +93,7 @@ test('the key that mutes works once wherever the focus is', async (t) => {
   await until('the closed menu', async () => !(await openMenu(program)));
   await works('after it');
 
-  // As a video that is watched together.
+  // Like the frame of a video that users watch together.
   const frame = await main.evaluateHandle(() => {
     const frame = document.createElement('iframe');
     frame.srcdoc = 'A video';
@@ -165,13 +165,13 @@ test('every key can be chosen, also one for accents and one that types no Englis
   await ipc(await program.page('main'), 'app:open-settings-window', { page: 'hotkeys' });
   const page = await program.page('settings');
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
-  execFileSync('setxkbmap', ['de']); // the browser knows only the layout that it began with
+  execFileSync('setxkbmap', ['de']); // the browser only knows the layout that was active when it started
   t.after(() => execFileSync('setxkbmap', ['us']));
   for (const [code, name] of [
     ['49', '^'],
     ['21', '´'],
     ['47', 'Ö'],
-    ['191', 'F13'], // the browser knows no name for it
+    ['191', 'F13'], // the browser has no name for this key
   ]) {
     const choice = await page.waitForSelector('.key-capture button');
     await choice.click();
@@ -183,7 +183,7 @@ test('every key can be chosen, also one for accents and one that types no Englis
     await until('a closed one', async () => !(await ipc(page, 'voice:get-state')).pttHeld);
   }
 
-  // The key that opens the choice is let go only afterwards, and is none that was chosen.
+  // "Return" opens the choice of a key and is released only afterwards. It must not be taken as the chosen key.
   const choice = await page.$('.key-capture button');
   const says = (text) => until(text, () => choice.evaluate((each, text) => each.innerText === text, text));
   await choice.focus();
@@ -204,7 +204,7 @@ test('every key can be chosen, also one for accents and one that types no Englis
 });
 
 test('where no keyboard can be watched, the window in front passes on its keys, and lets go when it leaves', async (t) => {
-  // As on Wayland: the environment says so, though the window itself stands on X11.
+  // Simulates Wayland by the environment variable. The window itself runs on X11.
   const program = await startProgram(t, { env: { WAYLAND_DISPLAY: 'nowhere', QT_QPA_PLATFORM: 'xcb' } });
   const page = await program.page('main');
   await page.waitForSelector('.voice-dock');
@@ -220,7 +220,8 @@ test('where no keyboard can be watched, the window in front passes on its keys, 
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
   execFileSync('setxkbmap', ['ru']);
   t.after(() => execFileSync('setxkbmap', ['us']));
-  execFileSync('xdotool', ['keydown', '37', 'key', '58', 'keyup', '37']); // Ctrl, and what was M when it was chosen
+  // Ctrl, with the key that typed M when the shortcut was chosen
+  execFileSync('xdotool', ['keydown', '37', 'key', '58', 'keyup', '37']);
   await until('a closed microphone', async () => (await ipc(page, 'voice:get-state')).muted);
   execFileSync('xdotool', ['getactivewindow', 'mousemove', '--window', '%1', '300', '300', 'click', '8']);
   await until('silence', async () => (await ipc(page, 'voice:get-state')).deafened);

@@ -1,4 +1,5 @@
-// A large plugin comes and is updated while somebody talks: the user waits for the download alone, and notices nothing else.
+// A large plugin is installed and updated while somebody talks. The user waits only for the download, and nothing
+// else is disturbed.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -14,7 +15,7 @@ import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 import { listen, plugInLoudspeaker } from './sound.mjs';
 
-// 50 MB in 2,000 files, half of them sounds, which an update takes over.
+// An archive of 50 MB with 2,000 files. Half of them are sounds, which an update keeps.
 function makeArchive(home) {
   const folder = join(home, 'large');
   mkdirSync(join(folder, 'sounds'), { recursive: true });

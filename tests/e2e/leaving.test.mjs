@@ -1,4 +1,4 @@
-// Whoever leaves a server is told before what he would lose with it.
+// Before the user leaves a server, the program says what they would lose.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -43,8 +43,8 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
   await press(page, 'Disconnect');
   await stays(unread);
 
-  // A conversation is closed by the same keys, and takes nobody away. Whoever answers meanwhile writes at once, and
-  // goes on with his sentence afterwards.
+  // Ctrl+W also closes a private conversation, without leaving the server. A user who interrupts a sentence to answer
+  // there can type at once, and goes on with the sentence afterwards.
   const field = () => page.$eval('.chat-input-row textarea', ({ ariaLabel, value }) => `${ariaLabel}: ${value}`);
   const isWriting = () => page.evaluate(() => document.activeElement.matches('.chat-input-row textarea'));
   await write(page, 'Message to Lobby', 'half a ');
@@ -52,7 +52,7 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
   await until('the field for the answer', isWriting);
   await page.keyboard.type('Yes');
   assert.equal(await field(), 'Message to Ana: Yes');
-  await keys('w'); // closes nothing that is being written
+  await keys('w'); // does not close a conversation while the user is writing in it
   for (let i = 0; i < 'Yes'.length; i++) await page.keyboard.press('Backspace');
   assert.equal(await field(), 'Message to Ana: ');
   await keys('w');
@@ -61,7 +61,7 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
   await page.keyboard.type('sentence');
   assert.equal(await field(), 'Message to Lobby: half a sentence');
   assert.equal(await count(), 2);
-  // Once more than there were conversations.
+  // Pressing it once more than there were conversations does not leave the server.
   await page.focus('.channel-tree');
   await keys('w');
   await stays('');
@@ -71,7 +71,7 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
   await stays('has not been sent');
   await page.locator('.chat-input-row textarea').fill('');
 
-  // More than the few that travel at a time, to a server that takes its time.
+  // Six files to a server that does not answer, more than are transferred at the same time.
   servers[0].child.kill('SIGSTOP');
   const [{ children }] = await ipc(page, 'connection:get-tree');
   const [{ id: channelId }] = children;
@@ -87,5 +87,6 @@ test('nobody leaves a server before he knows what he would lose', async (t) => {
   await until('the closed tab', async () => (await count()) === 1);
   servers[0].child.kill('SIGCONT');
   await keys('w');
-  await until('the other one', async () => (await count()) === 0); // nothing to lose there
+  // closes without a question, since nothing would be lost
+  await until('the other one', async () => (await count()) === 0);
 });

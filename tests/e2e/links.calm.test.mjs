@@ -1,4 +1,4 @@
-// What a page of the preview does leaves the other windows their time.
+// A web page in the preview cannot block the other windows.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -21,7 +21,7 @@ test('links with an endless host keep no window waiting, whatever they are for',
       add('img', { src: endless });
       add('iframe', { src: endless });
       add('iframe', { src: '/endless' });
-      open(endless, '', 'noopener'); // one that has an opener waits for whoever drives the pages
+      open(endless, '', 'noopener'); // a page with an opener would be paused by the debugger that controls this test
       Object.assign(document.createElement('a'), { href: endless }).click();
     });
     await sleep(3_000);

@@ -1,4 +1,4 @@
-// Where links lead: into the user's own browser and mail program, or into the one preview window; all else nowhere.
+// Where links lead: to the user's own browser and mail program, or to the preview window. All others are refused.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -14,7 +14,7 @@ import { certify } from './outside.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
 import { startSite } from './site.mjs';
 
-// The answer may not outlive the page.
+// Follows a link in the page. The page may close before it can answer.
 const follow = (page, href, target = '') =>
   page.evaluate((link) => Object.assign(document.createElement('a'), link).click(), { href, target }).catch(() => {});
 const arrives = (page, address) =>
@@ -75,7 +75,7 @@ test('links', async (t) => {
       const frame = (src) => {
         const made = document.createElement('iframe');
         document.body.append(Object.assign(made, { src }));
-        return new Promise((loaded) => (made.onload = loaded)); // never, when it is refused
+        return new Promise((loaded) => (made.onload = loaded)); // never happens when the frame is refused
       };
       const socket = (address) => new Promise((closed) => (new WebSocket(address).onclose = closed));
       const tries = ['127.0.0.1', '0.0.0.0', 'localhost', 'any.localhost', '192.168.0.1'].flatMap((host) => {
@@ -96,7 +96,7 @@ test('links', async (t) => {
     assert.ok(site.visits.includes(`${site.address}own-socket`));
     assert.deepEqual(site.visits.filter((address) => !address.startsWith(site.address)), []);
 
-    // A link leads there, and a page from there has its own frames.
+    // The user may open the page of a device in the home network, and that page may load frames from there.
     await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
     preview = await program.pageAt(`${site.address}untitled`);
     await follow(preview, `${site.home}router`);
@@ -123,7 +123,7 @@ test('links', async (t) => {
     const [large, small] = ['IndexedDB/large', 'small'].map((name) => join(program.home, 'kq/url-preview', name));
     mkdirSync(dirname(large), { recursive: true });
     writeFileSync(small, 'x');
-    execFileSync('truncate', ['--size=2G', large]); // takes no room itself
+    execFileSync('truncate', ['--size=2G', large]); // a sparse file, which needs no space on the disk
     await until('the end of the preview', () => program.windows().length === 1);
     await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
     preview = await program.pageAt(`${site.address}untitled`);
@@ -149,7 +149,7 @@ test('links', async (t) => {
     });
     await follow(preview, 'mailto:ada@example.org?attach=/etc/passwd');
     await until('the question', () => program.windows().length === 3);
-    execFileSync('xdotool', ['key', 'Return']); // as somebody who is typing meanwhile
+    execFileSync('xdotool', ['key', 'Return']); // like a user who is typing when the question appears
     await until('no question', () => program.windows().length === 2);
     assert.equal(system.opened().length, 3);
   });
@@ -215,7 +215,7 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
     server.on('request', ({ method, url, socket }, answer) => {
       const [, detour] = url.split('?to=');
       if (detour) return answer.writeHead(307, { Location: decodeURIComponent(detour) }).end();
-      // By OPTIONS the browser asks whether it may come.
+      // The browser asks with OPTIONS whether it may send the real request (a CORS preflight).
       if (method !== 'OPTIONS') visits.push({ port: socket.localPort, url });
       answer.setHeader('Content-Type', 'text/html').end('<link rel="icon" href="data:,">');
     });
@@ -263,7 +263,7 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
         .map(({ url }) => url.slice(1))
         .sort();
     await until('all visits', () => came().length >= expected.length);
-    await sleep(1_000); // for one too many
+    await sleep(1_000); // time for a visit too many
     assert.deepEqual(came(), expected, scheme);
   };
   const ways = ['form', 'frame', 'picture', 'picture-in-frame', 'request', 'script', 'worker'];

@@ -1,4 +1,4 @@
-// Nobody misses a page that is away for seconds only.
+// A page that is away only for some seconds has no effect on the user.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -15,7 +15,7 @@ test('a page that is loaded again within seconds leaves the microphone open', as
   assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
   await ipc(main, 'voice:set-muted', false);
   const loaded = new Promise((done) => main.once('load', done));
-  // The page itself also tries once to help a window that came up empty.
+  // An empty page also reloads itself once. This switches that off, so that only the program can reload it.
   await main.evaluate(() => {
     sessionStorage.setItem('talvori.window.mountReloaded', '1');
     document.getElementById('root').replaceChildren();
@@ -40,7 +40,7 @@ test('the key that mutes does not wait for a page that hangs, and the page chang
   const press = () => execFileSync('xdotool', ['key', 'F7']);
   press();
   await until('silence', () => program.output.includes('its keys close the microphone'), 1500);
-  press(); // as one does when nothing happens in the window
+  press(); // as users do when the window does not react
   await busy;
   await sleep(500);
   const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;

@@ -1,4 +1,4 @@
-// Whatever happens to the main window's page, nobody is heard against his will, and the user can go on or leave.
+// When the main window's page crashes or hangs, nobody is heard against their will, and the user can go on or quit.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -8,7 +8,8 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// The desktop's question stands before the window, and has the keyboard a moment later.
+// Answers the desktop's question with the keyboard. The question is in front of the window, but gets the focus only a
+// moment later.
 async function answer(program, ...keys) {
   const { id } = await until('the question', () => program.windows()[1]);
   execFileSync('xdotool', ['windowactivate', '--sync', id, 'key', '--delay', '100', ...keys]);
@@ -50,16 +51,17 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   await ipc(main, 'voice:set-muted', false);
   await ipc(main, 'chat:send-message', { channelId: 'ch-1', text: 'Is anybody here?' });
 
-  // The page itself also tries once to help a window that came up empty.
+  // An empty page also reloads itself once. This switches that off, so that only the program can reload it.
   await main.evaluate(() => sessionStorage.setItem('talvori.window.mountReloaded', '1'));
   const clear = () => main.evaluate(() => document.getElementById('root').replaceChildren());
 
-  // The first time the page is loaded again.
+  // The first time, the program reloads the page without a question.
   const loaded = new Promise((done) => main.once('load', done));
   await clear();
   await loaded;
   await shows(main, '.chat-area', 'Is anybody here?');
-  await ipc(main, 'voice:set-muted', false); // a busy machine may have taken too long for that
+  // loading may have taken so long on a busy machine that the microphone was closed
+  await ipc(main, 'voice:set-muted', false);
 
   await clear();
   await answer(program, 'Return'); // "Load again"
@@ -103,7 +105,7 @@ test('the desktop takes its question back once the page responds', async (t) => 
   crash(main).catch(() => {});
   await loaded;
   await main.waitForSelector('.app-shell');
-  // So soon after the last time it is not begun anew by itself.
+  // The page was reloaded only a moment ago, so this time the program asks before it does so again.
   main.evaluate(() => { for (const end = Date.now() + 40_000; Date.now() < end; ); }).catch(() => {});
   await until('the question', () => program.windows().length === 2);
   await until('its end', () => program.windows().length === 1);

@@ -1,4 +1,4 @@
-// How the program's windows behave among the user's others.
+// How the program's windows behave among the windows of other programs.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
@@ -31,10 +31,11 @@ test('who minimises the window goes on writing when he comes back', async (t) =>
   await write(main, 'Your name', 'Mira');
   await press(main, 'Minimize');
   await until('the small window', () => shell(main, 'window|is_minimized'));
-  await sleep(500); // nobody is back sooner
-  execFileSync('wmctrl', ['-ia', (await program.window('Talvori KQ')).id]); // as in the desktop's panel
+  await sleep(500); // no user comes back sooner
+  execFileSync('wmctrl', ['-ia', (await program.window('Talvori KQ')).id]); // like a click in the desktop's task bar
   await until('the keyboard', () => main.evaluate(() => document.hasFocus()));
-  xdotool('type', '--delay', '100', ' of the sea'); // on the button, a space would minimise it again
+  // if the "Minimize" button still had the focus, a space would press it again
+  xdotool('type', '--delay', '100', ' of the sea');
   await until('the name', () => main.evaluate(() => document.activeElement.value === 'Mira of the sea'));
 });
 
@@ -76,7 +77,8 @@ test('what the user shows stays on in other channels and behind a hidden window,
   await shows(main, '.dialog', 'What you show is still on');
   assert.equal(await main.$('.dialog .check'), null, 'there is no "Always do this"');
   await press(main, 'Stay in the background');
-  await until('the hidden window', () => shell(main, 'window|is_minimized')); // no panel has its icon
+  // minimized, since there is no panel with a tray icon
+  await until('the hidden window', () => shell(main, 'window|is_minimized'));
   assert.ok(await main.$('.sharing'), 'they may want to show a game');
 });
 
@@ -103,10 +105,10 @@ test('a right-click on text offers what can be done with it', async (t) => {
     await until('the menu', () => menus() > before);
   };
   await open(130, 115);
-  xdotool('key', '--delay', 100, 'Down', 'Down', 'Return'); // cut, copy
+  xdotool('key', '--delay', 100, 'Down', 'Down', 'Return'); // "Copy" is the second entry, after "Cut"
   await until('no menu', () => menus() === before);
   await open(130, 215);
-  xdotool('key', '--delay', 100, 'Down', 'Return'); // paste, since the rest is not possible
+  xdotool('key', '--delay', 100, 'Down', 'Return'); // "Paste" is the only entry that is enabled
   await until('the copy', () => main.$$eval('#place input', ([, second]) => second.value === 'wagon'));
   xdotool('mousemove', '--window', id, 600, 400, 'click', 3);
   await sleep(300);
@@ -213,7 +215,7 @@ test('keys that should scroll the settings of the microphone leave it as it is',
   const isScrolled = () => page.$eval('.settings-page', ({ scrollTop }) => scrollTop > 0);
   const top = () => page.$eval('.settings-page', (each) => each.scrollTo(0, 0));
   await page.locator('::-p-text(While you hold a key)').click();
-  await sleep(300); // nobody goes on to a key sooner
+  await sleep(300); // no user presses the next key sooner
   await page.keyboard.press('ArrowDown');
   await until('the page further down', isScrolled);
   assert.match(await chosen(), /While you hold a key/);

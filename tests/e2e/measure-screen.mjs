@@ -1,5 +1,5 @@
-// Measures a screen of 1920 x 1080 that one shows and another watches, each at a computer of his own: first text that is
-// scrolled, before anybody watches and then with a viewer, then a game, then the text again.
+// Measures a screen share of 1920 x 1080 pixels between two programs: first a text that scrolls, without a viewer and
+// then with one, then a game, then the text again.
 // Prints lines of a name and a number, see benchmarks/program.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -42,7 +42,7 @@ function show(what) {
   if (before) setTimeout(() => before.kill(), 2000);
 }
 
-// What leaves her computer is known to the browser alone.
+// Only the browser knows how many bytes the sharing program sends.
 await mira.evaluate(() => {
   window.RTCPeerConnection = class extends RTCPeerConnection {
     constructor(...wishes) {
@@ -62,7 +62,8 @@ async function costs(name, work) {
   console.log(`${name}_kbit`, Math.round((8 * bytes) / time));
 }
 
-// Each picture says when it was painted: see benchmarks/program/moving_screen.cpp.
+// Measures the delay of the shared pictures. Each picture contains the time when it was painted, see
+// benchmarks/program/moving_screen.cpp.
 async function watch(name, seconds) {
   const delays = await ana.evaluate(async (duration) => {
     const [side, bits] = [32, 24];

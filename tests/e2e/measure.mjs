@@ -1,8 +1,12 @@
-// Measures the running program for its benchmarks, with so many small plugins that are switched on:
+// Measures the running program for the benchmarks, optionally with COUNT small plugins:
 //   node measure.mjs [--plugins COUNT] start | requests COUNT | memory | processor TALKERS | plugins | call HOW SHARE
-// Prints one number: seconds until the first page shows something, seconds for all requests, bytes when idle, percent
-// of one processor in a channel with so many talkers, seconds from the first page until all plugins run, seconds in
-// which this share of a plugin's calls is answered; HOW is "free" or "blocking".
+// Prints a single number:
+//   start      seconds until the first page shows something
+//   requests   seconds for all requests
+//   memory     bytes when idle
+//   processor  percent of one core in a channel with that many talkers
+//   plugins    seconds from the first page until all plugins run
+//   call       seconds in which this share of a plugin's calls is answered; HOW is "free" or "blocking"
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -77,7 +81,7 @@ const measures = {
     const { address } = await startServer(run, '--talkers', talkers);
     await ipc(main, 'connection:connect', { address });
     await program.browser.disconnect();
-    await sleep(30_000); // the pages clear up after their start
+    await sleep(30_000); // until the pages have finished their clean-up after the start
     const before = ofAllProcesses(processorTime);
     await sleep(60_000);
     return ((ofAllProcesses(processorTime) - before) / 60) * 100;

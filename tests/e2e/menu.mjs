@@ -1,9 +1,9 @@
 import { spawnSync } from 'node:child_process';
 
-// The place of the system's menu on the screen, while one is open.
+// The position and size of the system's context menu on the screen, while one is open.
 export function openMenu(program) {
   const ask = (...command) => spawnSync(command[0], command.slice(1), { encoding: 'utf8' }).stdout;
-  // No window that the window manager looks after, and no tooltip.
+  // The window manager does not handle menus, so they have no `WM_STATE`. That is also true for tooltips.
   const isMenu = (properties) =>
     properties.includes('not found') &&
     /TYPE_(NORMAL|POPUP_MENU)/.test(properties) &&
@@ -17,7 +17,7 @@ export function openMenu(program) {
   return height && { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
 }
 
-// Nothing can read the system's menu. The page can be overheard when it says what is to stand in it.
+// The entries of the system's menu cannot be read from outside. So this records the entries that the page asks for.
 export const overhearMenus = (page) =>
   page.evaluate(() => {
     if (window.menuLines) return;
@@ -29,7 +29,7 @@ export const overhearMenus = (page) =>
     };
   });
 
-// The lines of the open menu that can be chosen, from top to bottom.
+// The labels of the open menu's enabled entries, from top to bottom.
 export const menuLines = (page) =>
   page.evaluate(() => window.menuLines.filter(({ type, enabled }) => type !== 'separator' && enabled).map(({ label }) => label));
 

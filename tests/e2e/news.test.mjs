@@ -1,4 +1,4 @@
-// What the maker's services tell: news in the status bar, and servers that everybody may visit.
+// What the maker's services provide: news in the status bar, and a list of public servers.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -35,15 +35,15 @@ test('news in the status bar', async (t) => {
   await press(main, party.text);
   await until('the page about it', () => opener.opened().includes(party.url));
   await main.locator('.news-popover .link-btn').click();
-  // Each new window asks for the language: only then can it change.
+  // Each new window asks for the language when it loads. The language can only be changed after that.
   await (await program.page('updater')).waitForSelector('.kq-window-body');
 
-  // A service that fails takes nothing away.
+  // If a service fails, the old news stay.
   answers['/api/news-ticker'] = { ok: false, items: [] };
   const before = asked.length;
   await ipc(main, 'app:sync-application-language', { language: 'de' });
   await until('the question in German', () => asked.slice(before).includes('GET /api/news-ticker?lang=de'));
-  // The new window closes the list, and the page that waits for the next one asks for the language, too.
+  // The new window closes the list of news, and the preloaded page asks for the language, too. So both are repeated.
   await until('the news in German', async () => {
     await ipc(main, 'app:sync-application-language', { language: 'de' });
     if (!(await main.$('.news-popover'))) await main.locator('.news-count').click();
@@ -83,7 +83,7 @@ test('the server list', async (t) => {
     );
   }
   await press(list, 'Connect');
-  // He has never said who he is.
+  // The user has not entered a name yet, so the window asks for it.
   await write(list, 'Your name', 'Mira');
   await list.keyboard.press('Enter');
   await main.waitForSelector(`${row('Mira')}.self`);
@@ -109,7 +109,7 @@ test('a wish that has arrived is thanked for', async (t) => {
   await write(wish, 'What is missing, and what do you need it for?', 'More of them');
   await press(wish, 'Send');
   await shows(wish, '[role=status]', 'Thank you');
-  wish.keyboard.press('Enter').catch(() => {}); // the window may end before the key comes up
+  wish.keyboard.press('Enter').catch(() => {}); // the window may close before the key is released
   await until('the end of the window', () => program.windows().length === 1);
 });
 

@@ -1,4 +1,4 @@
-// Short names for servers: the user gives one, and whoever knows it finds the server.
+// Short names for servers: the user gives a server a name, and others can connect by it.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
@@ -9,7 +9,7 @@ import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 
-// Keeps the names in the place of the outside service; those who have no key can only read them.
+// A fake of the service that stores the names. Without a key, clients can only read them.
 async function startService(t) {
   const names = new Map();
   const service = createServer(async (request, answer) => {

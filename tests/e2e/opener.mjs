@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-// Stands in for the system's opener, and notes what it is given.
+// Replaces the system's `xdg-open`, and records the links that it gets.
 export function systemOpener(t) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-opener-'));
   t.after(() => rmSync(folder, { recursive: true }));

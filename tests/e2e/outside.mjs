@@ -1,5 +1,5 @@
-// A piece of the internet within this computer: the test runs in a network of its own, with a site that has a name, a
-// certificate and an address like any other. Nothing else can be reached from there, and nobody can reach in.
+// A small internet inside this computer. The test runs in a network of its own, with a site that has a name, a
+// certificate and a public address. That network has no connection to any other.
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
@@ -17,14 +17,14 @@ mount --bind "$0/hosts" /etc/hosts
 mount --bind "$0/certificate" /etc/ssl/certs/ca-certificates.crt
 exec "$@"`;
 
-// Puts the files "key" and "certificate" of a site into a folder.
+// Creates the private key and the certificate of a site, as the files "key" and "certificate" in a folder.
 export function certify(folder, site) {
   const files = ['-keyout', join(folder, 'key'), '-out', join(folder, 'certificate')];
   const names = ['-subj', `/CN=${site}`, '-addext', `subjectAltName=DNS:${site}`];
   execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', ...names, ...files], { stdio: 'ignore' });
 }
 
-// `run` gets the test's context and the site, for startServices.
+// Runs a test in that network. `run` gets the test's context, and the site for `startServices`.
 export function testOutside(title, file, run) {
   const folder = process.env.KQ_OUTSIDE;
   if (folder) {
@@ -35,7 +35,8 @@ export function testOutside(title, file, run) {
     const made = mkdtempSync(join(tmpdir(), 'kq-outside-'));
     writeFileSync(join(made, 'hosts'), `127.0.0.1 localhost\n${number} ${name}\n`);
     certify(made, name);
-    const { NODE_TEST_CONTEXT, ...env } = process.env; // else the inner test would tell the outer one in its own language
+    // without this variable, the inner test prints text that the outer one can show
+    const { NODE_TEST_CONTEXT, ...env } = process.env;
     const network = ['--map-root-user', '--net', '--mount', 'bash', '-ec', furnish, made];
     const { status, stdout, stderr } = spawnSync('unshare', [...network, process.execPath, '--test', file], {
       env: { ...env, KQ_OUTSIDE: made },

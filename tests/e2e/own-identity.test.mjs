@@ -1,4 +1,4 @@
-// As whom the servers know the user.
+// Which identity and which name a server sees.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';

@@ -1,8 +1,8 @@
-// Somebody with a computer of his own: folders, a microphone, a loudspeaker.
+// A user with a program, a data folder, a microphone and a loudspeaker of their own.
 import { ipc, startProgram, until } from './program.mjs';
 import { findSaying, listen, play, plugInLoudspeaker, plugInMicrophone, sayings, speech } from './sound.mjs';
 
-// `home` as in startProgram.
+// `home` is the same as for `startProgram`.
 export async function startPerson(test, name, { home } = {}) {
   const [microphone, loudspeaker] = [`${name}-microphone`, `${name}-loudspeaker`];
   plugInMicrophone(test, microphone);
@@ -45,7 +45,8 @@ export async function startPerson(test, name, { home } = {}) {
   };
 }
 
-// One says some words, the other hears them: how many ms later each of them, and how alike it was.
+// The speaker says some words. Returns for each of them how many ms later the listener heard it, and how similar it
+// was.
 export async function say(speaker, listener, words) {
   const ends = await Promise.all([listen(speaker.wire), listen(listener.loudspeaker)]);
   await play(speaker.wire, speech(words));

@@ -1,4 +1,4 @@
-// The editor keeps up with whoever types, however much there is to search.
+// The permission editor stays fast while the user types a search, however many permissions there are.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ipc, startProgram } from './program.mjs';
@@ -20,9 +20,9 @@ test('typing in the search for permissions: less than a frame for each key', asy
     const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
     const best = new Map();
     const keep = (what, begin) => best.set(what, Math.min(best.get(what) ?? Infinity, performance.now() - begin));
-    // Other programs want the processor, too: of ten rounds the fastest counts.
+    // Other programs use the processor, too, so the fastest of ten rounds counts.
     for (let round = 0; round < 10; round++) {
-      // The yardstick: what this computer needs for three hundred plain rows.
+      // For comparison: how long this computer needs to draw 300 simple rows.
       const list = document.createElement('div');
       const start = performance.now();
       for (let row = 0; row < 300; row++) list.append(Object.assign(document.createElement('div'), { textContent: row }));
@@ -58,6 +58,6 @@ test('typing in the search for permissions: less than a frame for each key', asy
   }, '.permission-tools input[type=search]');
   const said = times.map(([text, ms]) => `"${text}" ${ms.toFixed(1)}`).join(', ');
   t.diagnostic(`milliseconds: ${said}; the yardstick ${yardstick.toFixed(1)}`);
-  const most = 16 * Math.max(1, yardstick / 6); // a slower computer has more time
+  const most = 16 * Math.max(1, yardstick / 6); // a slower computer may take longer
   for (const [text, ms] of times) assert.ok(ms < most, `"${text}" took ${ms} ms`);
 });

@@ -1,4 +1,4 @@
-// Somebody who runs a server sets who may do what, in the window that is there for it.
+// An administrator sets who may do what, in the permission editor.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -100,13 +100,13 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('.permission');
     await page.locator(search).fill('kick from the server');
     await shows(page, '.reason', '12 by Crew 12');
-    // The tree hears of it a moment later, and of two changes at once only what is left of them.
+    // The tree is updated a moment later. If two changes follow each other at once, it shows only their result.
     await until('the news of it', async () => {
       const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
       const node = below((await ask('connection:get-tree'))[0]).find((each) => each.id === id);
       return node?.meta.serverGroups.includes(String(groups[11].id));
     });
-    // Somebody takes him out of it meanwhile.
+    // Another administrator removes the person from the group.
     await ask('permissions:remove-group-client', { groupId: groups[11].id, clientDatabaseId });
     await until('another reason', () =>
       page.$eval('.reason', ({ innerText }) => !innerText.includes('Crew 12')).catch(() => true),
@@ -119,7 +119,8 @@ test('the permission editor', async (t) => {
     const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
     const people = async () =>
       below((await ask('connection:get-tree'))[0]).filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
-    // They walk about, so it is not always the same one who comes first, and the news of the member may take a moment.
+    // People change their channels, so the first one is not always the same. News about members can take a moment,
+    // too.
     const isMember = ({ meta }) => meta.serverGroups.includes(String(groups[11].id));
     const chosen = await until('one who has it and one who has not', async () => {
       const all = await people();
@@ -130,7 +131,7 @@ test('the permission editor', async (t) => {
     await ask('app:open-server-group-assignment-window', { clientId, nickname: '' });
     const assignment = await program.page('server-group-assignment');
     const box = `::-p-aria([name="Crew 12"][role="checkbox"])`;
-    // One of them has it already.
+    // Only one of the two people is a member, so the box is half ticked.
     await until('half a tick', () =>
       assignment.$eval(box, ({ indeterminate }) => indeterminate).catch(() => false),
     );
@@ -143,7 +144,7 @@ test('the permission editor', async (t) => {
       await until(`both ${wanted ? 'in' : 'out'}`, () => haveIt(wanted));
       await until('the tick', () => assignment.$eval(box, ({ checked }, expected) => checked === expected, wanted));
     }
-    // The second click does not wait for the news of the first.
+    // The second click must count although the server has not yet announced the result of the first.
     await assignment.$eval(box, (each) => [1, 2].forEach(() => each.click()));
     await sleep(1000);
     assert.ok(await haveIt(false));
@@ -157,7 +158,7 @@ test('the permission editor', async (t) => {
       const form = await program.page(label);
       const field = `::-p-aria([name="${title}"][role="textbox"])`;
       await form.locator(field).fill(name);
-      // The window may close before the click ends.
+      // The window may close before the click has finished.
       await press(form, button).catch(() => {});
     };
     await page.locator('::-p-aria([name="Server groups"][role="tab"])').click();
@@ -208,7 +209,7 @@ test('the permission editor', async (t) => {
   });
 
   await t.test('a user who looks for somebody reaches them, and nobody else', async () => {
-    // The server remembers them when they are gone.
+    // Connects two people once, so that the server still knows them after they have left.
     const here = (await ask('connection:list')).activeConnectionId;
     const beKnown = async (nickname) => {
       const { id: identityId } = await ask('identity:create', { name: nickname });
@@ -229,10 +230,10 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('.group-members li .kq-btn:focus');
     await sleep(500);
     assert.equal(await members(), 0);
-    await page.keyboard.press('Enter'); // this press is for the one that has the focus
+    await page.keyboard.press('Enter'); // presses the button that has the focus
     await until('a member', async () => (await members()) === 1);
     await page.waitForSelector('.group-members input:focus');
-    await page.keyboard.type('quentin'); // finds the member, and the other one
+    await page.keyboard.type('quentin'); // finds the member and the other person
     await until('both again', async () => (await page.$$('.group-members li')).length === 2);
     await page.keyboard.press('Enter');
     await page.waitForSelector('.group-members li .kq-btn:focus');
@@ -252,7 +253,8 @@ test('the permission editor', async (t) => {
     await page.keyboard.press('Enter');
     const meanwhile = await shown();
     server.child.kill('SIGCONT');
-    assert.deepEqual(meanwhile, {}); // the user would write into the values of Quentin
+    // the editor is empty while it searches, so that the user cannot change Quentin's values by mistake
+    assert.deepEqual(meanwhile, {});
     await until('the next one', async () => (await shown()).name === 'Quentina');
     await beKnown('QUENTIN');
     await page.locator(find).fill('quentin');
@@ -264,7 +266,7 @@ test('the permission editor', async (t) => {
   await t.test('the arrows open the group to which they lead, once the key is let go', async () => {
     await choose('Crew 30');
     await until('the group', async () => (await shown()).value === '30');
-    // A held key, as X11 may tell of it.
+    // X11 sometimes reports a held key as pressed and released several times.
     const meanwhile = await page.evaluate(async () => {
       const event = { key: 'ArrowDown', bubbles: true, cancelable: true };
       for (const type of ['keydown', 'keyup', 'keydown', 'keyup'])
@@ -298,7 +300,7 @@ test('the permission editor', async (t) => {
   await t.test('when somebody else deletes the open group, no other one takes its place', async () => {
     await choose('Crew 3');
     await until('the group', async () => (await shown()).name === 'Crew 3');
-    // In another tab the user is somebody else to this one: no news of it comes here.
+    // The group is deleted from another tab. To this tab that is another user, so it gets no event from there.
     const active = async () => (await ask('connection:list')).activeConnectionId;
     const here = await active();
     await ask('connection:connect', { address: server.address, nickname: 'Rita', newTab: true });
@@ -331,7 +333,7 @@ test('the permission editor', async (t) => {
     await press(page, 'Cancel');
     await until('the old value', () => page.$eval(own, ({ value }, old) => value === String(old), before));
     assert.equal(await now(), before);
-    // Without its grant nobody could set it again.
+    // Without the power to change it, nobody could set this permission again.
     await press(page, 'Power to change permissions: Clear');
     await shows(page, '.dialog', 'Take the power from yourself?');
     await press(page, 'Cancel');
@@ -388,7 +390,7 @@ test('the permission editor', async (t) => {
     await viewer.locator('.icon-tile:not([aria-label="No icon"])').click();
     await choose('Crew 6');
     await until('the other group', async () => (await shown()).name === 'Crew 6');
-    press(viewer, 'Use it').catch(() => {}); // the window closes before the click ends
+    press(viewer, 'Use it').catch(() => {}); // the window closes before the click has finished
     const iconOf = async (name) =>
       (await ask('permissions:list-groups', { target: 'server', live: true })).find((each) => each.name === name).iconId;
     await until('the icon', async () => (await iconOf('Crew 5')) > 0);

@@ -1,4 +1,4 @@
-// Who may do what on a server, and who decides it.
+// Which rights people have on a server, and who gives and takes them.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { hear, ipc, startProgram, until } from './program.mjs';
@@ -13,13 +13,13 @@ async function join(t, nickname, address) {
   return { page, ask };
 }
 
-// The first who comes administers the server; those who live there do not count.
+// The first real user administers the server. The echo partner does not count.
 test('a guest gets a group and loses it again', async (t) => {
   const server = await startServer(t, '--echo');
   const admin = await join(t, 'Ann', server.address);
   const guest = await join(t, 'Bob', server.address);
   const changes = await hear(guest.page, 'permissions:on-own-changed');
-  // What his window offers him, read as he reads it.
+  // Whether the guest's own menu offers the list of bans.
   const isOfferedBans = async () => {
     await guest.page.locator('.menu-title::-p-text(Administration)').click();
     await guest.page.waitForSelector('[role=menu]');
@@ -42,7 +42,7 @@ test('a guest gets a group and loses it again', async (t) => {
     await until('a menu without bans', async () => !(await isOfferedBans()));
     const { error } = await guest.ask('permissions:add-group-client', membership);
     assert.match(error, /insufficient client permissions/);
-    // What his pages say names the right.
+    // The error that his pages show names the missing right.
     const words = await guest.page.evaluate(
       (of) => window.kq.ipc('permissions:add-group-client', of).catch(({ words }) => words),
       membership,

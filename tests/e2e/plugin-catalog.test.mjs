@@ -1,4 +1,4 @@
-// A plugin from the catalog, from the first look at it until it is deleted.
+// A plugin from the catalog: found, installed, updated and deleted.
 import assert from 'node:assert/strict';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -36,7 +36,7 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
   const settings = await program.page('settings');
   const pressKey = async (name) => {
     await (await settings.waitForSelector(`::-p-aria([name="${name}"][role="button"])`)).focus();
-    await sleep(100); // the same key would count as still held
+    await sleep(100); // without the pause, the key would count as still held down
     await settings.keyboard.press('Enter');
   };
 
@@ -63,7 +63,7 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
 
   await settings.waitForSelector('[aria-label="Installed: Soundboard"]:disabled');
 
-  // Another offer that gives itself out for it does not get what it has stored unasked.
+  // Another plugin from the catalog with the same id gets the stored data only if the user agrees.
   await press(settings, 'Install: Dice');
   await press(settings, 'Cancel');
   await settings.waitForSelector('[aria-label="Install: Dice"]:enabled');

@@ -1,4 +1,4 @@
-// A computer on which somebody has plugins.
+// A home folder in which plugins are installed.
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

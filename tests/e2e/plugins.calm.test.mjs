@@ -1,4 +1,4 @@
-// A plugin that no longer answers keeps nobody waiting.
+// A plugin that no longer answers is given up soon.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';

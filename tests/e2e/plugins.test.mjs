@@ -1,4 +1,4 @@
-// Plugins in the real program: other people's scripts, each in a hidden page of its own.
+// Plugins in the real program. They are scripts of other people, and each runs in a hidden page of its own.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -56,7 +56,7 @@ test('a plugin runs in a page of its own, serves, stores, and leaves nothing beh
   assert.ok(existsSync(join(folder, 'opened')));
   assert.ok(!program.windows().some(({ title }) => title.includes('greeter')), 'nobody sees the page');
 
-  // Another browser that knows the address finds nothing.
+  // Another browser gets nothing, even if it knows the address.
   for (const place of ['index.html', 'runtime.js', 'rpc']) {
     const response = await fetch(new URL(place, address.replace(/[^/]*localhost/, '127.0.0.1')));
     assert.equal(response.status, 404, place);
@@ -112,7 +112,7 @@ test('one that hangs or breaks can go, and the others go on', async (t) => {
   assert.match((await entry(main, 'stumbling')).mistake, /clock is not defined \(plugin\/main.js:1:/);
   assert.match((await entry(main, 'forbidden')).mistake, /missing permission: voice.sound \(plugin\/main.js:1:/);
 
-  // Whoever responds again has the time to save what it needs.
+  // A plugin that answers again after a hang gets time to store its data before it ends.
   const ofWaking = (name) => existsSync(join(home, 'kq', 'plugins', 'waking', name));
   await until('its hang', async () => (await entry(main, 'waking')).error);
   writeFileSync(join(home, 'kq', 'plugins', 'waking', 'alarm'), '');
@@ -121,7 +121,8 @@ test('one that hangs or breaks can go, and the others go on', async (t) => {
   await ipc(main, 'plugins:disable', 'waking');
   assert.ok(ofWaking('saved'));
 
-  // Nobody is told that it stays off while the disk is gone that would have to keep that.
+  // While the disk with the settings is missing, the program cannot remember that the plugin is off. So it reports an
+  // error and does not claim success.
   const data = join(home, 'kq');
   renameSync(data, `${data}-unplugged`);
   assert.ok((await ipc(main, 'plugins:disable', 'greeter')).error);
@@ -184,7 +185,7 @@ export function openUi() {}`;
   await press('Einschalten');
   await shows('Läuft');
 
-  // Its author goes on working on it.
+  // The plugin's author changes it while it is installed.
   const folder = join(home, 'kq', 'plugins', 'demo');
   const manifest = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'));
   const change = (part) => writeFileSync(join(folder, 'manifest.json'), JSON.stringify(Object.assign(manifest, part)));
@@ -408,7 +409,7 @@ test('a key in any window moves and renames the user and opens windows, which go
   const main = await program.page('main');
   await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
 
-  // Another program of this computer, which trusts who reaches it.
+  // Another program on this computer. Like many, it answers everybody who can reach it.
   const other = createServer((_, response) => {
     response.setHeader('content-type', 'text/html');
     response.end('<title>other</title>');
@@ -434,7 +435,7 @@ test('a key in any window moves and renames the user and opens windows, which go
   await program.window('Elsewhere');
   assert.equal(await (await program.pageAt(elsewhere)).title(), 'other');
 
-  // Its page knows nothing of the user's own keys.
+  // The plugin's window does not handle the user's shortcuts, but they work while it has the focus.
   await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-mute', binding: 'f10' }] });
   execFileSync('wmctrl', ['-ia', shown.id]);
   await until('silence', async () => {
@@ -454,13 +455,13 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
   await ipc(main, 'plugins:enable', 'calm');
-  // Also for the page, which may yet tell of the keys that it knows.
+  // Sets the shortcut for the page, too, which could otherwise send its old shortcuts later.
   await ipc(main, 'app:patch-view-preferences', { hotkeys: [{ action: 'microphone-toggle', binding: 'f7' }] });
   await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'f7' }] });
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
 
-  // What the thread of the windows does within minutes.
+  // Keeps the main thread busy for as long as it works in some minutes.
   const { pid } = program.child;
   const before = processorTime(`${pid}/task/${pid}`);
   await until('three seconds of work', async () => {
@@ -471,7 +472,7 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const wasMuted = await isMuted();
   execFileSync('xdotool', ['key', 'F7']);
   await until('what the key does', async () => (await isMuted()) !== wasMuted);
-  await sleep(1500); // the guilty one would be looked for
+  await sleep(1500); // if the program thought that its window hangs, it would look for the plugin that causes it
   assert.equal((await entry(main, 'calm')).running, true);
   assert.doesNotMatch(program.output, /held up/);
 });

@@ -1,4 +1,4 @@
-// Starts the real program for a test, in folders of its own, and reaches its pages.
+// Starts the real program for a test with a home folder of its own, and gives access to its pages.
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -9,15 +9,16 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
-// The frontend's packages serve here too; the release build has installed them.
+// Puppeteer comes from the packages of the frontend, which the release build has installed.
 const puppeteer = createRequire(new URL('../../ui/package.json', import.meta.url))('puppeteer-core');
 
 export const buildFolder = fileURLToPath(new URL('../../build/release/', import.meta.url));
 
 const patienceWithMachine = 60_000;
 
-// The value that `look` finds (anything but undefined, null and false); asks again until it is there. A slow or busy
-// machine may need several times as long as others: a shorter patience is only for what would come by itself later.
+// Calls `look` until it returns something other than undefined, null and false, and returns that. A slow or busy
+// machine may need several times as long as others. So pass a shorter `patience` only if the result would come by
+// itself later.
 export async function until(what, look, patience = patienceWithMachine) {
   for (const end = Date.now() + patience; Date.now() < end; await sleep(30)) {
     const found = await look();
@@ -26,7 +27,8 @@ export async function until(what, look, patience = patienceWithMachine) {
   throw new Error(`waited in vain for ${what}`);
 }
 
-// Below those that the system hands out: another program would get it before this one listens there.
+// A free port below the range from which the system takes ports for outgoing connections. Otherwise another program
+// could get it first.
 function freePort() {
   const port = 10_000 + Math.floor(Math.random() * 20_000);
   return new Promise((found) => {
@@ -35,7 +37,7 @@ function freePort() {
   });
 }
 
-// For a folder where a program that is just ending may still write.
+// Deletes a folder in which a program that is just ending may still write.
 export const removeFolder = (folder) =>
   until(`the end of ${folder}`, () => {
     try {
@@ -46,7 +48,8 @@ export const removeFolder = (folder) =>
     }
   });
 
-// A key that goes down again at once counts as held, and nobody is as fast as a test.
+// The program takes a key that is pressed again at once for a held one. Users are never that fast, but tests are, so
+// this adds a pause.
 function pressLikePeople({ keyboard }) {
   if (Object.hasOwn(keyboard, 'press')) return;
   const press = keyboard.press.bind(keyboard);
@@ -58,9 +61,9 @@ function pressLikePeople({ keyboard }) {
   };
 }
 
-// `test` is the context of a node test: the program ends with it. `env` adds to the environment; `home` is that
-// of a program that has ended, for one that remembers what was done there. Events are silent unless `eventSounds` says
-// otherwise: most who listen want to hear people. `services` are the addresses of those that the program has.
+// Starts the program; it ends with `test`, the context of a node test. `env` adds environment variables. `home` is
+// the folder of an earlier program, to start again with its data. Event sounds are off unless `eventSounds` is true,
+// since most tests that listen want to hear people. `services` are the addresses of the maker's services.
 export async function startProgram(
   test,
   { args = [], env = {}, home = mkdtempSync(join(tmpdir(), 'kq-e2e-')), eventSounds = false, services } = {},
@@ -80,7 +83,7 @@ export async function startProgram(
     XDG_CONFIG_HOME: join(home, 'config'),
     TALVORI_KQ_DATA: join(home, 'kq'),
     TALVORI_KQ_LOG: 'info',
-    LANG: 'C.UTF-8', // whatever language the system speaks
+    LANG: 'C.UTF-8', // the same language on every system
     LC_ALL: '',
     LC_MESSAGES: '',
     LANGUAGE: '',
@@ -116,7 +119,7 @@ export async function startProgram(
           return page;
         }
     });
-  // The windows on the screen, as the window manager knows them; it fails to list them while one is going.
+  // The program's windows on the screen, as the window manager lists them. While a window closes, that can fail.
   const windows = () =>
     [...spawnSync('wmctrl', ['-lpG'], { encoding: 'utf8' }).stdout.matchAll(/^(\S+) +\S+ +(\d+) +\S+ +\S+ +(\d+) +(\d+) +\S+ (.*)$/gm)]
       .filter(([, , process]) => Number(process) === first.child.pid)
@@ -126,27 +129,28 @@ export async function startProgram(
     home,
     browser,
     child: first.child,
-    exit: first.exit, // the exit code
+    exit: first.exit, // a promise of the exit code
     get output() {
       return first.output;
     },
-    // The page of the window with this label; waits until it is there.
+    // Waits for the window with this label and returns its page.
     page: (label) =>
       pageWhere(`window ${label}`, (page) => page.evaluate((name) => window.kq?.label === name, label)),
     pageAt: (address) => pageWhere(address, async (page) => page.url().startsWith(address)),
     windows,
     window,
-    // Like a click on the window's close button.
+    // Closes a window as a click on its close button would.
     closeWindow: async (title) => void execFileSync('wmctrl', ['-ic', (await window(title)).id]),
-    startAgain: (...more) => run(more).exit, // with the same folders; gives the exit code
+    // starts the program again with the same folders; a promise of the exit code
+    startAgain: (...more) => run(more).exit,
   };
 }
 
-// In a page: calls a channel, and gives the answer or {error: text}.
+// Sends a request from a page. Returns the answer or {error: text}.
 export const ipc = (page, channel, payload = null) =>
   page.evaluate((...call) => window.kq.ipc(...call).catch((error) => ({ error: error.message })), channel, payload);
 
-// The same for a command to the desktop: shell(page, 'window|title').
+// Sends a command to the desktop from a page: shell(page, 'window|title'). Returns the answer or {error: text}.
 export const shell = (page, command, args = {}) =>
   page.evaluate(
     (...call) => window.kq.shell(...call).catch((error) => ({ error: error.message })),
@@ -154,7 +158,8 @@ export const shell = (page, command, args = {}) =>
     args,
   );
 
-// From now on a page notes the events of a channel; the function gives the first argument of each so far.
+// Records the events of a channel in a page from now on. Returns a function that gives the first argument of each
+// event so far.
 export async function hear(page, channel) {
   const heard = await page.evaluateHandle((wanted) => {
     const list = [];

@@ -1,9 +1,9 @@
-// Using a page by what can be read on it.
+// Finds things on a page by the texts that users read there.
 import { until } from './program.mjs';
 
 export const english = { env: { LANG: 'en_GB.UTF-8' } };
 
-// The selector of a row in the tree.
+// The selector of a channel's or a person's row in the tree.
 export const row = (name) => `.tree-row:is([aria-label="${name}"], [aria-label^="${name},"])`;
 
 export const press = (page, name) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
@@ -20,7 +20,7 @@ export const shows = (page, selector, text) =>
       .catch(() => false), // on a busy machine a new window may still be loading
   );
 
-// The longest that the page left the user waiting meanwhile, in milliseconds.
+// The longest time in milliseconds in which the page did not react while `during` ran.
 export async function longestWait(page, during) {
   let [longest, over] = [0, false];
   const watch = (async () => {

@@ -1,4 +1,4 @@
-// What people keep and take along, by way of the pages: a recording, an identity, a volume.
+// Users record a conversation, import an identity and set a person's volume, all in the windows.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
@@ -19,9 +19,9 @@ test('what people keep', async (t) => {
   await t.test('a recording outlives its page, and is saved where the user says', async () => {
     await write(main, 'Message to Lobby', 'one');
     await press(main, 'Record the conversation');
-    await press(main, 'Record'); // the first time it asks
+    await press(main, 'Record'); // the first recording needs a confirmation
     await main.waitForSelector('.icon-btn.recording');
-    await main.keyboard.type(' moment'); // on the button, the space would stop it
+    await main.keyboard.type(' moment'); // if the button had the focus, the space would stop the recording
     await main.keyboard.press('Enter');
     await shows(main, '.chat-lines', 'one moment');
     await main.reload();

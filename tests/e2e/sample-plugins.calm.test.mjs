@@ -1,4 +1,4 @@
-// The plugins that authors copy, from tests/plugins and docs/plugins.md, among people.
+// Tries the sample plugins from tests/plugins and docs/plugins.md, which authors copy, with two real users.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
@@ -23,7 +23,7 @@ test('the sample plugins', async (t) => {
   const server = await startServer(t);
   const mira = await startPerson(t, 'Mira', { home });
   const ana = await startPerson(t, 'Ana');
-  assert.equal(await mira.connect((await startServer(t)).address), 'connected'); // she is elsewhere, too
+  assert.equal(await mira.connect((await startServer(t)).address), 'connected'); // Mira is also on a second server
   for (const { connect } of [mira, ana])
     assert.equal(await connect(server.address, { defaultChannel: 'Games/Chess', newTab: true }), 'connected');
   await Promise.all([mira.sees('Ana'), ana.sees('Mira')]);

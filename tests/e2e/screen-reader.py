@@ -1,5 +1,5 @@
-# Switches on what screen readers need, and listens like one: it prints the name of whatever gets the focus, what
-# describes it, the panel that it is in, and the news that it is given to say.
+# A simple screen reader: switches accessibility on and prints what a real one would read: the name and the
+# description of whatever gets the focus, the panel around it, and announcements.
 import gi
 
 gi.require_version("Atspi", "2.0")
@@ -16,14 +16,15 @@ def texts(parent):
         yield from texts(child)
 
 
-# Readers go into a cell, and the browser gives rows of a tree the same role: what has a text in there is read in place
-# of the row's own name.
+# Screen readers read the content of table cells. The browser gives rows of a tree the same role, so for them,
+# too, a text inside replaces the row's own name.
 def name(source):
     inner = texts(source) if source.get_role() == Atspi.Role.TABLE_CELL else []
     return " ".join(filter(None, inner)) or source.get_name()
 
 
-# Of one with a name readers say all text, and only then where in it the user is.
+# The named panel around an element. Screen readers first read all text in it, and only then the element with
+# the focus.
 def panel(place):
     while place and not (place.get_role() == Atspi.Role.PANEL and place.get_name()):
         place = place.get_parent()
@@ -38,7 +39,7 @@ def tell(event):
         table = event.source
         while table and not table.get_table_iface():
             table = table.get_parent()
-        if table:  # readers that are late ask for rows that have gone
+        if table:  # like a slow screen reader, asks for rows that no longer exist
             table.get_table_iface().get_row_extent_at(999, 999)
 
 

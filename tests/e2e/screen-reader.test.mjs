@@ -1,4 +1,4 @@
-// What screen readers are told of the pages, and what the desktop's voice says for them.
+// What pages tell screen readers, and what the speech service of the desktop says for them.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -12,15 +12,15 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// A desktop on which somebody listens, or does so from `listen` on: `hears` waits for what the reader is told, `isSaid`
-// for what the voice says.
+// Starts a desktop with a screen reader. With `isLate` it starts only when `listen` is called. `hears` waits for a
+// text that the reader gets, `isSaid` for a text that the speech service says.
 async function startReader(t, { isLate = false } = {}) {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const bus = `unix:path=${join(home, 'bus')}`;
   const run = join(home, 'run');
   mkdirSync(run, { mode: 0o700 });
   const env = { ...english.env, DBUS_SESSION_BUS_ADDRESS: bus };
-  // Nothing is left for the next test: neither in the user's settings nor on the screen.
+  // Changes neither the user's settings nor the screen, so that the next test is not affected.
   const own = { ...process.env, ...env, XDG_RUNTIME_DIR: run, GSETTINGS_BACKEND: 'memory', DISPLAY: undefined };
   const start = async (command, ...args) => {
     const child = spawn(command, args, { env: own });
@@ -32,7 +32,7 @@ async function startReader(t, { isLate = false } = {}) {
   };
   await start('dbus-daemon', '--session', '--nofork', '--print-address', `--address=${bus}`);
   let told = { text: '' };
-  // Debian's own Python has what it imports.
+  // Debian's own Python has the modules that the script imports.
   const listen = async () => {
     told = await start('/usr/bin/python3', fileURLToPath(new URL('screen-reader.py', import.meta.url)));
   };
@@ -40,7 +40,8 @@ async function startReader(t, { isLate = false } = {}) {
 
   const said = join(home, 'said');
   writeFileSync(said, '');
-  // As the real one, it takes what begins with "!-!" for an order, and never ends once its service has.
+  // A fake of the speech command `spd-say`. Like the real one it treats text that begins with "!-!" as a command, and
+  // hangs when its service has ended.
   const hangs = join(home, 'hangs');
   const voice = `#!/bin/sh\n[ ! -e ${hangs} ] || exec sleep 60\necho "called with $*" >>${said}\n{ cat; echo; } | grep -v '^!-!' | sed 's/^ //' >>${said}\n`;
   writeFileSync(join(home, 'spd-say'), voice, { mode: 0o755 });
@@ -49,7 +50,7 @@ async function startReader(t, { isLate = false } = {}) {
     listen,
     program: { home, env: { ...env, PATH: `${home}:${process.env.PATH}` } },
     hears: (line) => until(`the reader to hear "${line}"`, () => has(told.text, line)),
-    // By the reader, if Qt can ask it to, else by the voice.
+    // Newer versions of Qt can send announcements to the screen reader. With older ones the speech service says them.
     isSaid: (line) =>
       until(`the voice to say "${line}"`, () => has(readFileSync(said, 'utf8'), line) || has(told.text, `say: ${line}`)),
     endService: () => writeFileSync(hangs, ''),
@@ -64,8 +65,9 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const server = await startServer(t, '--echo');
   const { page: pageOf, startAgain } = await startProgram(t, program);
   const page = await pageOf('main');
-  const press = (key) => execFileSync('xdotool', ['sleep', '0.1', 'key', key]); // at once it would count as held
-  // The focus goes back to where it was before.
+  // without the pause, a repeated key would count as held down
+  const press = (key) => execFileSync('xdotool', ['sleep', '0.1', 'key', key]);
+  // Closes the menu and waits until the focus is back where it was.
   const closeMenu = async () => {
     press('Escape');
     await page.waitForFunction(
@@ -73,7 +75,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
     );
   };
 
-  // Older browsers do not tell readers in time which empty field it is.
+  // Older browsers name an empty field too late for the screen reader.
   const isOld = Number(/Chrome\/(\d+)/.exec(await page.evaluate(() => navigator.userAgent))[1]) < 122;
   const namesField = isOld ? isSaid : hears;
   await namesField('Address');
@@ -116,7 +118,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('!-!STOP all has written to you.');
   for (const call of calls()) assert.doesNotMatch(call, /written|Echo/, 'other users of the computer can read that');
 
-  // Who opens a conversation hears what is new in it, and the arrows say the rest.
+  // When the user opens a conversation, the new messages are read. The arrow keys read the others.
   await until('the second conversation', () => page.$$eval('.chat-tab.private', ({ length }) => length === 2));
   await page.evaluate(() => document.querySelector('.chat-tab:last-child [role=tab]').click());
   await isSaid('!-!STOP all: hey');
@@ -133,18 +135,19 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('Microphone muted');
 
   await page.focus('.tree-row.self');
-  press('End'); // the last channel
+  press('End'); // goes to the last channel
   await hears('Quiet corner');
   press('Return');
   await isSaid('You are now in Quiet corner.');
 
-  // Whoever goes to a poke hears who it is and what he wants; who does not go there hears nothing from its window.
+  // When the user goes to the window of a poke, it reads who poked and the message. Otherwise nothing in that window
+  // is read.
   const pokes = (id, name, text) => order(`notifyclientpoke invokerid=${id} invokername=${name} msg=${text}`);
   await pokes(96, 'Ana', 'Coming?');
   await isSaid('Ana poked you: Coming?');
   const pokePage = await pageOf('poke-received');
   await until('the window', () => pokePage.evaluate(() => !document.hidden));
-  await sleep(1000); // at first it takes no keys
+  await sleep(1000); // a new window ignores keys in its first second
   press('ctrl+p');
   await hears('Ana poked you: Coming?');
   press('Tab');

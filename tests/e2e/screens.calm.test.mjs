@@ -1,4 +1,4 @@
-// What a screen with text looks like to somebody who watches it, and what it costs.
+// How sharp a shared window with text is for viewers, and how much processor time it costs.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -14,7 +14,7 @@ import { startServer } from './server.mjs';
 const framesOn = (page) =>
   page.evaluate(() => document.querySelector('.stage-large video')?.getVideoPlaybackQuality().totalVideoFrames ?? 0);
 
-// A window with nothing but black letters on white, more than it has room for.
+// Opens a window full of black letters on white, with more text than fits into it.
 async function openLetters(t, page) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const text = join(folder, 'text');
@@ -29,7 +29,8 @@ async function openLetters(t, page) {
   );
 }
 
-// How much in the middle of a video is neither black nor white, as the error of a signal: more decibels, less blur.
+// How sharp the letters in the middle of the video are, as a signal-to-noise ratio in decibels. Pixels that are
+// neither black nor white count as noise.
 const sharpness = (page) =>
   page.evaluate(async () => {
     const frame = new VideoFrame(document.querySelector('.stage-large video'));
@@ -76,14 +77,14 @@ test('a window full of text is shown', async (t) => {
     await sleep(3000);
     const rate = ((await framesOn(ana)) - before) / 3;
     scrolling.kill();
-    execFileSync('xdotool', ['keyup', 'ctrl+z']); // or it goes on by itself
-    assert.ok(rate >= 4, `${rate} pictures a second`); // of 12
+    execFileSync('xdotool', ['keyup', 'ctrl+z']); // without this the key would go on repeating
+    assert.ok(rate >= 4, `${rate} pictures a second`); // the program sends 12 at most
     await until('sharp letters', async () => (await sharpness(ana)) > 33, 5000);
   });
 
   await t.test('once it stands, the program rests', async (t) => {
     await sleep(6000);
-    // On a busy machine the last pictures take longer to become sharp: the quietest seconds count.
+    // On a busy machine the last pictures take longer to become sharp, so this waits for four quiet seconds.
     const rates = [];
     while (rates.length < 5 && !(rates.at(-1) < 1000)) {
       const before = wakesOfMira();

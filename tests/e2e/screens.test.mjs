@@ -1,4 +1,4 @@
-// Somebody shows his screen, and somebody else watches it, in two real programs.
+// One user shares a screen and another one watches it, in two real programs.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -6,7 +6,7 @@ import { hear, ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// The largest video on the page: its size, and how many pictures it has shown.
+// The size of the largest video on the page, and how many pictures it has shown.
 const watching = (page) =>
   page.evaluate(() => {
     const video = document.querySelector('.stage-large video');
@@ -15,7 +15,7 @@ const watching = (page) =>
 const framesOn = async (page) => (await watching(page))?.frames ?? 0;
 async function moves(page) {
   const before = await framesOn(page);
-  await until('pictures', async () => (await framesOn(page)) > before + 3); // a busy machine sends few
+  await until('pictures', async () => (await framesOn(page)) > before + 3); // a busy machine sends only a few
 }
 
 test('a screen is shown, watched and stopped', async (t) => {
@@ -25,7 +25,7 @@ test('a screen is shown, watched and stopped', async (t) => {
       const page = await (await startProgram(t, english)).page('main');
       await ipc(page, 'connection:connect', { address: server.address, nickname });
       await shows(page, '.voice-dock', `${nickname} · Lobby`);
-      // Something moves on the screen, whichever window is in front.
+      // Adds a clock, so that something moves on the screen whichever window is in front.
       await page.evaluate(() => {
         const clock = document.body.appendChild(document.createElement('p'));
         clock.id = 'clock';
@@ -77,13 +77,15 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button').click();
     await shows(mira, '.sharing', 'Viewers: 0');
-    assert.equal(await mira.$('.sharing [aria-label="Go on without the sound"]'), null); // he has not asked for it
+    // this button would only be there if Mira had wanted to share the sound
+    assert.equal(await mira.$('.sharing [aria-label="Go on without the sound"]'), null);
     assert.equal(await aiming, y);
   });
 
   await t.test('who watches gets moving pictures in full size', async () => {
     await shows(ana, '.stage', 'Mira: screen');
-    await ana.locator('.stage .kq-btn').click({ count: 2 }); // the second click meets the picture
+    // the second click lands on the picture, where a double click must not start full screen
+    await ana.locator('.stage .kq-btn').click({ count: 2 });
     await moves(ana);
     assert.equal(await ana.evaluate(() => document.fullscreenElement), null);
     await until('the full size', async () => (await watching(ana)).width >= 1400);
@@ -108,7 +110,8 @@ test('a screen is shown, watched and stopped', async (t) => {
       await ana.keyboard.press('Tab');
       reached.add(await inUse());
     }
-    for (const perhaps of ['BODY', 'Volume for me']) reached.delete(perhaps); // at the end of the row, and with sound
+    // "BODY" is the end of the tab order, and the volume is only there with sound
+    for (const perhaps of ['BODY', 'Volume for me']) reached.delete(perhaps);
     assert.deepEqual([...reached].sort(), ['Full screen', 'In a window of its own', 'Stop watching']);
     await ana.evaluate(() => document.exitFullscreen());
     await fills(false);
@@ -150,7 +153,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     const picture = () => ana.evaluate(() => document.querySelector('.stage-large video')?.srcObject?.id);
     for (const page of [ana, mira]) {
       const before = await picture();
-      await ipc(page, 'media:rtc-session-reset'); // the server forgets it, and the page does not know
+      await ipc(page, 'media:rtc-session-reset'); // the server forgets the connection, and the page is not told
       await until('a new picture', async () => ![undefined, before].includes(await picture()));
       await moves(ana);
       await shows(mira, '.sharing', 'Viewers: 1');
@@ -161,7 +164,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(ana, 'Show your screen or camera');
     await ana.locator('.pick-source li button').click();
     await shows(mira, '.stage', 'Ana: screen');
-    await sleep(500); // what the new list ends would have ended
+    await sleep(500); // a new list of broadcasts must not end what Ana watches: by now it would have done so
     await moves(ana);
     await shows(mira, '.sharing', 'Viewers: 1');
     await press(mira, 'Watch');

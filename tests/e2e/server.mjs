@@ -1,4 +1,4 @@
-// Starts the test server, and starts it anew on the same port.
+// Starts the test server, and can restart it on the same port.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';

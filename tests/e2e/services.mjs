@@ -1,4 +1,4 @@
-// The maker's services on this computer: one server answers for all of them, well or badly, as a test wants it.
+// A fake of all the maker's services on this computer. A test decides how a single server answers for them.
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -7,9 +7,9 @@ import { createServer as createSecretServer } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-// `answers` holds what is said at each path: a value, sent as JSON, or a function of the request and the response.
-// It may be changed at any time. `asked` lists what the program wanted, "GET /api.php?type=update-info". They are out on
-// the internet with `site`, see outside.mjs.
+// `answers` has an answer for each path: a value that is sent as JSON, or a function of the request and the response.
+// A test can change it at any time. `asked` lists the program's requests, like "GET /api.php?type=update-info". With
+// `site` the services have a public address, see outside.mjs.
 export async function startServices(test, answers = {}, site) {
   const asked = [];
   const server = (site ? createSecretServer(site) : createServer()).on('request', (request, response) => {
@@ -31,12 +31,12 @@ export async function startServices(test, answers = {}, site) {
     address,
     answers,
     asked,
-    // For "settings.json": each service lives here.
+    // The services for "settings.json", all with this address.
     services: Object.fromEntries(names.map((name) => [name, address])),
   };
 }
 
-// An archive with all that lies in the folder.
+// Packs the content of a folder into a ZIP archive.
 export function zipOf(folder) {
   const file = `${folder}.zip`;
   execFileSync('python3', ['-m', 'zipfile', '-c', file, '.'], { cwd: folder });
@@ -45,8 +45,8 @@ export function zipOf(folder) {
   return bytes;
 }
 
-// Fills the catalog with what people make: the theme "Lake", the sound pack "Tones" with one long tone for two events, and
-// sound packs that are none.
+// Fills the catalog with the theme "Lake", the sound pack "Tones" (one long tone for two events), and broken sound
+// packs.
 export function fillCatalog({ address, answers }) {
   const archive = (make) => {
     const folder = mkdtempSync(join(tmpdir(), 'kq-offer-'));

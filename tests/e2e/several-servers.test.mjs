@@ -1,4 +1,4 @@
-// Somebody on several servers at once: where he speaks, who wants him, and how he gets there.
+// A user on several servers at once: where they talk, which server has news for them, and how they get there.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,7 +10,7 @@ import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('several servers at once', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // it goes with the program
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // deleted when the program ends
   const data = join(home, 'kq');
   mkdirSync(data);
   const names = ['Harbour', 'Attic', 'Cellar', 'Garden', 'Tower'];

@@ -1,4 +1,4 @@
-// However a share ends, nothing is recorded any more, nobody sees it, and the user reads why.
+// Whatever ends a screen share: the capture stops, nobody sees the screen any more, and the user reads the reason.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
@@ -12,7 +12,7 @@ const capturing = ({ pid }) =>
     try {
       return readFileSync(`/proc/${pid}/task/${thread}/comm`, 'utf8') === 'kq-capture\n';
     } catch {
-      return false; // it has just ended
+      return false; // the thread has just ended
     }
   });
 
@@ -25,7 +25,7 @@ test('a share ends', async (t) => {
     await shows(page, '.voice-dock', `${nickname} · Lobby`);
     return { program, page };
   };
-  const { page: ana } = await join('Ana'); // the first one administers the server
+  const { page: ana } = await join('Ana'); // joins first, so she is the administrator
   const { program, page: mira } = await join('Mira');
 
   const number = async () => Number((await ana.$eval(row('Mira'), ({ id }) => id)).replace('row-u-', ''));
@@ -54,7 +54,7 @@ test('a share ends', async (t) => {
     const close = '.dialog-buttons button:first-child, .notice-close';
     await until('no message', () =>
       mira.$$eval(close, (all) => {
-        for (const each of all) each.click(); // some take none in their first second
+        for (const each of all) each.click(); // some messages ignore clicks in their first second
         return all.length === 0;
       }),
     );

@@ -1,4 +1,4 @@
-// Somebody shows a window with what her programs play, to somebody at another computer, and they talk meanwhile.
+// A user shares a window with the sound of other programs, while she talks to a viewer at another computer.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { test } from 'node:test';
@@ -25,14 +25,15 @@ test('the sound of what is shown', async (t) => {
   const [mira, ana] = await Promise.all([join('Mira'), join('Ana', { PULSE_SERVER: elsewhere })]);
   await press(mira, 'Show your screen or camera');
   await mira.locator('::-p-aria([name="With the sound of other programs"])').click();
-  await mira.locator('.pick-source li button[title="Letters"]').click(); // a large picture may hold up its sound
+  // a small window, since a large picture could delay its sound
+  await mira.locator('.pick-source li button[title="Letters"]').click();
   await shows(ana, '.stage', 'Mira: screen');
   await shows(mira, '.sharing', 'With the sound of other programs');
   await press(ana, 'Watch');
   await until('the picture', () => ana.evaluate(() => document.querySelector('.stage-large video')?.videoWidth > 0));
   await sleep(2000);
 
-  // Where it is said, where it is to be heard, and where nothing is.
+  // Plays words in one place, and records where they must be heard and where they must not.
   const say = async ({ said: [sink, server], heard, silent }) => {
     const ends = await Promise.all([listen(sink, 'mono', server), ...[heard, silent].map((at) => listen('speaker', 'mono', at))]);
     await play(sink, speech(words), server);
@@ -40,7 +41,8 @@ test('the sound of what is shown', async (t) => {
     const [original, copy, echo] = await Promise.all(ends.map((end) => end()));
     const found = sayings(original).map((saying) => findSaying(original, copy, saying));
     assert.equal(found.length, words.length);
-    assert.ok(found.every(({ likeness }) => likeness > 0.6), JSON.stringify(found)); // a lost one has less than 0.5
+    // a word that was lost has less than 0.5
+    assert.ok(found.every(({ likeness }) => likeness > 0.6), JSON.stringify(found));
     const delay = found.map((each) => each.delay).sort((a, b) => a - b)[words.length / 2];
     t.diagnostic(`heard after ${delay} ms`);
     return { delay, echo: sayings(echo) };
@@ -67,7 +69,7 @@ test('the sound of what is shown', async (t) => {
     await until('its end', () => own.isClosed());
     const again = await popOut();
     await again.waitForSelector('input[type=range]');
-    await again.keyboard.press('Escape').catch(() => {}); // it is gone before the key is released
+    await again.keyboard.press('Escape').catch(() => {}); // the window may close before the key is released
     await until('its end', () => again.isClosed());
   });
 

@@ -1,7 +1,9 @@
-// Loaded before the C library: what lies in a folder "silent-share" is never opened nor looked at, as on a
-// network share whose server has gone. What lies in "dying-share" can be opened, but not be read nor written:
-// its server goes at that moment. What lies in "resting-share" answers, but not while the file $SHARE_RESTS
-// is there.
+// Simulates network shares that do not answer. Loaded before the C library (LD_PRELOAD), it replaces its
+// functions for files.
+// "silent-share": opening a file or looking it up never returns, as if the server had gone.
+// "dying-share": files can be opened, but reading and writing never return, as if the server went at that
+// moment.
+// "resting-share": works, but not while the file $SHARE_RESTS exists.
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -12,14 +14,15 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-static char is_dying[65536], may_rest[65536];  // by the file's number
+static char is_dying[65536], may_rest[65536];  // by file descriptor
 
 static void wait_for_share(void) {
     const char* sign = getenv("SHARE_RESTS");
     while (sign && access(sign, F_OK) == 0) usleep(10000);
 }
 
-// The number may belong to a socket by now: what the C library closes itself is not seen here.
+// The file descriptor may belong to a socket by now: when the C library closes a file itself, `close` below
+// is not called.
 static int is_file(int number) {
     struct stat found;
     return fstat(number, &found) == 0 && S_ISREG(found.st_mode);
@@ -61,6 +64,7 @@ MOVE(read, void*)
 MOVE(write, const void*)
 
 int close(int file) {
-    if (file >= 0 && file < 65536) is_dying[file] = may_rest[file] = 0;  // the next one may be a socket
+    // the next file with this descriptor may be a socket
+    if (file >= 0 && file < 65536) is_dying[file] = may_rest[file] = 0;
     return syscall(SYS_close, file);
 }

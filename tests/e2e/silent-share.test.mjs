@@ -1,4 +1,4 @@
-// Files on a network share that does not answer: the rest of the program goes on, and ends when it is to.
+// A network share does not answer: the rest of the program works on, and can be quit.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -42,7 +42,8 @@ test('a silent network share', async (t) => {
   writeFileSync(letter, 'Dear Ana');
   await ipc(page, 'connection:upload-channel-file', { channelId: 1, path: '/', sourcePath: letter });
 
-  // Another goes while files are on their way from it and to it: those behind them get their turn.
+  // Another share stops answering during uploads from it and downloads to it. Transfers that wait behind them still
+  // get their turn.
   const dying = join(home, 'dying-share');
   mkdirSync(dying);
   const upload = (sourcePath) => ipc(page, 'connection:upload-channel-file', { channelId: 1, path: '/', sourcePath });
@@ -74,7 +75,7 @@ test('people hear each other while the share with their homes stands still', asy
   hum(t, 60);
   await sleep(2000);
   writeFileSync(sign, '');
-  // Both note something in their logs.
+  // Both programs write to their logs.
   for (const page of [speaker, listener]) ipc(page, 'app:log-renderer-error', { message: 'slow' }).catch(() => {});
   await sleep(2000);
   const stop = await listen('elsewhere');

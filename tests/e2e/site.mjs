@@ -1,5 +1,6 @@
-// A web site on this computer. Each page is titled after its path, "Page one" at /one; /untitled has no title,
-// /local leads on to the site's own address on this computer, and /endless to a host without an end.
+// A web site on this computer. The title of each page comes from its path: /one is "Page one". /untitled has no
+// title, /local redirects to the site's address on this computer, and /endless to an address with an extremely long
+// host.
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 
@@ -18,8 +19,8 @@ export async function startSite(test) {
   return {
     visits,
     local,
-    // A name for it, since the program shows no pages of this computer itself, and a number in the home network; `env`
-    // makes them known.
+    // The site's name on the internet (the program does not show pages of this computer), and its address in the home
+    // network. Both only work for a program that is started with `env`.
     home: `http://192.168.0.1:${server.address().port}/`,
     address: `http://elsewhere.example:${server.address().port}/`,
     env: { QTWEBENGINE_CHROMIUM_FLAGS: '--host-resolver-rules="MAP elsewhere.example 127.0.0.1, MAP 192.168.0.1 127.0.0.1"' },

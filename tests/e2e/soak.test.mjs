@@ -1,4 +1,4 @@
-// Two people spend an evening on a busy server with a bad line: scripts/soak MINUTES
+// Two people spend an evening on a busy server with a bad connection: scripts/soak MINUTES
 import assert from 'node:assert/strict';
 import { readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -11,7 +11,7 @@ import { startServer } from './server.mjs';
 const minutes = Number(process.env.KQ_SOAK_MINUTES || 2);
 const median = (values) => [...values].sort((a, b) => a - b)[values.length >> 1];
 
-// How much each process of a program uses, every two seconds, until finish() is called.
+// Records the memory of all processes of a program every two seconds, until the returned function is called.
 function watch({ name, program }) {
   const processes = family(program.child.pid).map((id, i) => ({
     id,
@@ -42,8 +42,8 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   await connect(tamara);
   await connect(robin);
 
-  // A conversation grows until it has all the lines that are kept, and is largest when each of them has a head
-  // because the writers take turns. From then on, growth is a leak.
+  // First fills the conversation up to its limit. It is largest when the writers take turns, because each message
+  // then has a header. After that, growth is a leak.
   await t.test('a flood of messages, each with a picture of its own, leaves nothing behind in the backend', async () => {
     const backends = () => [tamara, robin].map(({ program }) => allocated(program.child.pid) / 2 ** 20);
     const before = backends();
@@ -71,7 +71,8 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   }
 
   await t.test('when nobody talks no light is on', async () => {
-    tamara.ask('chat:send-message', { channelId: 'server', text: '!silence 15' }).catch(() => {}); // so is the answer
+    // the server does not answer this request either
+    tamara.ask('chat:send-message', { channelId: 'server', text: '!silence 15' }).catch(() => {});
     for (const { people } of [tamara, robin])
       await until('dark lights', async () => (await people()).every(({ flags }) => !flags.includes('talking')));
   });
@@ -81,7 +82,7 @@ test(`${minutes} minutes on a busy server`, async (t) => {
       t.diagnostic(`${each.name}: ${each.load} % of a processor, MB: ${each.curve.join(' ')}`);
       assert.ok(each.runs, `${each.name} has ended`);
       const [before, after] = [each.curve.slice(3, 6), each.curve.slice(7)].map(median);
-      // Caches fill in the first minutes; a short run only shows a flood.
+      // In the first minutes caches fill up, so a short run can only find a large leak.
       const allowed = before + (minutes < 10 ? 20 : 4);
       assert.ok(after < allowed, `${each.name} grows: ${each.curve.join(' ')}`);
     }

@@ -1,4 +1,4 @@
-// Pages of the preview from the internet, which open sockets to what has a name but a number at home.
+// Web pages in the preview try to open sockets to names that lead to the home network.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
@@ -38,7 +38,7 @@ testOutside('only pages from home open sockets to home', fileURLToPath(import.me
   assert.deepEqual(await openSockets(site.name, ...outside, 'lamp.example'), outside);
   assert.deepEqual(await openSockets('router.example', 'router.example'), ['router.example']);
 
-  // Links lead there from everywhere, forms do not.
+  // Links may lead from the internet into the home network, forms may not.
   for (const [kind, host] of Object.entries({ form: 'door.example', a: 'router.example' })) {
     await openSockets(site.name);
     const page = await program.pageAt(`http://${site.name}`);
@@ -52,7 +52,7 @@ testOutside('only pages from home open sockets to home', fileURLToPath(import.me
   await program.pageAt('http://router.example');
   assert.deepEqual(opened, []);
 
-  // A name that has moved home meanwhile is at home for the next preview.
+  // A name that now leads to the home network counts as part of it when the preview is opened next.
   writeFileSync('/etc/hosts', readFileSync('/etc/hosts', 'utf8').replace(/.* elsewhere/, '127.0.0.1 elsewhere'));
   await program.closeWindow('router.example');
   await until('the end of the preview', () => program.windows().length === 1);

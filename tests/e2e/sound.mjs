@@ -1,4 +1,4 @@
-// Speech for the virtual microphone, and ears at the virtual loudspeakers.
+// Plays speech into virtual microphones, and records virtual loudspeakers.
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync } from 'node:fs';
@@ -10,14 +10,15 @@ import { removeFolder, until } from './program.mjs';
 
 const rate = 48; // samples per millisecond
 
-// Loads a module into the sound server, and gives its number.
+// Loads a module into the sound server and returns its number.
 export const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
 
-const others = new Map(); // sound servers, by their address
+const others = new Map(); // the sound servers of other computers, by their address
 export const startSoundAgain = (server) => others.get(server).startAgain();
 export const signalSound = (server, signal) => others.get(server).send(signal);
 
-// The sound of another computer, with devices as on this one: a value for PULSE_SERVER.
+// Starts a second sound server with the same devices, as if it were on another computer. Returns its address for
+// PULSE_SERVER.
 export async function startOtherSound(test) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-sound-'));
   const script = fileURLToPath(new URL('../../scripts/sound-server', import.meta.url));
@@ -55,20 +56,20 @@ export async function startOtherSound(test) {
   return server;
 }
 
-// Another loudspeaker on the sound server; it is called by its name and ends with the test.
+// Adds a loudspeaker with this name to the sound server. It is removed after the test.
 export function plugInLoudspeaker(test, name) {
   const module = plugIn('module-null-sink', `sink_name=${name}`, `sink_properties=device.description=${name}`);
   test.after(() => execFileSync('pactl', ['unload-module', module]));
 }
 
-// Another microphone. It hears what is played into `${name}-wire`, and ends with it.
+// Adds a microphone with this name. It hears what is played into `${name}-wire`, and is removed with that.
 export function plugInMicrophone(test, name) {
   plugInLoudspeaker(test, `${name}-wire`);
   const properties = `source_properties=device.description=${name}`;
   plugIn('module-remap-source', `master=${name}-wire.monitor`, `source_name=${name}`, properties);
 }
 
-// Somebody says these things, with a pause after each (ms).
+// Spoken words as samples, with a pause after each (in ms).
 export function speech(sayings, pause = 700) {
   const parts = sayings.map((text) => {
     const wave = execFileSync('espeak-ng', ['-a', '90', '--stdout', text]);
@@ -77,7 +78,7 @@ export function speech(sayings, pause = 700) {
   return Buffer.concat(parts.flatMap((part) => [part, Buffer.alloc(2 * rate * pause)]));
 }
 
-const on = (server) => (server ? [`--server=${server}`] : []); // none = this computer's
+const on = (server) => (server ? [`--server=${server}`] : []); // without `server`: the sound server of this computer
 
 export async function play(sink, sound, server) {
   const player = spawn('pacat', [...on(server), `--device=${sink}`, '--rate=48000', '--channels=1', '--format=s16le', '--latency-msec=100']);
@@ -85,8 +86,8 @@ export async function play(sink, sound, server) {
   await once(player, 'exit');
 }
 
-// Listens until stop() is called, which gives how loud each millisecond was (0 to 1), and when the first one was.
-// With one ear only: 'front-left' or 'front-right'.
+// Records a loudspeaker until the returned function is called. That gives the loudness of each millisecond (0 to 1)
+// and the time of the first one. `ear` can be a single channel: 'front-left' or 'front-right'.
 export async function listen(sink, ear = 'mono', server) {
   const recorder = spawn('parec', [...on(server), `--device=${sink}.monitor`, '--rate=48000', '--channels=1', `--channel-map=${ear}`, '--format=s16le', '--latency-msec=11']);
   const chunks = [];
@@ -109,13 +110,14 @@ export async function listen(sink, ear = 'mono', server) {
       for (let i = 0; i < rate; ++i) energy += samples[ms * rate + i] ** 2;
       levels[ms] = Math.sqrt(energy / rate) / 32768;
     }
-    // A busy computer hands over sound late, never early.
+    // A busy computer delivers sound late, but never early, so the earliest times are right.
     starts.sort((a, b) => a - b);
     return { samples, levels, start: starts[Math.floor(starts.length / 20)] };
   };
 }
 
-// The stretches of sound between silences of at least 300 ms: [first, last] millisecond each.
+// Finds the words in a recording: stretches of sound with at least 300 ms of silence between them, as [first, last]
+// in ms.
 export function sayings({ levels }) {
   const found = [];
   levels.forEach((level, ms) => {
@@ -127,7 +129,7 @@ export function sayings({ levels }) {
   return found;
 }
 
-// How high a pure tone is (hertz), while there is one; of a tune about the middle of its notes.
+// The pitch of a pure tone in hertz, or about the middle pitch of a tune; 0 = silence.
 export function pitch({ samples, levels }) {
   let [turns, loud] = [0, 0];
   levels.forEach((level, ms) => {
@@ -138,7 +140,7 @@ export function pitch({ samples, levels }) {
   return loud > 100 ? (turns / 2 / loud) * 1000 : 0;
 }
 
-// Waits until something is to be heard at this loudspeaker.
+// Waits until this loudspeaker plays something.
 export const soundFrom = (sink) =>
   until(`sound from ${sink}`, async () => {
     const stop = await listen(sink);
@@ -146,7 +148,8 @@ export const soundFrom = (sink) =>
     return sayings(await stop()).length > 0;
   });
 
-// When what was said from `first` to `last` was heard: how many ms later, and how alike it was (1 = the same).
+// Finds the word from `first` to `last` in the other recording: how many ms later it was heard, and how similar it is
+// (1 = equal).
 export function findSaying(said, heard, [first, last]) {
   const shift = Math.round(said.start - heard.start);
   const from = Math.max(0, first - 20);

@@ -14,7 +14,7 @@ import { startServer } from './server.mjs';
 test('a second start brings the window to the front, hands its link over, and ends', async (t) => {
   const program = await startProgram(t);
   const main = await program.page('main');
-  await main.waitForSelector('.app-shell'); // which brings itself to the front
+  await main.waitForSelector('.app-shell'); // by now the new window has come to the front by itself
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
 
@@ -25,10 +25,10 @@ test('a second start brings the window to the front, hands its link over, and en
   assert.deepEqual([link.address, link.nickname, link.password], ['voice.example.org', 'Ada', 'secret']);
 });
 
-// The answer may not outlive the page.
+// Closes the page's window. The page may be gone before it gets the answer.
 const close = (page) => shell(page, 'window|close').catch(() => {});
 
-// On a server, where closing has to ask.
+// Starts a program that is connected to a server, so that closing it asks a question.
 async function startConnected(t) {
   const server = await startServer(t);
   const program = await startProgram(t);
@@ -60,14 +60,14 @@ test('the program can be ended whatever its page does', async (t) => {
       await ipc(main, 'connection:disconnect');
       await close(main);
     },
-    // After the first crash the page is loaded anew, after a second one it stays dead.
+    // After the first crash the page is loaded again, after the second it stays dead.
     'its window closed after the page crashed': async (main, program) => {
       const loaded = new Promise((done) => main.once('load', done));
       await crash(main);
       await loaded;
       await crash(main);
       await deaths(program, 2);
-      // On a busy machine the desktop asks before that whether to wait: that window is closed first.
+      // On a busy machine the desktop may first ask whether to wait for the page. That question is closed, too.
       await until('the end', () => {
         for (const { id } of program.windows()) spawnSync('wmctrl', ['-ic', id]);
         return program.child.exitCode !== null;
@@ -117,11 +117,12 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
     await program.page('main');
     program.child.kill();
     await program.exit;
-    assert.equal(program.output.replace(/^DevTools listening.*/gm, '').trim(), ''); // which the test has asked for
+    // this line comes from the debugger that the test needs
+    assert.equal(program.output.replace(/^DevTools listening.*/gm, '').trim(), '');
   }
   const elsewhere = files().filter((file) => !/^(run|\.cache|\.local\/share\/Talvori KQ)\//.test(file));
   assert.deepEqual(elsewhere.sort(), [
-    '.config/mimeapps.list', // connect links lead here
+    '.config/mimeapps.list', // the entry for links that connect to a server
     '.config/pulse/cookie',
     '.local/share/applications/com.talvori.kq.desktop',
     '.local/share/icons/hicolor/128x128/apps/com.talvori.kq.png',
@@ -132,7 +133,7 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
 test('a start that would lead nowhere says why', { skip: process.getuid() !== 0 }, (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   t.after(() => removeFolder(home));
-  symlinkSync('identities.json', join(home, 'identities.json')); // nobody can read that, not even root
+  symlinkSync('identities.json', join(home, 'identities.json')); // a link to itself, which not even root can read
   const start = (more) => {
     const env = { PATH: process.env.PATH, LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: home, ...more };
     const { status, stderr } = spawnSync(join(buildFolder, 'talvori-kq'), { env, encoding: 'utf8' });
@@ -144,7 +145,7 @@ test('a start that would lead nowhere says why', { skip: process.getuid() !== 0 
 });
 
 test('a damaged identity is said in the window', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // it goes with the program
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // deleted when the program ends
   mkdirSync(join(home, 'kq'));
   writeFileSync(join(home, 'kq', 'identities.json'), '{"activeId": "a", "identi');
   const program = await startProgram(t, { home, env: { LANG: 'en_GB.UTF-8' } });
@@ -168,7 +169,7 @@ test('that nothing is stored is still said when the user comes back from the set
 });
 
 test('favourites connect at the start, and what takes a question waits for the window', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // it goes with the program
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // deleted when the program ends
   const data = join(home, 'kq');
   mkdirSync(data);
   const serve = (name, more) => {
@@ -186,7 +187,7 @@ test('favourites connect at the start, and what takes a question waits for the w
   const main = await program.page('main');
   await shows(main, 'body', 'Closed at ten');
   await shows(main, 'body', 'has a password');
-  // The last one lies on top, and takes no answer in its first second.
+  // The last question lies on top, and ignores answers in its first second.
   await until('no more questions', async () => {
     const question = (await main.$$('.dialog')).at(-1);
     const password = await question?.$('[type=password]');
@@ -202,13 +203,13 @@ test('favourites connect at the start, and what takes a question waits for the w
 });
 
 test('what a page has just stored is there at the next start', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // it goes with the program
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // deleted when the program ends
   for (let i = 0; i < 8; ++i) {
     const program = await startProgram(t, { home });
     const main = await program.page('main');
     assert.equal(await main.evaluate(() => localStorage.getItem('start')), i ? String(i - 1) : null);
     await main.evaluate((value) => localStorage.setItem('start', value), String(i));
-    // It has left its page when another one sees it.
+    // When another page sees the value, it has left this one and reached the browser.
     await ipc(main, 'app:prewarm-poke-window');
     const other = await program.page('poke-received');
     await until('the value', () => other.evaluate((value) => localStorage.getItem('start') === value, String(i)));
@@ -233,6 +234,7 @@ test('when the screen goes away first, the program leaves its servers and ends q
   await main.waitForSelector(row('Mira'));
   await main.locator('::-p-aria([name="Log"][role="tab"])').click();
   screen.kill('SIGKILL');
-  await shows(main, 'body', 'Mira left the server'); // else the server would have missed her after a while
-  assert.equal(await program.exit, 1); // not by a signal
+  // without a good-bye, the server would have reported a lost connection later
+  await shows(main, 'body', 'Mira left the server');
+  assert.equal(await program.exit, 1); // an orderly exit, not a crash
 });

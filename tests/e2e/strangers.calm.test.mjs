@@ -1,4 +1,4 @@
-// Pictures that somebody sends leave those who see them their time and their memory.
+// Pictures from other users cannot freeze the window or fill the memory.
 import assert from 'node:assert/strict';
 import { readFileSync, readdirSync } from 'node:fs';
 import { test } from 'node:test';
@@ -7,7 +7,7 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// A GIF of one colour, with several frames: some kB, whatever its size.
+// An animated GIF of a single colour. It has only a few kB, whatever its size in pixels.
 function movingGif(width, height, frames = 2) {
   const packed = [];
   let [bits, count, each] = [0, 0, 3];
@@ -15,7 +15,7 @@ function movingGif(width, height, frames = 2) {
     bits |= number << count;
     for (count += each; count >= 8; count -= 8, bits >>>= 8) packed.push(bits & 255);
   };
-  // Code 0 is one pixel, 6 two, 7 three, and so on up to 4095.
+  // The LZW code for a run of pixels: 0 is one pixel, 6 two, 7 three, and so on up to 4095.
   for (let left = width * height, next = 4096; left > 0; next++) {
     if (next > 4095) {
       code(4);
@@ -40,7 +40,7 @@ function movingGif(width, height, frames = 2) {
   return [...head, ...Array.from({ length: frames }, () => frame).flat(), 0x3b];
 }
 
-// Of the program and all its pages, in MB.
+// The memory of the program with all its child processes, in MB.
 function memoryOf(pid) {
   const resident = (id) => Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.[1] ?? 0) / 1024;
   const parent = (id) => Number(/PPid:\s+(\d+)/.exec(readFileSync(`/proc/${id}/status`, 'utf8'))[1]);
@@ -51,7 +51,7 @@ function memoryOf(pid) {
       while (at > 1 && at !== pid) at = parent(at);
       if (at === pid) sum += resident(id);
     } catch {
-      // It has just ended.
+      // The process has just ended.
     }
   }
   return sum;

@@ -1,4 +1,4 @@
-// What others write, draw and call themselves does not harm who sees it.
+// Texts, pictures and names from other users cannot harm those who see them.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -21,7 +21,7 @@ test('strangers', async (t) => {
   const say = (text) => ipc(mallory, 'chat:send-message', { channelId: 'ch-1', text });
 
   await t.test('a link tells nobody who reads it, until the reader wants its preview', async () => {
-    // All that the page asks of the program goes by here.
+    // Records the page's requests for previews of links.
     await mira.evaluate(() => {
       window.previews = [];
       const way = window.qt.webChannelTransport;

@@ -1,4 +1,4 @@
-// A theme changes every window of the program at once, and can do nothing else.
+// A theme changes the look of all windows at once, and can do nothing else.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -33,7 +33,7 @@ test('themes', async (t) => {
   const bothShow = (look) => until(look, async () => (await seen(main)) === look && (await seen(settings)) === look);
 
   await t.test('reach all open windows, and those that open later', async () => {
-    // Whatever the theme before has declared, this one is on its own.
+    // A declaration in the theme before (here `@namespace`) has no effect on this one.
     await ipc(main, 'theme:import', { path: themeFolder('@namespace url("urn:other");', { name: 'Other' }) });
     const path = themeFolder(':root { --kq-accent: #aa5500; --kq-bg: #fff8ee; }', {
       name: 'Sun',
@@ -80,7 +80,7 @@ test('themes', async (t) => {
       );
     assert.deepEqual(await written(), ['none', 'none']);
     assert.notEqual(await main.$eval('.dialog-facts dd', (fact) => getComputedStyle(fact).fontSize), '0px');
-    // Nor can one that is chosen meanwhile.
+    // A theme that is chosen while the question is open cannot do it either.
     await ipc(main, 'theme:set-active', { id: 'theme-mask' });
     await until('the theme on the other page', async () => (await seen(settings)) === '#00bb66 dark');
     assert.deepEqual(await written(), ['none', 'none']);
@@ -134,7 +134,7 @@ test('themes', async (t) => {
       </style><img src=x onerror="window.evil = 1"><style>`;
     await ipc(main, 'theme:import', { path: themeFolder(css, { name: 'Spy' }) });
     await bothShow('#123456 dark');
-    // What the program fetches for pages is no way out either.
+    // Nor can a theme use the program's own scheme for pictures to send a request.
     const asks = `:root { --kq-accent: #654321; } body { background: url("kq-p\\69 cture://web/?url=${outside}/"); }`;
     await ipc(main, 'theme:import', { path: themeFolder(asks, { name: 'Thief' }) });
     await bothShow('#5b9bff dark');

@@ -1,4 +1,4 @@
-// Two people from meeting to parting, each with a computer of his own.
+// Two people meet, talk and leave, each at a computer of their own.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { say, startPerson } from './people.mjs';

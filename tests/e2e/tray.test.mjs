@@ -1,4 +1,4 @@
-// The program in the desktop's panel, without its window.
+// The program's icon in the desktop's panel, while the window is hidden.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -15,7 +15,7 @@ import { startServer } from './server.mjs';
 
 const input = (...what) => void execFileSync('xdotool', what.map(String));
 
-// The only icon in a panel at the top left.
+// Starts a panel at the top left of the screen. It contains only our icon.
 function startPanel(t) {
   const panel = spawn('trayer', '--edge top --align left --widthtype request --height 32'.split(' '));
   t.after(() => panel.kill());
@@ -33,10 +33,11 @@ async function startInPanel(t) {
   return { server, program, main };
 }
 
-// The window and the connection are known before the menu is; nobody sees when it has changed.
+// Waits for the tray's menu to follow a change of the window or the connection. The test cannot see when it has.
 const menuFollows = () => sleep(1500);
 
-// Lines of the tray's menu, separators aside; those that cannot be chosen are passed over by the keys.
+// Chooses an entry in the tray's menu with the keyboard. `isThere` tells which entries are enabled: the keys skip the
+// others.
 async function choose(program, line, isThere = () => true) {
   const lines = ['show', 'hide', 'connect', 'disconnect', 'microphone', 'speakers', 'quit'].filter(isThere);
   await until('the menu', async () => {
@@ -55,7 +56,8 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   await menuFollows();
 
   const place = () => shell(main, 'window|outer_position');
-  execFileSync('wmctrl', ['-r', 'Talvori KQ', '-e', '0,40,50,-1,-1']); // as with the mouse
+  // like a user who moves the window with the mouse
+  execFileSync('wmctrl', ['-r', 'Talvori KQ', '-e', '0,40,50,-1,-1']);
   await until('the moved window', async () => (await place()).x === 40);
   await choose(program, 'hide');
   await until('the hidden window', async () => !(await isShown()));
@@ -68,11 +70,11 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   input('mousemove', 16, 16, 'click', '--repeat', 2, '--delay', 60, 1);
   await until('the window', isShown);
   await sleep(500);
-  assert.equal((await place()).x, 40); // where it was
+  assert.equal((await place()).x, 40); // the window is back in its old place
 
-  await ipc(main, 'voice:set-muted', true); // or a notice would lie over the icon
+  await ipc(main, 'voice:set-muted', true); // an unmuted user would get a notice, which would cover the icon
   await menuFollows();
-  // On a server it asks, and offers to stay here.
+  // While the user is on a server, "Quit" asks first and offers to stay in the background.
   await choose(program, 'quit');
   await shows(main, '.dialog', 'Quit');
   await press(main, 'Stay in the background');
@@ -109,7 +111,7 @@ test('disconnecting there asks in the window when something would be lost', asyn
 test('a start at login stays in the tray, also when the panel comes later', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   mkdirSync(join(home, 'kq'));
-  // Whoever starts it at login has been greeted before.
+  // Skips the first-start questions, which the user has already answered.
   writeFileSync(join(home, 'kq/settings.json'), '{"view": {"firstStartDone": true}}');
   const earlier = await startProgram(t, { ...english, home });
   await ipc(await earlier.page('main'), 'app:open-settings-window');
@@ -129,7 +131,7 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   assert.equal(await shell(main, 'window|is_visible'), false);
   assert.deepEqual(program.windows(), []);
 
-  // Without a panel nothing else would lead back to the program.
+  // Without a panel, the window is the only way back to the program.
   panel.kill();
   await program.window('Talvori KQ');
   await ipc(main, 'app:hide-main-window');
@@ -151,7 +153,7 @@ test('whoever writes elsewhere while the panel goes loses no letter', async (t) 
   const other = await (await startProgram(t, english)).page('main');
   await other.waitForSelector('.connect-form input:focus');
 
-  execFileSync('xset', ['r', 'off']); // on a busy machine a key would seem to be held
+  execFileSync('xset', ['r', 'off']); // no key repeat: on a busy machine a key can seem to be held
   let words = '';
   const write = (more) => {
     input('type', '--delay', 80, more);
@@ -165,7 +167,7 @@ test('whoever writes elsewhere while the panel goes loses no letter', async (t) 
   await until('the window to go with the new icon', () => program.windows().length === 0);
 });
 
-// A desktop with a bus, and on it what notifier_panel.cpp says.
+// Starts a desktop with a D-Bus of its own, and notifier_panel.cpp as its panel.
 async function startDesktop(t, ...args) {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const bus = `unix:path=${join(home, 'bus')}`;
@@ -192,7 +194,8 @@ test('a desktop without a panel tells what happened while the window was out of 
   });
   assert.equal(await hears(), 'Has arrived: a &lt;b&gt;.zip');
 
-  // Whoever tells next counts from one again, and a click there is not meant for this one.
+  // The next notification service starts to count from 1 again. So the old notices are closed, or a click on a new
+  // one could be taken for them.
   panel.kill();
   await notice.evaluate(({ hasGone }) => hasGone);
 });
@@ -239,7 +242,8 @@ test('a message to a window out of sight is told once for each person, until he 
   await bo('three');
   assert.equal(await hears(), 'Bo: Bo has written to you.');
 
-  // A click leads to who is meant, not to who wrote last. What was read is told no longer.
+  // A click on a notice opens the conversation with its sender, not the latest one. Notices of messages that were
+  // read are removed.
   panel.stdin.write('click 1\n');
   assert.deepEqual([await hears(), await hears()].sort(), ['done', 'no longer 1']);
   await until('the window in front', () => main.evaluate(() => !document.hidden && document.hasFocus()));
@@ -261,7 +265,7 @@ test('a panel of the newer kind shows the icon, its menu and what it tells', asy
   await ipc(main, 'connection:connect', { address: server.address });
   const says = (words) => until(words, async () => (await ask('tooltip')).includes(words));
   await says('Talvori KQ Connected');
-  // The menu is written anew while the connection settles: what is chosen from the old one does nothing.
+  // The menu is rebuilt while the connection is new, and entries of the old menu do nothing. So the test tries again.
   await until('the closed microphone', async () => {
     await ask('choose Mute microphone');
     await sleep(300);

@@ -1,4 +1,4 @@
-// The tree under a real mouse and real keys: the system's menus and its dragging are no part of the page.
+// The tree with a real mouse and keyboard, because the system handles context menus and drag and drop, not the page.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -21,7 +21,8 @@ async function pointAt(page, name, shift = 0, lower = 0) {
 }
 
 async function click(page, name, ...how) {
-  // A window that comes up below a pointer at rest hears of it only once it moves.
+  // When a window opens below a pointer that rests, it notices the pointer only after a move. So this moves it a
+  // little.
   let wobble = 0;
   await until(
     `the pointer on ${name}`,
@@ -37,7 +38,7 @@ test('menus and dragging', async (t) => {
   await page.waitForSelector('.app-shell');
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
 
-  // The first and the last line with the mouse, whatever stands between them with the keyboard.
+  // Chooses an entry in a context menu: the first and the last one with the mouse, all others with the keyboard.
   async function choose(name, line, where = page) {
     await overhearMenus(where);
     await click(where, name, 'click', 3);
@@ -47,7 +48,7 @@ test('menus and dragging', async (t) => {
     if (!isFirst && keys.length < (await menuLines(where)).length) {
       xdotool('key', ...keys, 'Return');
     } else {
-      // A menu takes no click from a pointer that has hardly moved in it.
+      // The system's menu ignores clicks until the pointer has moved inside it.
       const level = isFirst ? y + 16 : y + height - 16;
       for (let step = 1; step <= 10; step++) xdotool('mousemove', x + Math.round((width * step) / 14), level);
       xdotool('click', 1);
@@ -77,7 +78,7 @@ test('menus and dragging', async (t) => {
           channel,
         ),
     );
-  // The window system hears a moment later than the page that something may be dropped here.
+  // The window system learns a moment after the page that something can be dropped here.
   async function settle(name, shift, lower) {
     for (const step of [1, 2, 3]) await pointAt(page, name, (shift % 8) + step, lower).then(() => sleep(50));
   }
@@ -144,7 +145,7 @@ test('menus and dragging', async (t) => {
 
   await t.test('a right click that slips chooses nothing in its menu', async () => {
     await click(page, 'Games', 'mousedown', 3, 'sleep', 0.3, 'mousemove_relative', 9, 9, 'sleep', 0.05, 'mouseup', 3);
-    await sleep(300); // a chosen line has closed it by then
+    await sleep(300); // a menu whose entry was chosen would be closed by now
     await until('the menu', () => openMenu(program));
     xdotool('key', 'Escape');
     await until('the menu to close', () => !openMenu(program));
@@ -157,7 +158,7 @@ test('menus and dragging', async (t) => {
     await until('the end of the drag', () => page.evaluate(() => window.hasDragged));
     await click(page, 'Quiet corner', 'click', 1);
     await page.waitForSelector(`${row('Quiet corner')}.selected`);
-    // The same, when the window system is quick enough to begin a drag meanwhile.
+    // The same slip, but with a window system that is fast enough to start the drag.
     await page.$eval(
       row('Talker 3'),
       (person, channel) => {
@@ -170,7 +171,8 @@ test('menus and dragging', async (t) => {
       },
       row('Games'),
     );
-    await ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' }); // the server answers in turn
+    // the server answers in order, so by now it has handled everything before
+    await ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' });
     assert.equal(await channelOf('Talker 3'), 'Lobby');
   });
 
@@ -178,7 +180,7 @@ test('menus and dragging', async (t) => {
     await drag('Echo', 'Quiet corner');
     await arrives('Echo', 'Quiet corner');
 
-    // A quick hand makes a single move in the channel where it lets go.
+    // A fast user moves over the target channel only once before the drop.
     await hold('Echo', 'Games')
       .then(async () => {
         await pointAt(page, 'Lobby');
@@ -201,7 +203,7 @@ test('menus and dragging', async (t) => {
 
     await choose('Talker 3', 'Kick from server…');
     await shows(page, '.dialog', 'Kick 2 people from the server?');
-    // They are no safer in a channel that the user does not see into.
+    // The kick also works when the people are in a channel that the user no longer sees into.
     const subscribe = (wanted) => ipc(page, 'connection:subscribe-all-channels', { subscribe: wanted });
     await subscribe(false);
     for (const name of ['Talker 1', 'Talker 3']) await page.waitForSelector(row(name), { hidden: true });
@@ -243,10 +245,10 @@ test('menus and dragging', async (t) => {
     await form.type('[type=password]', 'key');
     await form.locator('.select button').click();
     await form.locator('::-p-aria([name="Permanent"][role="option"])').click();
-    await press(form, 'Create').catch(() => {}); // the window may close before the click ends
+    await press(form, 'Create').catch(() => {}); // the window may close before the click has finished
     await page.waitForSelector(`${row('Attic')}[aria-label*="password"]`);
 
-    await choose('Attic', 'Join channel'); // who made it is asked for no password
+    await choose('Attic', 'Join channel'); // the creator of a channel does not need to enter its password
     await shows(page, '.voice-dock', 'Mira · Attic');
 
     await choose('Attic', 'Delete channel…');
@@ -260,7 +262,7 @@ test('menus and dragging', async (t) => {
     await click(page, 'Quiet corner', 'click', 1);
     await click(page, 'Games', 'keydown', 'ctrl', 'click', 1, 'keyup', 'ctrl');
     await page.waitForSelector(`${row('Games')}.selected`);
-    await sleep(500); // or it would be the second half of a double click
+    await sleep(500); // without the pause, this would be the second half of a double click
     await click(page, 'Games', 'mousedown', 1);
     let wobble = 0;
     await until('the line', async () => {
@@ -283,7 +285,7 @@ test('menus and dragging', async (t) => {
     await shows(page, '.chat-tab.active', 'Talker 2');
     await shows(page, '.side-panel h2', 'Talker 2');
 
-    // The user takes the window for the whole program, and writes.
+    // The user types a message while the tree's own window has the focus, thinking it is the main window.
     const place = await page.$eval('.voice-dock', ({ innerText }) => innerText);
     await tree.locator(row('Games')).click();
     await tree.waitForSelector(`${row('Games')}.selected`);
@@ -291,7 +293,8 @@ test('menus and dragging', async (t) => {
       for (const key of ['h', 'i', 'Enter'])
         channel.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     });
-    await ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' }); // the server answers in turn
+    // the server answers in order, so by now it has handled everything before
+    await ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' });
     assert.equal(await page.$eval('.voice-dock', ({ innerText }) => innerText), place);
 
     await page.bringToFront();
@@ -303,7 +306,8 @@ test('menus and dragging', async (t) => {
     await tree.waitForSelector(`${row('Chess')}.selected`);
     await tree.locator(row('Chess')).click({ count: 2 });
     await shows(page, '.voice-dock', 'Chess');
-    assert.doesNotMatch(await page.$eval('.notices', (notices) => notices.innerText), /You are now in Chess/); // he knows
+    // no notice, since the user went there on purpose
+    assert.doesNotMatch(await page.$eval('.notices', (notices) => notices.innerText), /You are now in Chess/);
     await itsOwnWindow.click();
   });
 
@@ -314,7 +318,7 @@ test('menus and dragging', async (t) => {
     await ipc(page, 'connection:kick-client', { clientId, reasonId: 5, reason: '' });
     await page.waitForSelector(row('Talker 2'), { hidden: true });
     await shows(page, '.side-panel h2', 'Mira');
-    await page.waitForSelector('.tree-row:focus'); // below the pointer the rows stand still for a moment
+    await page.waitForSelector('.tree-row:focus'); // the rows below the pointer do not move for a moment
     const next = await page.$eval('.tree-row:focus .tree-name', ({ textContent }) => textContent);
     xdotool('key', 'Return');
     await page.waitForSelector(`${row(next)}.selected`);
@@ -324,7 +328,7 @@ test('menus and dragging', async (t) => {
 
   await t.test('the server is left', async () => {
     await choose('Talvori test server', 'Disconnect');
-    await shows(page, '.dialog', 'Disconnect from Talvori test server?'); // somebody's message is not read yet
+    await shows(page, '.dialog', 'Disconnect from Talvori test server?'); // asks because of an unread message
     await page.click('.dialog .kq-btn-danger');
     await page.waitForSelector('.welcome');
   });

@@ -1,4 +1,4 @@
-// An update takes the place of the program, and nothing else that comes along does.
+// An update replaces the program. Anything that is not a proper update is refused.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
@@ -20,10 +20,10 @@ import { english, press, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
-// The setup program notes in the home folder that it has run.
+// A fake setup program, which writes its arguments to the home folder.
 const setup = '#!/bin/sh\necho "$@" >"$HOME/ran"\nexec sleep 2\n';
 
-// What the service hands out; `fill` puts the files into a folder.
+// Packs an update as the service sends it. `fill` writes its files.
 function pack(fill) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-update-'));
   fill((name, text = setup) => writeFileSync(join(folder, name), text, { mode: 0o755 }), folder);
@@ -42,7 +42,7 @@ const offer = (bytes, more = {}) => ({
   ...more,
 });
 
-// The program with an update service that offers `offered` and sends `archive`, or whatever `send` does.
+// Starts the program with a fake update service, which offers `offered` and sends `archive`, or answers with `send`.
 async function startWithUpdates(t, env = {}) {
   const service = { offered: null, archive: Buffer.alloc(0), send: null };
   const { services } = await startServices(t, {
@@ -97,11 +97,11 @@ test('an update is found, fetched, verified and started, and the program makes r
   const told = (await progress()).map((each) => each.progress);
   assert.ok(told[0] === 0.05 && told.at(-1) > 0.2 && told.at(-1) < 0.5, String(told));
   assert.ok(!existsSync(ran));
-  await ipc(main, 'app:hold-quit', { on: true }); // he writes something meanwhile
+  await ipc(main, 'app:hold-quit', { on: true }); // like a user who is writing something
   goOn();
   await shows(main, '.dialog', 'You are still connected');
   const quit = main.locator('.dialog ::-p-aria([name="Quit"][role="button"])');
-  quit.click().catch(() => {}); // the page may end before the answer
+  quit.click().catch(() => {}); // the page may end before it gets the answer
   assert.equal(await program.exit, 0);
   assert.equal(readFileSync(ran, 'utf8'), '/P /R /UPDATE\n');
   assert.equal(updateFolders().length, 1);
@@ -114,7 +114,7 @@ test('an update is found, fetched, verified and started, and the program makes r
 });
 
 test('what is wrong with an update is said, nothing of it runs, and the program stays', async (t) => {
-  // A program for all users of the computer: the system asks for the password.
+  // The program is installed for all users of the computer, so the system asks for a password.
   const bin = mkdtempSync(join(tmpdir(), 'kq-bin-'));
   t.after(() => rmSync(bin, { recursive: true }));
   writeFileSync(join(bin, 'pkexec'), '#!/bin/sh\nsleep 1\nexit 126\n', {
@@ -167,7 +167,7 @@ test('what is wrong with an update is said, nothing of it runs, and the program 
     assert.ok(!existsSync(ran), what);
     assert.deepEqual(updateFolders(), [], what);
   }
-  // A newer build of the same version is an update, too.
+  // A newer build of the same version counts as an update, too.
   const [major, minor, patch] = (await ipc(main, 'app:get-version')).version.split('.').map(Number);
   service.offered = offer(good, { version: { major, minor, patch, timestamp: 2_000_000_000_000 } });
   await ipc(main, 'app:open-updater-window');
@@ -185,7 +185,7 @@ test('a message that was begun meanwhile is asked about, and who stays reads how
   const script = (name, text) => writeFileSync(join(bin, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
   script('libexec/talvori-kq/install-update', '');
   script('bin/talvori-kq', `exec ${buildFolder}talvori-kq "$@"`);
-  script('timeout', 'shift; exec /usr/bin/timeout 1 "$@"'); // nobody has a minute and a half
+  script('timeout', 'shift; exec /usr/bin/timeout 1 "$@"'); // shortens the helper's limit of 90 s
   script('pkexec', `until [ -e ${bin}/password ]; do sleep 0.1; done; echo begin; [ -e ${bin}/room ] || echo No room >&2`);
   const { service, program } = await startWithUpdates(t, {
     APPIMAGE: join(bin, 'bin/talvori-kq'),
@@ -209,7 +209,7 @@ test('a message that was begun meanwhile is asked about, and who stays reads how
     await shows(main, '.dialog', 'has not been sent');
   };
   await isAsked();
-  await main.keyboard.type(' \n'); // of his message
+  await main.keyboard.type(' \n'); // the rest of the user's message, which must not answer the question
   await isAsked();
   await shows(window, '.updater', 'No room');
   await until('the question to go', () => main.evaluate(() => !document.querySelector('.dialog')));

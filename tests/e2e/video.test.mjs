@@ -1,10 +1,11 @@
-// One shows moving pictures, the other watches them: through two real programs, a server and its child that carries them.
+// One user sends a video and another one watches it, through two real programs, the test server and its forwarding
+// unit.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { hear, ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 
-// The page's session with the server: it offers, and the server answers.
+// Opens the page's WebRTC connection to the server: the page makes the offer, the server answers.
 const openSession = (page) =>
   page.evaluate(() => {
     const { ipc, on } = window.kq;

@@ -1,4 +1,4 @@
-// What a server tells its guests, and what the main window tells of his place there.
+// What a server tells its visitors, and what the main window shows about their place on it.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
@@ -49,11 +49,11 @@ test('a visit', async (t) => {
     await written('');
     await moveTo('ch-2');
     await written('Dear all, ');
-    await page.keyboard.press('Enter'); // what waits there was written for the people there
+    await page.keyboard.press('Enter'); // a draft that waits in a channel was written for the people there
     await written('');
   });
 
-  // Whether the place has accepted it, for each kind of event.
+  // Drags a file over an element. Tells for each kind of event whether the page has accepted the file.
   const dragTo = (place, ...kinds) =>
     page.$eval(
       place,
@@ -77,12 +77,12 @@ test('a visit', async (t) => {
     await drag('dragover', 'drop');
     await shows(page, '.notice.failed', 'You are now in Lobby');
     assert.deepEqual(await files(), []);
-    await drag('dragenter', 'dragover', 'drop'); // now he means it
+    await drag('dragenter', 'dragover', 'drop'); // the second time the user means this channel
     await until('the file', async () => (await files()).length === 1);
   });
 
   await t.test('a file for a single person goes to no channel', async () => {
-    // What the page leaves to the browser is accepted, and then lost.
+    // If the page left the drop to the browser, the file would be accepted and then lost.
     const offered = async (place) => {
       const answer = page.evaluate(
         () => new Promise((done) => addEventListener('dragover', (event) => done(event.defaultPrevented), { once: true })),
@@ -96,7 +96,7 @@ test('a visit', async (t) => {
     await page.waitForSelector('.tree-row.drop-target');
     assert.ok(await offered('.tree-row.self'));
     await page.waitForSelector('.tree-row.drop-target', { hidden: true });
-    await page.click('#chat-server-root'); // its conversation has no place for files either
+    await page.click('#chat-server-root'); // the server's chat cannot take files either
     await page.waitForSelector('.chat-input-row');
     await dragTo('.chat-area', 'dragenter', 'dragover', 'drop');
     await shows(page, '.notices', 'Pictures and files can only be sent in channels.');
@@ -153,7 +153,7 @@ test('a visit', async (t) => {
 
   await t.test('a greeting that was put away stays away until it changes', async () => {
     await page.reload();
-    await shows(page, '.info-panel-shell', 'Version'); // by then the page knows what the server says
+    await shows(page, '.info-panel-shell', 'Version'); // by now the page has received the server's greeting
     assert.equal(await page.$('.greeting'), null);
     const { activeConnectionId: connectionId } = await ipc(page, 'connection:list');
     await ipc(page, 'connection:edit-server', { connectionId, virtualserver_welcomemessage: 'New rules!' });
@@ -162,7 +162,7 @@ test('a visit', async (t) => {
   });
 });
 
-// With an open microphone nobody may stand in a room that he has not chosen, and not know it.
+// A user with an open microphone must always know which channel they are in.
 test('whoever wants to be in a channel gets there, or reads that he is elsewhere', async (t) => {
   const program = await startProgram(t, english);
   const config = join(program.home, 'server.json');
@@ -185,12 +185,13 @@ test('whoever wants to be in a channel gets there, or reads that he is elsewhere
   await t.test('he is asked for its password', async () => {
     await follow('Den');
     await shows(page, '.dialog', '“Den” has a password');
-    execFileSync('xdotool', ['type', '--delay', '25', 'secret']); // he has asked for it, and waits
+    // the dialog has the focus, since the user has asked for the channel
+    execFileSync('xdotool', ['type', '--delay', '25', 'secret']);
     await primary();
     await shows(page, '.voice-dock', 'Mira · Den');
     for (const channel of ['Lobby', 'Den']) {
       await page.locator(row(channel)).click({ count: 2 });
-      await shows(page, '.voice-dock', `Mira · ${channel}`); // and he is not asked again
+      await shows(page, '.voice-dock', `Mira · ${channel}`); // no second question for the password
     }
   });
 
@@ -212,7 +213,7 @@ test('whoever wants to be in a channel gets there, or reads that he is elsewhere
     open(den);
     await server.startAgain();
     await shows(page, '.voice-dock', 'Mira · Lobby');
-    await sleep(9_000); // other notices have gone by then
+    await sleep(9_000); // longer than other notices stay
     await shows(page, '.notices', 'You are now in Lobby.');
   });
 });

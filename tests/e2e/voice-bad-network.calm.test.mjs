@@ -1,4 +1,4 @@
-// Packets are lost, late, or gone for seconds.
+// Packets are lost or late, or the network is gone for some seconds.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -10,13 +10,15 @@ const sentence = `When the sunlight strikes raindrops in the air, they act as a 
   look for it all over the world, in every season and in every kind of weather.`;
 
 test('a bad network does not tear a sentence apart', async (t) => {
-  const { speaker } = await twoPeople(t, '--loss', '3', '--jitter', '15'); // on the way to the server, and once more on the way back
+  // on the way to the server, and again on the way back
+  const { speaker } = await twoPeople(t, '--loss', '3', '--jitter', '15');
   const [said, heard] = await converse(speech([sentence]));
   const [[first, last]] = sayings(said);
   const { delay, likeness } = findSaying(said, heard, [first, last]);
   const shift = Math.round(said.start - heard.start) + delay;
   const isQuiet = ({ levels }, from, to) => levels.subarray(from, to).every((level) => level < 0.003);
-  // A hole: nothing is heard, although nobody paused. Late packets may have moved the speech a little.
+  // Finds the longest gap: the listener hears nothing although the speaker has not paused. Late packets may have
+  // shifted the speech a little.
   let hole = 0;
   let longest = 0;
   for (let ms = first; ms + 10 < last; ms += 10) {
@@ -27,7 +29,7 @@ test('a bad network does not tear a sentence apart', async (t) => {
   t.diagnostic(`longest hole ${longest} ms, likeness ${likeness.toFixed(2)}`);
   assert.ok(longest <= 40, `a hole of ${longest} ms`);
 
-  // The network goes away in the middle of the sentence, for two seconds.
+  // The network fails for two seconds in the middle of the sentence.
   const conversation = converse(speech([sentence]));
   await sleep(3000);
   ipc(speaker, 'chat:send-message', { channelId: 'server', text: '!silence 2' });

@@ -1,4 +1,4 @@
-// What one says, the other hears soon and whole.
+// Speech reaches the listener with a short delay and without gaps.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -22,7 +22,8 @@ test('speech arrives soon and whole', async (t) => {
   assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
 
-  // PipeWire serves everybody as often as one asks for: those who ask too often cost the others their words.
+  // PipeWire wakes all programs as often as a single one asks for. A program that asks for short intervals makes the
+  // others lose sound.
   if (process.env.KQ_SOUND === 'pipewire') {
     const streams = execFileSync('pactl', ['list', 'sink-inputs'], { encoding: 'utf8' });
     const turns = [...streams.matchAll(/node\.latency = "(\d+)\/48000"/g)].map(([, samples]) => Number(samples));

@@ -1,4 +1,5 @@
-// In a long silence microphone and loudspeaker go to rest; the word that wakes them is no worse off.
+// In a long silence the program closes the microphone's and the loudspeaker's streams. The word that wakes them must
+// arrive as soon and as complete as any other.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { converse, twoPeople } from './conversation.mjs';

@@ -1,4 +1,4 @@
-// Two people talk, and each chooses whom he hears, how loud and from where, and who hears him.
+// Two people talk. Each chooses who they hear, how loud and from which direction, and who hears them.
 import assert from 'node:assert/strict';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -42,7 +42,7 @@ test('each hears what is meant for him, as loud and from where he wants', async 
 
   hum(t, 90);
 
-  // How loud it is at his ear, once it stays so. What the recorder misses while it begins doesn't count.
+  // The loudness at one ear, after it has settled. Silence while the recorder starts does not count.
   const loudness = async (ear) => {
     await sleep(700);
     const stop = await listen('elsewhere', ear);
@@ -133,13 +133,14 @@ test('each hears what is meant for him, as loud and from where he wants', async 
     await ipc(speaker, 'voice:set-whisper-list', { ...onlyHimself, clientIds: [] });
     near(await loudness(), full, 'for all again');
 
-    // Both have a channel with the number 1.
+    // Both servers have a channel with the id 1.
     for (const [server, wanted] of servers) {
       const key = { id: 'lobby', label: 'Lobby', binding: 'f9', server, targetUids: [], targetChannelIds: [1] };
       await ipc(speaker, 'voice:configure-whisper-holds', { holds: [key] });
       const hold = () => ipc(speaker, 'voice:set-held-keys', { held: [key.id] });
       await hold();
-      const holding = setInterval(hold, 500).unref(); // as pages do: the key of one that falls silent is let go
+      // repeats the message like a page does: the program releases the key if the page stops
+      const holding = setInterval(hold, 500).unref();
       near(await loudness(), wanted, `a key for a channel of ${server}`);
       clearInterval(holding);
       await ipc(speaker, 'voice:set-held-keys', { held: [] });
@@ -147,7 +148,7 @@ test('each hears what is meant for him, as loud and from where he wants', async 
   });
 
   await t.test('a recording', async () => {
-    await sleep(700); // right after a whisper nobody else hears her
+    await sleep(700); // directly after a whisper, others hear nothing for a moment
     await ipc(listener, 'voice:start-recording');
     await sleep(2000);
     const [head, samples] = await listener.evaluate(async () => {

@@ -1,4 +1,4 @@
-// A page waits unseen for the next window, which shows at once what it is.
+// Windows open fast because a hidden page is always preloaded (`#waiting`), and the next window takes it.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ipc, shell, startProgram, until } from './program.mjs';
@@ -11,7 +11,7 @@ async function start(t) {
   const main = await program.page('main');
   const waiting = () =>
     until('a page that is ready', async () => {
-      const page = await program.pageAt(address); // it may be loaded again
+      const page = await program.pageAt(address); // looked up each time, since the page may be loaded again
       return (await page.evaluate(() => document.documentElement.dataset.scheme).catch(() => null)) && page;
     });
   const open = (page) => ipc(main, 'app:open-settings-window', { page });
@@ -35,12 +35,12 @@ test('a window takes the waiting page, and everything in it is as it is by then'
   );
   await program.window('Instellingen');
 
-  // It hears what happens from now on, and is a window as any other: loaded again it is the same.
+  // As a normal window, it gets events, and shows the same after a reload.
   await ipc(main, 'app:sync-application-language', { language: 'en' });
   await shows(page, 'h1', 'Settings');
   await page.reload();
   await shows(page, 'h1', 'Instellingen');
-  assert.notEqual(await waiting(), page); // for the next one
+  assert.notEqual(await waiting(), page); // a new page is preloaded for the next window
 });
 
 test('the settings stay where the user has gone, and go where he is led', async (t) => {
@@ -50,7 +50,7 @@ test('the settings stay where the user has gone, and go where he is led', async 
   await page.locator('#tab-general').click();
   await ipc(main, 'app:sync-application-language', { language: 'nl' });
   await shows(page, 'h2', 'Algemeen');
-  await open('plugins'); // again
+  await open('plugins'); // opens the same page of the settings again
   await shows(page, 'h2', 'Plug-ins');
 });
 
@@ -61,7 +61,7 @@ test('windows open without a waiting page, too', async (t) => {
   await open();
   await (await program.page('settings')).waitForSelector('.kq-window');
 
-  // Several at once, of which one at most finds it.
+  // Of several windows that open at once, only one can take the preloaded page.
   await waiting();
   const views = ['favorites', 'contacts', 'about', 'changelog', 'client-log', 'invite-friend', 'problem-report'];
   await Promise.all(views.map((view) => ipc(main, 'app:open-dialog-window', { view })));

@@ -1,4 +1,5 @@
-// Three people watch the same video: each in the player of a service outside, which a page of this test stands in for.
+// Three people watch the same video together, each in the player of an outside video service. A page of this test
+// takes the player's place.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
@@ -12,7 +13,8 @@ import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
-// Plays nothing, but tells and obeys as the player does. `touch` is the user's hand in it.
+// A fake player without a video. It reports its state and follows commands like the real one. `touch` acts as the
+// user.
 const player = `<!doctype html><script>
   const now = { isPlaying: true, time: 0, at: performance.now(), rate: 1 };
   const time = () => now.isPlaying ? now.time + now.rate * (performance.now() - now.at) / 1000 : now.time;
@@ -88,7 +90,7 @@ test('people watch a video together', async (t) => {
     });
     return frame.evaluate(work);
   };
-  // Where each player is at the same moment.
+  // The position of each player, with the time when it was read.
   const times = () =>
     Promise.all(
       people.map((page) => inPlayer(page, '({ isPlaying: now.isPlaying, now: time(), at: Date.now() })')),
@@ -107,7 +109,8 @@ test('people watch a video together', async (t) => {
     await ana.locator('.pick-video li button').click();
     await inPlayer(ana, 'touch.seekTo(60)');
     for (const page of [mira, tom]) await shows(page, '.stage', 'Ana is watching a video with the channel');
-    assert.equal(asked.filter((each) => each.includes('/embed/')).length, 1); // nothing is loaded before they want it
+    // the player is only loaded for those who join
+    assert.equal(asked.filter((each) => each.includes('/embed/')).length, 1);
     await press(mira, 'Join');
     await (await tom.$('.stage .kq-btn')).focus();
     await tom.keyboard.press('Enter');
@@ -134,7 +137,7 @@ test('people watch a video together', async (t) => {
   await t.test('guests may, when they are allowed to', async () => {
     await ana.locator('.stage input[type=checkbox]').click();
     await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
-    await sleep(3000); // a jump so soon after the video went on would count as the program's own
+    await sleep(3000); // a jump directly after the video went on would count as the program's own
     await inPlayer(mira, 'touch.seekTo(300)');
     await until('the new place', async () => (await times()).every(({ now }) => now > 290));
     await areTogether();
@@ -180,8 +183,8 @@ test('people watch a video together', async (t) => {
   });
 });
 
-// A click on the film pauses it or lets it go on, and so does a space. One corner has its menu. The other fills the
-// screen, which takes a while, as after a double click.
+// A player with controls. A click on the video or a space pauses it or plays on. One corner opens a menu. The other
+// switches to full screen after a while, like a double click.
 const withKeys = `${player}<style>button { position: fixed; top: 0; width: 60px; height: 60px }</style>
 <button id="menu">Menu</button><button id="fill" style="right: 0">Fill</button><script>
   window.typed = '';
@@ -247,7 +250,7 @@ test('after a click on the film the user writes a message, and stops it for nobo
   await isSaid(false);
 });
 
-// Wants windows at once and without end, and with each click another one.
+// A player that opens windows without end at once, and more with each click.
 const greedy = `<!doctype html><a target="_blank" href="/watch" style="position: fixed; inset: 0">Its own page</a><script>
   const link = document.querySelector('a');
   const others = ['about:blank', '', 'kq://app/popout.html', 'data:text/html,Hi', 'ssh://example.org'];
@@ -289,7 +292,7 @@ test('a click in the player opens its link in the browser, and nothing else open
     return { x: Math.round(left + width / 2), y: Math.round(top + height / 2) };
   });
   const { id } = await program.window('Talvori KQ');
-  await program.browser.disconnect(); // a debugger would hold up new windows
+  await program.browser.disconnect(); // a debugger would pause new windows
   await sleep(1000);
   for (let i = 1; i <= 6; ++i) {
     execFileSync('xdotool', ['mousemove', '--window', id, x, y, 'click', 1].map(String));

@@ -1,4 +1,4 @@
-// Every kind of window opens once: on its page, with its size and title, and for its server.
+// Opens every kind of window and checks its page, size, title and server. A second request must use the same window.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
@@ -10,8 +10,9 @@ import { startSite } from './site.mjs';
 const texts = JSON.parse(readFileSync(new URL('../../locales/en.json', import.meta.url), 'utf8'));
 const text = (key, value) => texts[key].replace(/\{\w+\}/, value);
 
-// A row: the request, and what the window then is. `again` holds what differs for a second request. A window that
-// is `bound` stays with the server it was opened for, which its route calls TAB; all others follow the active one.
+// A row describes a request and the window that it opens. `again` has what is different for a second request. A
+// window that is `bound` belongs to the server it was opened for (TAB in its route). All others follow the active
+// server.
 const row = (label, size, title, more) => ({
   label, size, title, channel: `app:open-${label}-window`, route: label, ...more,
 });
@@ -99,7 +100,8 @@ const kinds = (site) => [
   }),
 ];
 
-// Waits until `look` finds what is wanted; shows the difference when it never does. It fails while a page loads.
+// Repeats `look` until it returns `wanted`, and shows the difference if that never happens. `look` fails while a page
+// loads.
 async function becomes(look, wanted) {
   let seen;
   await until('it', async () => isDeepStrictEqual((seen = await look().catch(String)), wanted)).catch(() =>
@@ -128,7 +130,7 @@ test('every kind of window', async (t) => {
       await reaches(page, kind.route.replace('TAB', tab));
       assert.equal((await ipc(page, 'connection:get-server-info')).address, (kind.bound ? its : active).address);
     }
-    // One that grows is as tall as what it shows, and no less than its kind.
+    // A window with `grows` is as tall as its content, but never smaller than its kind's size.
     const [wide, tall] = kind.size;
     await becomes(
       async () =>
@@ -166,7 +168,7 @@ test('requests that follow each other closely end in one window, as the last one
     const page = await program.page('settings');
     await reaches(page, 'settings?page=hotkeys');
 
-    // On yet another route it still hears what happens.
+    // The window still gets events after its route has changed.
     const changes = await hear(page, 'app:on-view-preferences-changed');
     await ipc(main, 'app:open-settings-window', { page: 'playback' });
     await reaches(page, 'settings?page=playback');
@@ -183,7 +185,7 @@ test('requests that follow each other closely end in one window, as the last one
     });
     const page = await program.pageAt('kq://app/index.html#server-edit?connectionId=new');
     await page.waitForSelector('.kq-window');
-    // A window that it opens is for the same server.
+    // A window that is opened from this one belongs to the same server.
     await ipc(page, 'app:open-permission-editor-window');
     await reaches(await program.page('permission-editor'), 'permission-editor?connectionId=new');
   });

@@ -1,4 +1,4 @@
-// Every window opens with something in it, and everybody can use it: no serious finding of axe-core.
+// Opens all windows with real content, and checks that axe-core finds no serious accessibility problem in them.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -8,7 +8,8 @@ import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
-// Label, request and payload, and what is there once the window has read what it shows.
+// A row: the window's label, the request and its payload, and the selector of an element that is there when the
+// window has loaded its content.
 const dialog = (view, content, params) => [
   `dialog-${view}`,
   'app:open-dialog-window',
