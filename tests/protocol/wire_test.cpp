@@ -237,13 +237,13 @@ TEST(Wire, AFullListTakesFewRoundTrips) {
 
 TEST(Wire, VoicePassesALongListOnANarrowLine) {
     Course course;
-    course.network.bytes_per_second = 1'250'000;  // 10 Mbit/s
+    course.network.bytes_per_second = 625'000;  // 5 Mbit/s
     course.open();
     auto begin = course.now;
     WireTime::duration longest{0}, list{0};
     int heard = 0;
-    course.say(1, std::string(800'000, 'c'));
-    for (std::uint16_t frame = 0; frame < 200; ++frame) {
+    course.say(1, std::string(4'000'000, 'c'));
+    for (std::uint16_t frame = 0; frame < 400; ++frame) {
         EXPECT_TRUE(course.server->send_voice({0, frame}, course.now));
         course.collect(1);
         for (int i = 0; i < 20; ++i) {
@@ -258,8 +258,9 @@ TEST(Wire, VoicePassesALongListOnANarrowLine) {
         }
     }
     EXPECT_LE(longest, 80ms);
-    EXPECT_LE(list, 1s);  // 640 ms at best
-    EXPECT_EQ(heard, 200);
+    EXPECT_GT(list, 0s) << "the list has not arrived";
+    EXPECT_LE(list, 7s);  // 6.4 s at best
+    EXPECT_EQ(heard, 400);
 }
 
 TEST(Wire, ALineThatLosesWhatIsTooMuchForItCarriesALongList) {

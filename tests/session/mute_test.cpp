@@ -189,6 +189,10 @@ TEST_F(MuteTest, AServerThatCannotBeReachedKeepsTheMicrophoneFromNobody) {
     lend_microphone_back(*second);
     EXPECT_EQ(flags(*second), '-') << "nobody hears him there either";
     tab->session.state = TabState::connected;
+    tab->session.output_muted = true;
+    lend_microphone_back(*second);
+    EXPECT_EQ(std::string({flags(*tab), flags(*second)}), "d-") << "it stays closed where the sound is off";
+    tab->session.output_muted = false;
     auto third = connect("tab-3", true);
     third->session.state = TabState::connecting;
     lend_microphone_back(*third);
