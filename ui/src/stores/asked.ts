@@ -1,8 +1,9 @@
 let written = 0;
 export const startAsked = (): void => window.addEventListener('beforeinput', () => void ++written, true);
 
-// Called with the press that begins something. Once that is there, the function tells whether the user still waits for
-// it: the window has the focus, and he has written nothing since. Else it must leave him the keyboard.
+// Call this when the user clicks or presses a key to start something. Once the result is there, the returned
+// function tells whether the user still waits for it: the window has the focus, and they have typed nothing
+// since. If not, the result must not take the keyboard focus.
 export function atPress(): () => boolean {
   const before = written;
   return () => written === before && document.hasFocus();

@@ -8,7 +8,7 @@ import { Store } from './store';
 
 export const bookmarks = new Store<Bookmark[]>([]);
 
-// No event tells of changes, so whoever shows the list reads it again first.
+// The backend sends no event when bookmarks change, so a list of them calls this before it is shown.
 export function refreshBookmarks(): void {
   quietly(request('bookmarks:list').then((list) => bookmarks.set(list ?? [])));
 }
@@ -16,7 +16,7 @@ export function refreshBookmarks(): void {
 export const isAmong = (favorites: Bookmark[], server: string): boolean =>
   favorites.some(({ address }) => isSameServer(address, server));
 
-// The server the user is on, with the name and the passwords that led there.
+// Adds the server that the user is on, with the nickname and the passwords that they connected with.
 export async function addFavorite({ id, status, address }: Server): Promise<void> {
   const login = await request('connection:get-login', { connectionId: id });
   const label = status.get().info?.name || address;

@@ -26,7 +26,7 @@ test('dragged channels land where the pointer is, and a line or a frame shows it
     ['Attic', 0.1, 'ch-1', 'before ch-6', ['Attic', 1]],
     ['Attic', 0.5, 'ch-1', 'into ch-6'],
     ['Attic', 0.9, 'ch-1', 'after ch-6', ['', 1]],
-    ['Games', 0.9, 'ch-1', 'into ch-3'], // open: below its row begins what lies in it
+    ['Games', 0.9, 'ch-1', 'into ch-3'], // expanded: what follows its row lies inside the channel
     ['Bo', 0.9, 'ch-1', 'into ch-3'],
     ['Ana', 0.1, 'ch-6', 'after ch-1', ['---', 1]],
     ['Go', 0.9, 'ch-1', 'after ch-5', ['Attic', 2]],
@@ -34,7 +34,7 @@ test('dragged channels land where the pointer is, and a line or a frame shows it
     ['---', 0.6, 'ch-1', 'after ch-2', ['Games', 1]],
     ['Server', 0.5, 'ch-6', 'before ch-1', ['Hall', 1]],
     ['', 0, 'ch-1', 'after ch-6', ['', 1]],
-    ['Chess', 0.5, 'ch-3', ''], // not into itself
+    ['Chess', 0.5, 'ch-3', ''], // a channel cannot move into itself
     ['Games', 0.1, 'ch-3', ''],
   ];
   for (const [row, part, moving, wanted, line] of cases) {

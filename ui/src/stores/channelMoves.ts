@@ -1,6 +1,6 @@
 import { type ChannelTree, rootId, type TreeRow, visibleRows } from './channelTree';
 
-// Where channels go: next to another one, or into it as the first.
+// Where moved channels go: before or after another channel, or into it as the first.
 export interface Landing {
   target: string;
   mode: 'before' | 'after' | 'into';
@@ -25,8 +25,9 @@ export function liesIn(
   return false;
 }
 
-// Channels are dragged over a row; `part` is the pointer's place in it, from 0 at its top to 1. They land where the
-// pointer is: between two rows, or in the channel under it. Below the last row is the end of the list.
+// Where dragged channels land. `index` is the row under the pointer, `part` the height of the pointer in that
+// row, from 0 (top) to 1. Channels land between two rows or in the channel under the pointer, and below the
+// last row at the end of the list.
 export function landingAt(
   tree: ChannelTree,
   rows: TreeRow[],
@@ -43,7 +44,7 @@ function anyLandingAt(tree: ChannelTree, rows: TreeRow[], index: number, part: n
   const top = channelsIn(tree, rootId);
   if (!row) return { target: top.at(-1) ?? '', mode: 'after' };
   if (row.id === rootId) return { target: top[0] ?? '', mode: 'before' };
-  // Below the people of a channel come the channels in it.
+  // The tree lists the people of a channel first, and then the channels inside it.
   const home = tree.client(row.id)?.parentId;
   if (home) return { target: home, mode: channelsIn(tree, home).length > 0 ? 'into' : 'after' };
   const edge = isSpacer(tree, row.id) ? 0.5 : 0.3;
@@ -52,7 +53,7 @@ function anyLandingAt(tree: ChannelTree, rows: TreeRow[], index: number, part: n
   return { target: row.id, mode };
 }
 
-// The line that shows a place between two rows: above which row it is, and how deep.
+// Where to draw the line for a landing between two rows: above which row, and how far indented.
 export function lineOf(rows: TreeRow[], { target, mode }: Landing): { index: number; depth: number } | null {
   let index = rows.findIndex(({ id }) => id === target);
   const depth = rows[index]?.depth;
@@ -63,13 +64,14 @@ export function lineOf(rows: TreeRow[], { target, mode }: Landing): { index: num
   return { index, depth };
 }
 
-// From the top down: in this order they stand at their new place.
+// The channels among these nodes, from top to bottom: they keep this order at their new place.
 export const channelsAmong = (tree: ChannelTree, ids: ReadonlySet<string>): string[] =>
   visibleRows(tree, new Set()).flatMap(({ id }) => (ids.has(id) && tree.channel(id) ? id : []));
 
 export type Step = 'up' | 'down' | 'in' | 'out';
 
-// One step for whoever has no mouse: along the siblings, into the one above as the last, or out of the channel around.
+// Moves channels without a mouse, one step at a time: past a sibling, into the sibling above as its last
+// channel, or out of the parent channel.
 export function landingAfter(tree: ChannelTree, moving: string[], step: Step): Landing | null {
   const around = tree.get(moving[0] ?? '')?.parentId ?? '';
   const siblings = channelsIn(tree, around);

@@ -18,13 +18,13 @@ export interface Talk {
   whispering: boolean;
 }
 
-// The channels of one server and the people in them. A change wakes only those who watch the changed node;
-// `shape` changes when nodes have come, gone or moved.
+// The channels of one server and the people in them. A change notifies only those who watch the changed node;
+// `shape` changes when nodes were added, removed or moved.
 export class ChannelTree {
   readonly shape = new Store(0);
-  // The client that is the user himself.
+  // The user's own node.
   readonly self = new Store<ClientNode | null>(null);
-  // The others who talk, where the user may hear them.
+  // The other people who are talking, where the user may hear them.
   readonly talking = new Store<ReadonlySet<string>>(new Set());
   private nodes = new Map<string, FlatNode>();
   private watchers = new Map<string, Set<() => void>>();
@@ -50,7 +50,7 @@ export class ChannelTree {
     return [...this.nodes.values()].filter(isClient);
   }
 
-  // From the top down.
+  // All channels, in the order of the tree from top to bottom.
   channels(): FlatChannel[] {
     return visibleRows(this, new Set()).flatMap(({ id }) => this.channel(id) ?? []);
   }
@@ -87,7 +87,7 @@ export class ChannelTree {
   }
 
   patch(patch: TreePatch): void {
-    // What arrives before the whole tree is applied on top of it.
+    // Patches that arrive before the whole tree wait, and are applied on top of it.
     if (this.early) {
       this.early.push(patch);
       return;
@@ -124,7 +124,7 @@ export class ChannelTree {
     return node.children.map((child) => this.client(child)).filter((client) => client !== undefined);
   }
 
-  // Also in the channels below.
+  // Counts the people in the channels inside this one, too.
   countPeople = (id: string): number =>
     visibleRows(this, new Set(), id).filter((row) => this.client(row.id)).length;
 
@@ -162,7 +162,7 @@ export const isClient = (node: FlatNode): node is ClientNode => node.type === 'u
 
 function sameChildren(before: FlatNode | undefined, now: FlatNode): boolean {
   if (!before) return false;
-  // A number may be that of somebody else by now.
+  // The client number in the id may belong to somebody else by now.
   if (isClient(before) && isClient(now)) return before.type === now.type && before.meta.uid === now.meta.uid;
   if (!('children' in before) || !('children' in now)) return false;
   return (
@@ -175,7 +175,7 @@ export interface TreeRow {
   depth: number;
 }
 
-// The rows on show, from the top down: what lies below a collapsed node is left out.
+// The visible rows, from top to bottom, without what lies below collapsed nodes.
 export function visibleRows(tree: ChannelTree, collapsed: ReadonlySet<string>, top = rootId): TreeRow[] {
   const rows: TreeRow[] = [];
   const waiting: TreeRow[] = [{ id: top, depth: 0 }];

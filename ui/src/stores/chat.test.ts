@@ -68,7 +68,7 @@ test('a channel that was left keeps its tab until its messages are read', () => 
   chat.open('ch-2');
   expect(chat.state.get().left).toEqual([]);
   expect(texts(chat, 'ch-1')).toEqual(['unseen']);
-  // Whoever comes back has one tab for it.
+  // A user who comes back to a channel has only one tab for it.
   say(chat, 'more', 'ch-2');
   chat.enterChannel('ch-3');
   chat.enterChannel('ch-2');
@@ -124,7 +124,7 @@ test('old messages go before new ones, only once, and the oldest lines are dropp
   chat.addMessage(old[1]!, true);
   chat.addHistory('ch-1', old, false);
   chat.addHistory('ch-1', old, false);
-  chat.addMessage(old[0]!, false); // its event comes late
+  chat.addMessage(old[0]!, false); // the event comes after the history
   expect(chat.unread()).toBe(0);
   expect(texts(chat, 'ch-1')).toEqual(['a', 'b']);
   for (let i = 0; i < 1_000; i++) say(chat, `${i}`, 'ch-1', true);
@@ -153,7 +153,7 @@ test('only the same person goes on without a head of his own, whatever others ca
     message: { ...message('hello', 'ch-1', author, false, 1_000), authorUid, authorClid },
   });
   expect(follows(line('ana', 7), line('ana', 7))).toBe(true);
-  expect(follows(line('ana'), line('ana', 9))).toBe(true); // before it from the history
+  expect(follows(line('ana'), line('ana', 9))).toBe(true); // the history has no client numbers
   expect(follows(line('', 7), line('', 7))).toBe(true);
   expect(follows(line('ana', 7), line('mal', 7))).toBe(false);
   expect(follows(line('ana', 7), line('', 7))).toBe(false);
@@ -214,7 +214,7 @@ test('what was written stands there until it has arrived, or is sent again', () 
   const unsent = () => chat.state.get().conversations['ch-1']!.unsent;
   const [first, , third] = ['one', 'two', 'three'].map((text) => chat.addUnsent('ch-1', text));
   say(chat, 'two', 'ch-1', true, true);
-  say(chat, 'one', 'ch-1', true); // somebody else's
+  say(chat, 'one', 'ch-1', true); // the same text from somebody else
   chat.settleUnsent('ch-1', third!, 'closed');
   expect(unsent()).toMatchObject([
     { text: 'one', failure: '' },

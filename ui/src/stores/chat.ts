@@ -3,45 +3,48 @@ import type { EventLogEntry } from '../backend/connection';
 import { rootId } from './channelTree';
 import { Store } from './store';
 
-// What happens on a server is written down like a conversation: the log is the first one.
+// The log of events on a server is shown like a conversation, in the first tab. This is its id.
 export const logId = 'log';
 
 export type Line =
   { kind: 'message'; key: number; message: ChatMessage } | { kind: 'log'; key: number; entry: EventLogEntry };
 
-// What the user has written and the server has not confirmed.
+// A message that the user has written and the server has not confirmed.
 export interface Unsent {
   key: number;
   text: string;
-  failure: string; // '' = it is on its way
-  isDoubtful: boolean; // the answer was lost with the line: it may have arrived
-  after: number; // the server's time of what stood there before
+  failure: string; // '' = still being sent
+  isDoubtful: boolean; // the connection was lost before the answer: the message may have arrived
+  after: number; // the server's time of the newest line before this message
 }
 
 export interface Conversation {
   id: string;
-  partner: string; // name of the other one in a private conversation, or of the channel: that may be gone by now
+  // Name of the partner in a private conversation, or of the channel, which may be gone by now.
+  partner: string;
   lines: Line[];
   unsent: Unsent[];
   unread: number;
-  firstUnread: number | null; // key of the line above which the mark for unread lines stands
-  isTyping: boolean; // the other one in a private conversation
+  firstUnread: number | null; // key of the first unread line, above which the mark for unread lines is shown
+  isTyping: boolean; // the partner in a private conversation is typing
 }
 
 export interface ChatState {
   conversations: Record<string, Conversation>;
   privates: string[]; // open private conversations, in the order of their opening
-  left: string[]; // channels in which the user is no longer, with what he has not read or what has not arrived
+  left: string[]; // channels that the user has left, with unread or undelivered messages
   active: string;
 }
 
 const keptLines = 500;
-// The browser lays out all of them at once: more letters than this hold the page up for seconds.
+// The browser lays out all lines at once: more letters than this would freeze the page for seconds.
 const keptLetters = 125_000;
-export const strangers = 20; // open private conversations in which the user has not looked yet
-const typingLasts = 8_000; // milliseconds without news
-const keptLeft = 10; // tabs of channels that were left, beside the open one and those where something has not arrived
-const keptAside = 10; // conversations without a tab: channels that were left, private ones that were closed
+export const strangers = 20; // at most so many private conversations wait to be looked at
+const typingLasts = 8_000; // ms after the last sign that the partner is typing
+// Limits the tabs of channels that the user has left. Open ones and undelivered messages do not count.
+const keptLeft = 10;
+// Limits the conversations without a tab: of channels that the user has left, and closed private ones.
+const keptAside = 10;
 const empty = (id: string): Conversation => ({
   id,
   partner: '',
@@ -56,37 +59,42 @@ export const isPrivate = (id: string): boolean => id.startsWith('pm-');
 export const privateId = (uid: string | null | undefined, clientId: number): string =>
   uid ? `pm-uid-${encodeURIComponent(uid)}` : `pm-${clientId}`;
 
-// The conversations on one server. The log lines and messages get keys of our own: theirs may repeat.
+// The conversations on one server. Lines have keys of our own, because the ids of messages and log lines may
+// repeat.
 export class Chat {
   readonly state = new Store<ChatState>({ conversations: {}, privates: [], left: [], active: rootId });
-  // What has been written but not sent yet, by conversation.
+  // Texts that the user has written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
-  readonly pictures = new Map<string, number>(); // that wait to be sent, by conversation
-  readonly draftsRead = new Store(false); // those that a page before this one has left
-  // Until the field to write in has the keys: its server may not be in front yet.
+  readonly pictures = new Map<string, number>(); // number of pictures that wait to be sent, by conversation
+  readonly draftsRead = new Store(false); // the drafts from before this page was loaded are restored
+  // True until the message field has the focus: the server may not be in front yet.
   readonly wantsToWrite = new Store(false);
-  // What the reader has come to by opening its conversation, or by coming back to the window.
+  // The unread lines that the user has just come to, by opening their conversation or returning to the
+  // window.
   readonly justRead = new Store<Line[]>([]);
-  // The text that is looked for in the open conversation; null while nothing is.
+  // The text that the user searches for in the open conversation; null = no search.
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
-  // The one that he was reading or writing in when others moved him, until he sees where he is now.
+  // The channel in which the user was reading or writing when others moved them, until they have seen where
+  // they are now.
   movedFrom: string | null = null;
-  foundPersonAt = -Infinity; // by name, and what is written now may be meant for them alone
+  // When the user last found a person by name: what they write next may be meant for this person alone.
+  foundPersonAt = -Infinity;
   private aside: string[] = [];
-  // Private ones, by the user. What was on its way there opens them again only if it does not arrive.
+  // Private conversations that the user has closed. A message that was still being sent opens its
+  // conversation again only if it does not arrive.
   private readonly closed = new Set<string>();
   private typing = new Map<string, ReturnType<typeof setTimeout>>();
   private nextKey = 1;
 
-  // `seen`: the reader has the conversation before his eyes.
+  // `seen`: the user has the conversation in view.
   addMessage(message: ChatMessage, seen: boolean): void {
     const id = message.channelId === 'server' ? rootId : message.channelId;
     if (message.own && this.closed.has(id)) {
       const sent = this.conversation(id).unsent.find(({ text }) => text === message.text);
       if (sent) this.settleUnsent(id, sent.key);
-      return; // he finds it there when he opens it again
+      return; // the history shows the message when the user opens the conversation again
     }
     if (isPrivate(id) && this.isCrowded(id, message.own)) return this.addToLog(message);
     if (!message.own) this.setTyping(id, false);
@@ -94,17 +102,18 @@ export class Chat {
     const partner = isPrivate(id) && !message.own ? nameOf(message) : known.partner;
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
     const unsent = known.unsent.filter((each) => each !== arrived);
-    // The history may have brought it a moment earlier.
+    // `addHistory` may have added the same message a moment earlier.
     if (known.lines.some((line) => holds(line, message))) return this.put({ ...known, partner, unsent });
     this.add(
       { ...known, partner, unsent },
       { kind: 'message', key: this.nextKey++, message },
       seen || message.own === true,
     );
-    this.putAsideWithoutTab(id); // of channels in which the user is not, a server can name any number
+    // A server could send messages of any number of channels in which the user is not.
+    this.putAsideWithoutTab(id);
   }
 
-  // Gives the key by which its fate is told.
+  // Returns the key by which `settleUnsent` is told what became of the message.
   addUnsent(id: string, text: string): number {
     const known = this.conversation(id);
     const key = this.nextKey++;
@@ -117,7 +126,8 @@ export class Chat {
     return key;
   }
 
-  // Without a failure it has arrived, or is given up. False: that was known already.
+  // Without a `failure` the message has arrived, or the user has given it up. Returns false if that was known
+  // already.
   settleUnsent(id: string, key: number, failure = '', isDoubtful = false): boolean {
     const known = this.conversation(id);
     if (!known.unsent.some((each) => each.key === key)) return false;
@@ -136,8 +146,9 @@ export class Chat {
     this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
   }
 
-  // Whoever wants to cover the window with tabs by writing under ever new names fills the log only. So does what the
-  // user is said to have written to ever new people: where he writes himself, a tab is open already.
+  // Somebody could cover the window with tabs by writing under ever new names. So from a limit on, messages
+  // from new people only go to the log. The same limit holds for messages that the user is said to have
+  // written to ever new people: where they really write, a tab is open already.
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
@@ -154,13 +165,14 @@ export class Chat {
     this.draftsRead.set(true);
   }
 
-  // Private conversations that were open before the page was there.
+  // Private conversations that were open before the page was loaded.
   restore(known: { channelId: string; partner: string }[]): void {
     for (const { channelId: id, partner } of known)
       if (!this.state.get().privates.includes(id)) this.put({ ...this.conversation(id), partner });
   }
 
-  // What the backend and the server have kept. Whatever was said while the connection was away counts as new.
+  // Adds messages that the backend and the server have kept. Those from the time without a connection count
+  // as new.
   addHistory(id: string, messages: ChatMessage[], seen: boolean): void {
     const known = this.conversation(id);
     const added: Line[] = messages
@@ -169,7 +181,7 @@ export class Chat {
     const isClosed = isPrivate(id) && !this.state.get().privates.includes(id);
     if (added.length === 0 || isClosed) return;
     const last = known.lines.at(-1);
-    // What has arrived although its answer was lost.
+    // Removes unsent messages that have arrived although the server's answer was lost.
     const unsent = [...known.unsent];
     for (const line of added) {
       const same = unsent.findIndex(
@@ -185,7 +197,7 @@ export class Chat {
       unread: seen ? known.unread : known.unread + missed.length,
       firstUnread: known.unread > 0 ? known.firstUnread : (missed[0]?.key ?? known.firstUnread),
     });
-    this.putAsideWithoutTab(id); // he may have gone on meanwhile
+    this.putAsideWithoutTab(id); // the user may have gone to another channel in the meantime
   }
 
   remove(id: string, messageId: string): void {
@@ -197,7 +209,8 @@ export class Chat {
     this.put({ ...this.conversation(id), lines: [], unread: 0, firstUnread: null });
   }
 
-  // Nobody says when he stops typing, so it ends by itself. Where there is no conversation yet, none begins.
+  // Nobody reports that a partner has stopped typing, so it ends after a timeout. This never opens a
+  // conversation.
   setTyping(id: string, isTyping: boolean): void {
     const known = this.state.get().privates.includes(id) ? this.conversation(id) : undefined;
     clearTimeout(this.typing.get(id));
@@ -216,7 +229,7 @@ export class Chat {
     this.closed.delete(id);
     this.tellRead(known);
     const privates = isPrivate(id) && !state.privates.includes(id) ? [...state.privates, id] : state.privates;
-    // The mark of the conversation that is left has done its work.
+    // The user leaves a conversation that they have read, so its mark for unread lines goes.
     const left = state.conversations[state.active];
     const conversations = { ...state.conversations };
     if (left && state.active !== id && left.unread === 0)
@@ -227,7 +240,7 @@ export class Chat {
     if (read && !hasFailed(conversations[read]!.unsent)) this.forgetLeft(read);
   }
 
-  // Its messages have been read.
+  // Removes the tab of a channel that the user has left, once they have read its messages.
   private forgetLeft(id: string): void {
     this.state.change({ left: this.state.get().left.filter((each) => each !== id) });
     if (id !== this.channel) this.putAside(id);
@@ -242,9 +255,9 @@ export class Chat {
     this.search.set(this.search.get() ?? '');
   }
 
-  // The user has come into a channel. Its conversation takes the place of the one in the channel before, which can
-  // be written in no longer; whoever reads something else is left in peace. What he has not read there keeps its tab,
-  // and so does what has not arrived.
+  // The user has entered a channel. Its conversation replaces that of the channel before, where they can no
+  // longer write; if they are reading another conversation, that stays open. The channel before keeps its tab
+  // if it has unread or undelivered messages.
   enterChannel(id: string, isChosen = true): void {
     const before = this.channel;
     if (id === before) return;
@@ -252,7 +265,8 @@ export class Chat {
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    const keepsTab = before !== null && waits(this.conversation(before)); // a draft may have been given up just now
+    // `open` may just have turned a draft into an undelivered message, so read the conversation again.
+    const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);
     if (before && !keepsTab) this.putAside(before);
@@ -263,14 +277,15 @@ export class Chat {
     if (name && known.partner !== name) this.put({ ...known, partner: name });
   }
 
-  // What the user has begun there stands in the conversation, as what has not arrived.
+  // Turns the user's draft into an undelivered message, which stays visible in the conversation.
   giveUpDraft(id: string, failure: string): void {
     const text = this.drafts.get(id) ?? '';
     this.drafts.delete(id);
     if (text.trim()) this.settleUnsent(id, this.addUnsent(id, text), failure);
   }
 
-  // Whoever may move the user could write to him in one channel after the other, and leave him a tab for each.
+  // Limits the tabs of channels that the user has left. Otherwise somebody with the right to move the user
+  // could write to them in one channel after the other, and leave them a tab for each.
   private keepLeft(left: string[]): void {
     const { active, conversations } = this.state.get();
     const mayGo = left.filter((id) => id !== active && !hasFailed(conversations[id]?.unsent ?? []));
@@ -279,7 +294,7 @@ export class Chat {
     old.forEach((id) => this.putAside(id));
   }
 
-  // The one beside it comes in its place.
+  // Closes a private conversation. If it was open, the one beside it opens, or else the user's channel.
   close(id: string): void {
     this.setTyping(id, false);
     const state = this.state.get();
@@ -292,7 +307,7 @@ export class Chat {
     this.markSeen();
   }
 
-  // The reader is back at the window and sees what is open in it.
+  // The user is back at the window and sees the open conversation.
   markSeen(): void {
     const { active } = this.state.get();
     const known = this.conversation(active);
@@ -310,8 +325,8 @@ export class Chat {
     return all.reduce((sum, { id, unread }) => sum + (kind(id) ? unread : 0), 0);
   }
 
-  // Also in a channel from which others have moved him. Whoever has closed a private conversation has given up what he
-  // had begun there.
+  // Whether the user has written something that is not sent, also in a channel from which others have moved
+  // them. Drafts in private conversations that the user has closed do not count: they have given them up.
   hasDraft(): boolean {
     const { privates } = this.state.get();
     const begun = [...this.drafts].flatMap(([id, text]) => (text.trim() ? [id] : []));
@@ -332,8 +347,9 @@ export class Chat {
     return this.state.get().conversations[id] ?? empty(id);
   }
 
-  // Whoever comes back soon finds what was written; the conversations that were left longest ago are forgotten, unless
-  // the user has written something in a channel that is not sent yet.
+  // A user who comes back soon finds the messages of a conversation whose tab is gone. The conversations that
+  // were left longest ago are forgotten, unless the user has written something in a channel that is not sent
+  // yet.
   private putAside(id: string): void {
     const { privates, left, conversations: before } = this.state.get();
     const conversations = { ...before, [id]: { ...this.conversation(id), unread: 0, firstUnread: null } };
@@ -360,12 +376,12 @@ export class Chat {
       ...to,
       lines: newest([...to.lines, line]),
       unread: seen ? to.unread : to.unread + 1,
-      // Whoever has answered has read what stands above.
+      // A user who answers has read the lines above.
       firstUnread: isOwn(line) ? null : !seen && to.unread === 0 ? line.key : to.firstUnread,
     });
   }
 
-  // Without opening again what the user has closed.
+  // Stores a conversation without opening it again if the user has closed it.
   private keep(conversation: Conversation): void {
     const { id } = conversation;
     if (!this.closed.has(id)) return this.put(conversation);
@@ -381,11 +397,11 @@ export class Chat {
   }
 }
 
-// As the tree calls him: with a mark when somebody else's name looks the same.
+// The author's name as the channel tree shows it: with a mark if somebody else's name looks the same.
 const nameOf = ({ author, authorMark }: ChatMessage): string =>
   authorMark ? `${author} · ${authorMark}` : author;
 
-// The last one always stays, however long it is.
+// As many of the newest lines as the page can lay out. The last one always stays, however long it is.
 function newest(lines: Line[]): Line[] {
   let first = lines.length - 1;
   let letters = lengthOf(lines[first]!);
@@ -397,8 +413,9 @@ function newest(lines: Line[]): Line[] {
   return lines.slice(first);
 }
 
-// The next message of the same person within a few minutes needs no head of its own. Anybody can take a name; who
-// somebody is says his identity, or his number as long as he is there.
+// Whether a message needs no header, because the same person wrote the one above within the last few minutes.
+// Anybody can take a name, so people are told apart by their unique id, or without one by their client
+// number, which is theirs as long as they are connected.
 export function follows(before: Line | undefined, line: Line): boolean {
   if (before?.kind !== 'message' || line.kind !== 'message') return false;
   const [one, other] = [before.message, line.message];
@@ -412,7 +429,8 @@ export function follows(before: Line | undefined, line: Line): boolean {
   );
 }
 
-// Messages carry the server's time. Their ids are new after each login.
+// Whether a line is this message. Ids are new after each login, so the server's time, the author and the text
+// count.
 const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>
   line.kind === 'message' &&
   line.message.timestamp === timestamp &&

@@ -1,6 +1,6 @@
 import { theme } from './theme';
 
-// Reads a token as it is seen on the window's background: '#rrggbb'.
+// Returns a function that reads a colour token as '#rrggbb', the way it looks on the window's background.
 export function colorReader() {
   const style = getComputedStyle(document.documentElement);
   const canvas = document.createElement('canvas').getContext('2d')!;
@@ -35,8 +35,8 @@ function contrast(one: string, other: string): number {
 
 const readable = 4.5;
 
-// A colour for words on this ground: as near to the wanted one as can be read, only lighter or darker, like the text
-// around it.
+// A readable colour for text on the background `ground`: as close to the wanted one as possible, only lighter
+// or darker, in the direction of the normal text colour.
 export function towardsText(wanted: string, text: string, ground: string): string {
   const end = luminance(text) > luminance(ground) ? 1 : 0;
   for (let part = 0; part < 1; part += 0.05) {
@@ -50,22 +50,23 @@ export function towardsText(wanted: string, text: string, ground: string): strin
 let seen: { theme: unknown; scheme: string; text: string; ground: string } | undefined;
 let names: CanvasRenderingContext2D | undefined;
 
-// For a colour that somebody else has chosen, who may see another scheme.
+// Makes a colour readable that somebody else has chosen: they may use another colour scheme.
 export function readableColor(wanted: string): string {
   const { scheme = '' } = document.documentElement.dataset;
   if (seen?.theme !== theme.get() || seen.scheme !== scheme) {
     const read = colorReader();
-    // Where it is hardest: in a box, where the window glows.
+    // The background with the least contrast: a box where the window glows.
     const ground = read('--kq-glass-2', '--kq-glow-1');
     seen = { theme: theme.get(), scheme, text: read('--kq-text-2'), ground };
   }
   names ??= document.createElement('canvas').getContext('2d')!;
-  names.fillStyle = seen.text; // stays for what is no colour
+  names.fillStyle = seen.text; // stays if `wanted` is not a colour
   names.fillStyle = wanted;
   return /^#/.test(names.fillStyle) ? towardsText(names.fillStyle, seen.text, seen.ground) : seen.text;
 }
 
-// Authors of themes know the fills of buttons and menus by name, but not the text on them. One that names it wins.
+// Themes set the colours of buttons and menus, but their authors do not know the tokens for the text on them.
+// So the text colour is calculated, unless the theme sets it.
 const onFills = {
   '--kq-on-accent': '--kq-accent',
   '--settings-on-accent': '--settings-accent-fill',

@@ -6,7 +6,7 @@ import { Store } from './store';
 export interface DialogButton {
   label: string;
   kind?: 'primary' | 'danger';
-  // Does not close the dialog before it has succeeded; a failure is shown in it.
+  // The dialog stays open until this has succeeded, and shows a failure.
   run?: (input: string) => unknown;
 }
 
@@ -14,24 +14,24 @@ export interface DialogButton {
 export interface DialogRequest {
   title: string;
   text?: string;
-  hasMarkup?: boolean; // the text is what a server says to everybody
-  facts?: [label: string, value: string][]; // a row for each; the last one counts most
-  about?: ReactNode; // the same in a form of its own
+  hasMarkup?: boolean; // `text` is a server's message to everybody, with its formatting
+  facts?: [label: string, value: string][]; // one row each; the last one is emphasised, since it matters most
+  about?: ReactNode; // like `facts`, with a layout of its own
   input?: {
     label: string;
     initial?: string;
     type?: 'text' | 'password';
     required?: boolean;
     maxLength?: number;
-    isFileName?: boolean; // its ending is not marked: what is typed next leaves it
+    isFileName?: boolean; // the ending is not selected, so that typing a new name keeps it
   };
-  content?: ReactNode; // fields of its own, which keep what is entered in a store
+  content?: ReactNode; // more input fields, which store their values themselves
   buttons: DialogButton[];
-  isPlain?: boolean; // safety hangs on its words: no theme is worn and no plugin's window above meanwhile
-  isUnasked?: boolean; // comes by itself, and takes no click and no key in its first second
-  followsKey?: boolean; // somebody was typing until now: the next Enter must not answer it
-  isShownOnce?: boolean; // what it says is gone with it, so only its buttons close it
-  dismissed?: () => void; // closed without any of the buttons
+  isPlain?: boolean; // a security question: while it is open, no theme applies and no plugin covers it
+  isUnasked?: boolean; // the user did not ask for it: for its first second it ignores clicks and keys
+  followsKey?: boolean; // the user was typing until now: the next Enter must not answer the dialog
+  isShownOnce?: boolean; // its text cannot be shown again, so only its buttons close it
+  dismissed?: () => void; // the user has closed the dialog without any of its buttons
 }
 
 export type OpenDialog = DialogRequest & { key: number };
@@ -40,7 +40,7 @@ let nextKey = 1;
 
 export const hasPlainQuestion = () => dialogs.get().some(({ isPlain }) => isPlain);
 
-// The function tells whether it is still open.
+// Returns a function that tells whether the dialog is still open.
 export function openDialog(dialog: DialogRequest): () => boolean {
   const opened = { ...dialog, key: nextKey++ };
   dialogs.set([...dialogs.get(), opened]);
@@ -51,7 +51,7 @@ export function closeDialog(dialog: DialogRequest): void {
   dialogs.set(dialogs.get().filter((each) => each !== dialog));
 }
 
-// They belong to what the window has shown until now.
+// Closes all dialogs when the window shows something else: they belonged to what it has shown until now.
 export function dismissDialogs(): void {
   const open = dialogs.get();
   dialogs.set([]);
@@ -62,12 +62,13 @@ export interface Notice {
   key: number;
   text: string;
   isFailure: boolean;
-  stays: boolean; // until it is answered or closed
+  stays: boolean; // until the user answers or closes it
   action?: { label: string; run: () => void };
 }
 
-// Short messages that need no answer, three at most. One that offers something to do stays, and so does what must not be
-// missed: the others give way first, and one beside three that stay is the fourth.
+// Short messages that need no answer, three at most. Messages with an action and those that the user must not
+// miss stay until they are closed, so the others are removed first. If three stay, one more short-lived
+// message is shown as the fourth.
 export const notices = new Store<Notice[]>([]);
 
 const timeToRead = 8_000;
@@ -92,9 +93,9 @@ export function showNotice(
   return notice.key;
 }
 
-const mostSpoken = 2_000; // letters: the browser lays them out, too
+const mostSpoken = 2_000; // letters: the browser lays out this text, too, though nobody sees it
 
-// For screen readers: what others see happen beside what they are doing.
+// Texts for screen readers: changes that other users see elsewhere on the screen.
 export const announced = new Store<{ key: number; text: string }[]>([]);
 
 export const announce = (text: string): void =>
@@ -104,7 +105,8 @@ export function dismissNotice(key: number): void {
   notices.set(notices.get().filter((notice) => notice.key !== key));
 }
 
-// For what may happen while the user is away: it goes once the window has had the focus long enough to be read.
+// For notices that may appear while the user is away: closes them once the window has had the focus for long
+// enough to read them.
 export function dismissOnceSeen(key: number): void {
   let timer = 0;
   const look = () => {
@@ -119,12 +121,12 @@ export function dismissOnceSeen(key: number): void {
   look();
 }
 
-// For what the user has asked for with a click: a failure must not go unseen.
+// For work that the user has started with a click: a failure is always shown to them.
 export function run(work: Promise<unknown>): void {
   work.catch((error: unknown) => showNotice(errorText(error), true, wayOut(error)));
 }
 
-// Where the user can do something against a failure.
+// The action with which the user can do something against a failure, if there is one.
 export const wayOut = (error: unknown): Notice['action'] =>
   errorKind(error) === 'identity'
     ? { label: t('menu.profiles'), run: () => run(request('app:open-profiles-window')) }

@@ -7,7 +7,7 @@ export type Changes<T> = { [K in keyof T]?: Change<T[K]> };
 
 const isRecord = (value: unknown): value is object => typeof value === 'object' && value !== null;
 
-// The members that differ, also within members.
+// The members that differ, also in nested objects.
 export function changesBetween<T extends object>(before: T, now: T): Changes<T> {
   const changes: Changes<T> = {};
   for (const key of Object.keys(now) as (keyof T)[]) {
@@ -33,7 +33,7 @@ function withChanges<T extends object>(before: T, changes: Changes<T>): T {
 }
 
 export interface Conflict {
-  path: string[]; // of the member, and within it
+  path: string[]; // names of the member and of those nested in it
   mine: unknown;
   theirs: unknown;
 }
@@ -50,10 +50,10 @@ function conflictsBetween(mine: object, theirs: object, path: string[] = []): Co
   });
 }
 
-// A member that is never told, and the one that says whether there is any.
+// Names of two members: a value that is never sent to the page, such as a password, and whether it is set.
 export type Secret<T> = [value: keyof T & string, isSet: keyof T & string];
 
-// A form for something that exists and that others may change, too: only what the user has changed in it is ever sent.
+// A form for data that other users may change at the same time: only what the user has changed is ever sent.
 export class Editing<T extends object> {
   readonly form = new Store<T | null>(null); // null until it has been read
   readonly failure = new Store('');
@@ -63,7 +63,7 @@ export class Editing<T extends object> {
     private secret?: Secret<T>,
   ) {}
 
-  // What the user has changed and not saved stays.
+  // Reads the data. Changes that the user has not saved yet stay in the form.
   async load(): Promise<void> {
     try {
       await this.readConflicts();
@@ -73,7 +73,8 @@ export class Editing<T extends object> {
     }
   }
 
-  // Where somebody else has changed the same since it was read. Whoever saves again knows of it.
+  // Reads the data again and returns the members that both the user and somebody else have changed. A second
+  // call does not return them again: a user who saves once more knows about them.
   async readConflicts(): Promise<Conflict[]> {
     const before = this.saved;
     const fresh = await this.read();
@@ -107,7 +108,8 @@ export class Editing<T extends object> {
   }
 }
 
-// For a single text, which is saved as a whole: refuses it once when somebody else has changed it since it was read.
+// For a single text, which is saved as a whole. The returned function fails once if somebody else has changed
+// the text since it was read; a user who saves again knows about it.
 export function watchText(field: string, before: string, read: () => Promise<string>) {
   let seen = before;
   return async (mine: string): Promise<void> => {

@@ -1,4 +1,5 @@
 import { Store } from './store';
 
-// True while a window is drawn for the first time. What is not in sight then waits until it shows.
+// True while a window is drawn for the first time. Content that is not in sight is drawn after the window has
+// opened.
 export const isFirstPicture = new Store(false);

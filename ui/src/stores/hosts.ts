@@ -1,5 +1,7 @@
-// Letters of different scripts look alike: "bаnk.example" may have a Cyrillic "а". These are written together.
-// Signs may look like the end of a host: "bank.example⁄a.evil.example" has no slash. So only letters and digits count.
+// Letters of different scripts look alike: "bаnk.example" may have a Cyrillic "а". So all letters of a host
+// must be of one script, or of East Asian scripts, which are written together. Other characters may look like
+// the end of a host: "bank.example⁄a.evil.example" has no slash. So only letters, digits and ".:_-" are
+// allowed.
 const scripts = [
   'Latin',
   'Cyrillic',
@@ -20,7 +22,7 @@ const inOneScript = [...scripts, asian.map((script) => `\\p{Script_Extensions=${
 
 const looksLikeAnother = (host: string): boolean => !inOneScript.some((letters) => letters.test(host));
 
-// As machines write it: "xn--bnk-6cd.example". null for what is no host.
+// The host as browsers resolve it, in Punycode: "xn--bnk-6cd.example". null if the text is no host.
 export function plainHost(host: string): string | null {
   try {
     return new URL(`https://${host}`).host;
@@ -29,11 +31,12 @@ export function plainHost(host: string): string | null {
   }
 }
 
-// For whoever has to judge where something leads.
+// The host as the user can safely judge it: in Punycode if its letters could imitate another host.
 export const honestHost = (host: string): string =>
   looksLikeAnother(host) ? (plainHost(host) ?? host) : host;
 
-// Where a link leads, unless its text says just that. Its author chooses the text, down to signs that look like a dot.
+// The host that a link leads to, or undefined if the link's text names just this host. The author of a link
+// chooses its text, and may use characters that look like a dot.
 export function hostBeside(href: string, text: string): string | undefined {
   const place = /^\w+:\/\/(?:[^/?#\\]*@)?([^/?#\\]+)/.exec(href)?.[1];
   const host = place && plainHost(place);

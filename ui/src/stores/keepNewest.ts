@@ -1,7 +1,7 @@
 import { errorText } from '../backend/backend';
 
-// For what has to be read again whenever something has changed, however often that is: gives what to call then. One
-// question is under way, and at most one behind it.
+// Keeps data up to date that has to be read again after every change, however often it changes. Call the
+// returned function after each change. Only one request runs at a time, and at most one more follows it.
 export function keepNewest(read: () => Promise<unknown>): () => void {
   let isReading = false;
   let isOld = false;

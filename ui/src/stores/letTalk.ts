@@ -2,15 +2,15 @@ import type { ClientNode } from '../backend/tree';
 import { connections, type Server, serverById } from './servers';
 import { voice } from './voice';
 
-const answered = 60_000; // ms after which nobody waits for an answer to his request to talk any more
+const answered = 60_000; // ms after which a user no longer waits for an answer to their request to talk
 
 const settling = 2_000; // ms in which a server gives the user their rights in a new channel
 
 const asked = new WeakMap<Server, number>(); // when the user last wanted to talk there
 export const noteTalkWanted = (server: Server): void => void asked.set(server, Date.now());
 
-// Somebody lets the user talk in the channel where he already was, and he has not asked for it just before: everybody
-// there hears his room from now on.
+// Calls `tell` when somebody allows the user to talk in the channel where they already are, and they have not
+// just asked for it: from now on everybody there hears the sound of their room.
 export function onLetTalk(tell: () => void): void {
   const followed = new WeakSet<Server>();
   const follow = () => {

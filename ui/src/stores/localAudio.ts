@@ -1,7 +1,8 @@
 import { send } from '../backend/backend';
 import { type LocalAudio, settings } from './settings';
 
-// How loud the user hears somebody belongs to the person: the backend knows him by whatever number he has now.
+// The volume at which the user hears somebody is stored by the person's unique id. The backend applies it to
+// the client number that the person has at the moment.
 
 const usual: LocalAudio = { volume: 100, muted: false };
 

@@ -43,7 +43,7 @@ test('menus offer everything until it is known what the user may do, and follow 
   await vi.waitFor(() => expect(entries()).toEqual(['chat', '-', 'kick', '-', 'new']));
   change({ [kick]: 0, [ban]: 1 });
   await vi.waitFor(() => expect(entries()).toEqual(['chat', '-', 'ban', '-', 'new']));
-  expect(asked()).toBe(2); // once for the first menu and once for all the news
+  expect(asked()).toBe(2); // once for the first menu, and once for all 300 events
   change({ [kick]: -1 });
   await vi.waitFor(() => expect(may('c1', kick)).toBe(true));
   expect(may('c1', ban)).toBe(false);
@@ -55,7 +55,8 @@ test('nothing of the last login counts after it', async () => {
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
   backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'reconnecting' });
   expect(may('c1', ban)).toBe(true);
-  // This time the server has told them before the login was complete, and tells them no more.
+  // This time the server has sent the permissions before the login was complete, and does not send them
+  // again.
   backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'connected' });
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
 });
@@ -86,7 +87,7 @@ test('what only the channel denies is named, until somebody changes the groups',
   await vi.waitFor(() => expect(lines()).toEqual([]));
   change({ [kick]: 50 });
   await vi.waitFor(() => expect(lines()).toEqual(['Kick …']));
-  // A channel that denies nothing, and much later a change of his groups.
+  // The user enters a channel that denies them nothing. Much later somebody changes their groups.
   goTo('ch-8');
   later();
   change({ [ban]: 1 });
@@ -106,7 +107,7 @@ test('what another channel group has let him do elsewhere, or a channel that is 
   };
   const isNamed = (disabled = false) =>
     offered('c1', [{ label: 'Kick', needs: [kick], disabled }]).length > 0;
-  goTo('ch-4', 5); // his own channel
+  goTo('ch-4', 5); // a channel that the user owns
   may('c1', kick);
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
   goTo('ch-7', 7);

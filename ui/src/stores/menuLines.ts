@@ -3,28 +3,29 @@ import { namesText, t } from '../texts';
 import { may, mayElsewhere } from './rights';
 import { serverById } from './servers';
 
-// A line of a menu, whether it opens from the menu bar or with the right mouse button; '-' parts groups.
+// A line of the menu bar's menus or of a context menu. '-' is a separator.
 export interface MenuEntry {
   label: string;
-  icon?: RemoteIcon; // only where the right mouse button opens the menu
-  checked?: boolean; // present: the line is a switch
-  keys?: string; // in the menu bar: the keys that do the same, as a binding
-  repeats?: boolean; // as long as its keys are held
+  icon?: RemoteIcon; // only shown in context menus
+  checked?: boolean; // if this is set at all, the line is a switch
+  keys?: string; // in the menu bar: the keyboard shortcut, like 'ctrl+f8'
+  repeats?: boolean; // runs again and again while its keys are held
   disabled?: boolean;
-  needs?: string[]; // only for who has one of these permissions on the server
+  needs?: string[]; // only for users who have one of these permissions on the server
   run?: () => void;
   submenu?: MenuEntries;
 }
 export type MenuEntries = (MenuEntry | '-')[];
 
-// What the user may not do because of the channel that he is in. What he looks at may be another one.
+// Says what the user may not do in the channel that they are in. It names the channel, since they may be
+// looking at another one.
 export function notHereText(connectionId: string, what: string): string {
   const tree = serverById(connectionId)?.tree;
   return t('rights.notHere', { channel: tree?.get(tree.self.get()?.parentId ?? '')?.name ?? '', what });
 }
 
-// The lines that the user sees: those that he may use there, without the '-' that part nothing then. What only the
-// channel that he is in denies him is named.
+// The lines that the user may use, without the separators that then separate nothing. What only the user's
+// current channel denies is named in one more line.
 export function offered(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
   const denied = (entry: MenuEntries[number]): entry is MenuEntry =>
     entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));

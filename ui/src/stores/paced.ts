@@ -2,8 +2,8 @@ const pause = 50; // milliseconds
 let last = -pause;
 let waiting: (() => void)[] = [];
 
-// Throttling: news of the servers draws the window at most twenty times a second, however much of it arrives. The first
-// comes at once, what follows closely all together, and everything in its order.
+// Throttling: events from servers redraw the window at most twenty times a second, however many arrive. The
+// first event is handled at once, those that follow closely all together, and all of them in their order.
 export function paced(take: () => void): void {
   const now = performance.now();
   if (waiting.length === 0 && now - last >= pause) {

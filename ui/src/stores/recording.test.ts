@@ -19,7 +19,7 @@ test('a take is stored once, however often the user says stop', async () => {
   await Promise.all([stopRecording(), stopRecording(), startRecording()]);
   const asked = backend.calls.filter(({ channel }) => channel === 'app:show-save-dialog');
   expect([asked.length, dialogs.get()]).toEqual([1, []]);
-  // With seconds: the next take may come within the same minute.
+  // The name has seconds, because the next recording may be stored within the same minute.
   expect(asked[0]!.payload).toMatchObject({
     defaultPath: expect.stringMatching(/^Talvori-KQ-\d{4}(-\d\d){5}\.wav$/),
   });
@@ -37,8 +37,9 @@ test('that a take would be lost is said for as long as it is true', async () => 
     backend.emit('voice:on-recording-changed', state);
     return notices.get().length;
   };
-  expect([said(true, true), said(true, false)]).toEqual([1, 0]); // there is room again
-  expect([said(true, true), said(false, true), said(false, false)]).toEqual([1, 0, 0]); // a dialog asks where to
+  expect([said(true, true), said(true, false)]).toEqual([1, 0]); // the recording fits on the disk again
+  // A dialog asks where to store it.
+  expect([said(true, true), said(false, true), said(false, false)]).toEqual([1, 0, 0]);
 });
 
 test('the user reads that a server does not show their recording, once it was told twice', async () => {

@@ -7,11 +7,12 @@ import { connections, serverById, tabName } from './servers';
 import { changeSettings, settings } from './settings';
 import { Store } from './store';
 
-// The take that is running: when it began, and when it is full, by the clock that nobody sets.
+// The running recording: when it began and when it is full, by `performance.now()`, which nobody can set.
 export const recording = new Store<{ since: number; until: number } | null>(null);
 let whenFull: ReturnType<typeof setTimeout> | undefined;
 
-// All whom the user hears are in the take, so every server is told, one that comes later too.
+// The recording has the voices of all people whom the user hears. So every server is told about it, also
+// those that the user connects to later.
 let told = new Set<string>();
 function tellServers(): void {
   const isOn = recording.get() !== null;
@@ -22,7 +23,8 @@ function tellServers(): void {
   told = new Set(isOn ? live.map(({ id }) => id) : []);
 }
 
-// A server may refuse it, once or always. What it has taken stands in the user's own row.
+// A server may refuse to show that the user is recording, once or always. If it has accepted, the user's own
+// row in the tree says so.
 const patience = 5_000; // ms
 async function tellServer(id: string, isOn: boolean, isLast = false): Promise<void> {
   await request('connection:set-recording', { connectionId: id, recording: isOn });
@@ -36,7 +38,7 @@ async function tellServer(id: string, isOn: boolean, isLast = false): Promise<vo
   showNotice(t('recording.unseen', { server: tabName(tab, list) }), true);
 }
 
-// The program does not end without a word while that would lose the take.
+// Keeps the program from ending without a question while that would lose the recording.
 let letGo: (() => void) | null = null;
 let loss = '';
 let warning = 0;
@@ -64,7 +66,7 @@ function show(state: RecordingState): void {
   if (isOn) whenFull = setTimeout(() => run(finish(true)), until - performance.now());
 }
 
-// A recording outlives a page that is loaded anew, and a finished take the whole program.
+// A recording goes on when the page is reloaded, and a finished one is kept even if the program ends.
 export function findRecording(): void {
   recording.subscribe(tellServers);
   connections.subscribe(tellServers);
@@ -101,7 +103,7 @@ export async function startRecording(): Promise<void> {
 
 export const stopRecording = (): Promise<void> => finish(false);
 
-// Until the user has said where the take goes. A second click on "stop" means the same one.
+// Set until the user has said where to store the recording. A second click on "stop" joins the first.
 let ending: Promise<void> | null = null;
 const end = (work: () => Promise<void>): Promise<void> =>
   (ending ??= work().finally(() => void (ending = null)));
@@ -117,12 +119,12 @@ const finish = (isFull: boolean): Promise<void> =>
 
 let storing = 0;
 
-// Another way may have stored it meanwhile.
+// The recording may have been stored or discarded elsewhere in the meantime.
 const isWaiting = async () => (await request('voice:is-recording')).waiting;
 
 async function store(): Promise<void> {
   if (!(await isWaiting())) return;
-  // "2026-12-28-15-04-05" by the clock on the wall: Swedes write it so.
+  // The local time as "2026-12-28-15-04-05". The Swedish format is close to that.
   const now = new Date().toLocaleString('sv').slice(0, 19).replace(/[ :]/g, '-');
   try {
     const path = await request('app:show-save-dialog', {
@@ -131,7 +133,7 @@ async function store(): Promise<void> {
     });
     if (!(await isWaiting())) return;
     if (!path) return askWhereTo();
-    // It may take long, or for ever: then the user can still choose another place.
+    // Storing may take long, or never end: the user can still choose another place in the meantime.
     ++storing;
     request('voice:store-recording', { path })
       .finally(() => --storing)
@@ -141,13 +143,13 @@ async function store(): Promise<void> {
   }
 }
 
-// Comes back until the take is stored or the user gives it up.
+// The question comes back until the user has stored or discarded the recording.
 function askWhereTo(reason = ''): void {
   openDialog({
     title: t('recording.waiting'),
     text: reason,
     isUnasked: true,
-    // While it is being stored he may just wait: a failure asks again by itself.
+    // While the recording is being stored, the user may just wait: a failure asks again by itself.
     dismissed: () => run(isWaiting().then((waits) => void (waits && storing === 0 && askWhereTo(reason)))),
     buttons: [
       {

@@ -8,8 +8,8 @@ import { type Server, serverById } from './servers';
 export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
-const pause = 200; // milliseconds: the server tells each permission by itself
-const afterMove = 2_000; // milliseconds: what it tells later has another reason
+const pause = 200; // ms; the server sends each permission in a message of its own
+const afterMove = 2_000; // ms; permissions that change later than this after a move have another reason
 
 export type PowerOf = (permission: string) => number;
 const unlimited: PowerOf = () => Infinity;
@@ -19,7 +19,7 @@ const powerBy =
   (name) =>
     !known.has(name) || values[name] === -1 ? Infinity : (values[name] ?? 0);
 
-// Permissions that the server does not know at all cannot be missing.
+// A permission that the server does not know at all cannot be missing.
 const mayBy =
   (values: Record<string, number>, known: ReadonlySet<string>): May =>
   (...anyOf) => {
@@ -31,15 +31,17 @@ class Own {
   readonly may = new Store<May>(everything);
   powerOf = unlimited;
   catalog: Catalog | null = null;
-  private inChannels = new Map<string, { may: May; group?: number }>(); // as it was when he was there
+  // By channel: what the user was allowed to do when they were there, and their channel group.
+  private inChannels = new Map<string, { may: May; group?: number }>();
   private channel = '';
-  private followed = new WeakSet<Server>(); // a tab that was closed goes with all that it knew
+  private followed = new WeakSet<Server>(); // weak: the data of a closed tab is freed
   private movedAt = -Infinity;
   private reading = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
 
-  // Where he had another channel group it was that group that let him, and what is gone lets nobody.
+  // Whether the user could do this in another channel where they have been. Channels where they had another
+  // channel group do not count, because it was the group that allowed it. Neither do deleted channels.
   mayElsewhere: May = (...anyOf) => {
     const tree = serverById(this.connectionId)?.tree;
     return [...this.inChannels].some(
@@ -55,7 +57,7 @@ class Own {
     this.timer ??= setTimeout(() => quietly(this.read()), pause);
   }
 
-  // Whoever is connected may be on another server now, which has other permissions.
+  // The next connection of this tab may be to another server, which has other permissions.
   follow(state: string): void {
     if (state !== 'connected') {
       this.reading++;
@@ -64,7 +66,7 @@ class Own {
       this.inChannels.clear();
       this.may.set(everything);
     } else if (this.may.get() === everything) {
-      // The server may have told them before the login was complete.
+      // The server may have sent the permissions before the login was complete.
       this.readSoon();
     }
   }
@@ -83,7 +85,8 @@ class Own {
     this.powerOf = powerBy(own.values, names);
     this.followMoves();
     const may = mayBy(own.values, names);
-    // When they change while he stays where he is, somebody has changed his groups.
+    // If permissions change while the user stays in a channel, somebody has changed the user's groups. What
+    // other channels allowed before that is out of date.
     if (performance.now() - this.movedAt > afterMove) this.inChannels.clear();
     const group = serverById(this.connectionId)?.tree.self.get()?.meta.channelGroup;
     this.inChannels.set(this.channel, { may, group });
@@ -121,15 +124,17 @@ function ownOf(connectionId: string): Own {
   return own;
 }
 
-// Whether the user has one of these permissions there. While nothing is known, he has them all.
+// Whether the user has one of these permissions on this connection. Until they are known, the answer is yes.
 export const may = (connectionId: string, ...anyOf: string[]): boolean =>
   ownOf(connectionId).may.get()(...anyOf);
 
-// The same for other channels there, as far as he has been in one that let him.
+// Whether the user has one of these permissions in another channel of the connection, as far as they have
+// been there.
 export const mayElsewhere = (connectionId: string, ...anyOf: string[]): boolean =>
   ownOf(connectionId).mayElsewhere(...anyOf);
 
-// How much he has of a permission there, for what demands an amount of its own. It changes with useMay().
+// How much power a permission gives the user, for actions that demand a certain amount. It changes together
+// with `useMay()`.
 export const powerOf = (connectionId: string, permission: string): number =>
   ownOf(connectionId).powerOf(permission);
 
@@ -138,7 +143,7 @@ export const catalogOf = (connectionId: string): Catalog | null => ownOf(connect
 
 export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
 
-// What one of several permissions lets one do.
+// For each action, the permissions of which one is enough.
 export const needed = {
   changePermissions: ['i_permission_modify_power', 'b_permission_modify_power_ignore'],
   changeMembers: ['i_group_member_add_power', 'i_group_member_remove_power'],

@@ -1,13 +1,15 @@
-// "Voice.example" and "voice.example:9987" are one, and so are "::1" and "[::1]:9987".
+// "Voice.example" and "voice.example:9987" are the same server, and so are "::1" and "[::1]:9987".
 export function isSameServer(one: string, other: string): boolean {
   return withoutUsualPort(one) === withoutUsualPort(other);
 }
 
-// What comes along when somebody copies an address out of a text: invisible characters, spaces, the end of a sentence or
-// of a link. Some Persian names need the one that keeps letters apart.
+// Removes what the user copies along with an address out of a text: invisible characters, spaces, the end of
+// a sentence or of a link. The invisible character that separates letters stays inside the address, because
+// some Persian names need it.
 export function cleanAddress(entered: string): string {
   const address = entered.replace(/^[\s\u061c\u200f]+|[\s\u061c\u200f]+$/g, '');
-  // With these the field shows another address than the one that is left without them.
+  // These characters change the direction of text. The field then shows another address than the one that
+  // would be left without them, so nothing is removed.
   if (/[\u061c\u200f\u202b\u202d\u202e\u2067]/.test(address)) return entered;
   return address
     .replace(/(?![\u200c\u200d])\p{Cf}/gu, '')

@@ -131,7 +131,8 @@ test('the end of a ban stays where it is when the tab comes to the front again',
   expect(shown('error', 17, 29, 600)).toBe('ban lasts until 17:40');
   expect(shown('error', 17, 35, 600)).toBe('ban lasts until 17:40'); // another tab was in front meanwhile
   expect(shown('connecting', 17, 36, 600)).toBe('ban lasts until 17:40');
-  expect(shown('error', 17, 37, 600)).toBe('ban lasts until 17:48'); // the server has begun to count anew
+  // Another attempt has failed, and the server counts the ban anew.
+  expect(shown('error', 17, 37, 600)).toBe('ban lasts until 17:48');
   expect(shown('error', 17, 38, 30)).toBe('ban lasts until 17:39');
   expect(shown('error', 23, 58, 600)).toBe('ban lasts until 06/05, 00:09');
   vi.useRealTimers();

@@ -20,33 +20,35 @@ export interface ServerStatus {
   info: ServerInfo | null;
 }
 
-// How the user has left the tree.
+// What the user has selected, collapsed and focused in the channel tree.
 export interface TreeView {
   selected: ReadonlySet<string>;
   collapsed: ReadonlySet<string>;
-  current: string | null; // where the keyboard is; '' = where the row of one who has gone was
+  // The row with the keyboard focus; '' = that row has gone, and the focus stays in its place.
+  current: string | null;
 }
 
 // How far the user has scrolled in the tree, and among which rows.
 interface TreePlace {
   rows: TreeRow[];
   top: number;
-  channel: string | undefined; // the user's own
+  channel: string | undefined; // the user's own channel at that time
 }
 
 // Everything the pages know of one connection.
 export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
-  treePlace: TreePlace | null = null; // until the tree is shown again
-  homes: ReadonlyMap<string, string> = new Map(); // the channels in which those were who are selected
-  // The row to which the user was led last.
+  treePlace: TreePlace | null = null; // kept until the tree shows this server again
+  homes: ReadonlyMap<string, string> = new Map(); // the channel in which each selected person was
+  // The row to which `reveal` has led the user last.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
-  readonly inSight = new Store<ReadonlySet<string> | null>(null); // rows of the tree; null = this window has none
-  readonly isWatching = new Store(false); // what others show there: it needs room
-  // The channel that he has chosen himself: being there needs no notice.
+  // The ids of the visible rows of the tree; null = this window has no tree.
+  readonly inSight = new Store<ReadonlySet<string> | null>(null);
+  readonly isWatching = new Store(false); // the window shows streams from this server, which need room
+  // The channel that the user has chosen to enter: arriving there needs no notice.
   joining = '';
-  sent = ''; // whom he has sent into a channel that he chose from the list, and into which
-  moved = ''; // who has moved him away from his channel, and why
+  sent = ''; // the person whom the user has sent into a channel from the list, and that channel
+  moved = ''; // who has moved the user out of their channel, and why
   readonly status: Store<ServerStatus>;
   readonly tree = new ChannelTree();
   readonly chat = new Chat();
@@ -62,8 +64,8 @@ export class Server {
     this.tree.self.subscribe(() => this.followMove());
   }
 
-  // The backend repeats its words whenever the tab comes to the front. The time until a ban ends counts from when
-  // they were new: they differ from the last ones, or another attempt has failed.
+  // The backend sends the same error text again whenever the tab comes to the front. The time until a ban
+  // ends counts from when the text was new: it differed from the last one, or another attempt had failed.
   private told: { state: ConnectionState; words: Words } = { state: 'connecting', words: '' };
   follow(state: ConnectionState, words: Words): void {
     const isNew =
@@ -73,7 +75,7 @@ export class Server {
     this.status.change({ state, error: isNew ? withEndOfBan(words) : this.status.get().error });
   }
 
-  // With the next login their numbers are those of others.
+  // After the next login the client numbers belong to other people.
   private forgetPeople(): void {
     if (this.status.get().state === 'connected') return;
     this.treePlace = null;
@@ -82,7 +84,7 @@ export class Server {
     else this.keepSelected([...selected].filter((id) => !id.startsWith('u-')));
   }
 
-  // Whoever comes next may get the same number.
+  // The next person who connects may get the client number of somebody who has gone.
   private forgetGone(): void {
     if (!this.tree.self.get()) return;
     this.giveUpDrafts();
@@ -91,14 +93,16 @@ export class Server {
     if (current && !this.tree.get(current)) this.treeView.change({ current: '' });
   }
 
-  // Of a server with too many channels the tree has only some.
+  // Whether a channel was deleted. If a server has too many channels, the tree has only some of them, so
+  // nobody knows.
   isGone(channel: string): boolean {
     const { state, info } = this.status.get();
     const knowsAll = state === 'connected' && this.tree.self.get() && info?.hasAllChannels !== false;
     return Boolean(knowsAll && channel.startsWith('ch-') && !this.tree.get(channel));
   }
 
-  // Not where the user is still writing: they are about to be moved.
+  // Turns drafts in deleted channels into undelivered messages. The user's own channel is left out: they may
+  // still be writing there, and the server is about to move them.
   giveUpDrafts(): void {
     for (const id of [...this.chat.drafts.keys()]) {
       if (id === this.chat.channel || !this.isGone(id)) continue;
@@ -111,13 +115,14 @@ export class Server {
     if (rows.length < this.treeView.get().selected.size) this.treeView.change({ selected: new Set(rows) });
   }
 
-  // Who was moved while he looked at another server looks for himself first when he is back.
+  // If others moved the user while they looked at another server, the tree shows the user's own row when they
+  // come back.
   private followMove(): void {
     const self = this.tree.self.get();
     if (self && this.treePlace && self.parentId !== this.treePlace.channel) this.reveal(self.id);
   }
 
-  // Leads the user to a row of the tree: what hides it is opened.
+  // Leads the user to a row of the tree, and expands the channels that hide it.
   reveal(id: string, takesFocus = true): void {
     this.treePlace = null;
     const collapsed = new Set(this.treeView.get().collapsed);
@@ -142,7 +147,8 @@ export interface Connections {
 export const connections = new Store<Connections>({ list: [], active: null });
 const servers = new Map<string, Server>();
 
-// For requests about what a page shows. Its tab may have been closed or given to another server since.
+// For requests about the server that a page shows. They fail if its tab was closed or has gone to another
+// server since.
 export function onServer(server: Server): { connectionId: string } {
   if (servers.get(server.id) !== server) throw new Error(t('admin.serverGone'));
   return { connectionId: server.id };
@@ -150,21 +156,23 @@ export function onServer(server: Server): { connectionId: string } {
 
 export const serverById = (id: string): Server | undefined => servers.get(id);
 
-// For what another page wishes, or the one before this: its tab may have been given to another server since.
+// For messages from other pages, or from this page before it was reloaded: the tab may have gone to another
+// server since.
 export function serverAt(id: string, address: string): Server | undefined {
   const server = servers.get(id);
   return server?.address === address ? server : undefined;
 }
 
-// On a busy machine a window that was just hidden may still seem to have the keys.
+// Whether the user sees this window and types into it. On a busy machine a window that was just hidden may
+// still seem to have the focus.
 export const isWatched = (): boolean => document.hasFocus() && !document.hidden;
 
-// The reader looks at this server's conversation right now.
+// Whether the user has this conversation of the server before their eyes right now.
 export const isRead = (server: Server, conversation: string): boolean =>
   isWatched() && connections.get().active === server && server.chat.state.get().active === conversation;
 
 function applySnapshot({ activeConnectionId, connections: list, microphone }: ConnectionsSnapshot): void {
-  // A tab may have been given to another server, which knows nothing of the talks on the one before.
+  // A tab may have gone to another server, which must not get the conversations of the one before.
   for (const { id, address } of servers.values()) {
     if (!list.some((each) => each.id === id && each.address === address)) servers.delete(id);
   }
@@ -187,7 +195,7 @@ function applySnapshot({ activeConnectionId, connections: list, microphone }: Co
   if (isWatched()) active?.chat.markSeen();
 }
 
-// What was there before the page: events only tell what changes.
+// Reads the state from before the page was loaded: events only tell what changes.
 async function readServer(server: Server): Promise<void> {
   const of = { connectionId: server.id };
   const [tree, info] = await Promise.all([
@@ -198,8 +206,8 @@ async function readServer(server: Server): Promise<void> {
   if (!server.status.get().info) server.status.change({ info });
 }
 
-// What was said before: each login asks for it anew, for everybody's conversation, the own channel's whenever the user
-// comes into it, and private ones when they are opened.
+// Reads earlier messages. Each login asks again for those to the whole server. Those of the user's channel
+// are read whenever they enter it, and private ones when their conversation is opened.
 function followHistory(server: Server): void {
   const { status, tree, chat, id: connectionId } = server;
   const asked = new Set<string>();
@@ -221,7 +229,8 @@ function followHistory(server: Server): void {
       server.giveUpDrafts();
     }
     const { active, privates } = chat.state.get();
-    // Of those that were closed the page may have forgotten everything.
+    // The page may have forgotten the messages of closed private conversations, so opening one reads them
+    // again.
     for (const id of asked) if (isPrivate(id) && !privates.includes(id)) asked.delete(id);
     for (const id of [rootId, channel, isPrivate(active) ? active : undefined]) {
       if (!id || asked.has(id)) continue;
@@ -237,7 +246,8 @@ function followHistory(server: Server): void {
   look();
 }
 
-// A server's time online ticks every second, all day long, and no view shows its seconds.
+// A server's time online changes every second, all day long, but no view shows its seconds. So they do not
+// count as a change.
 const toTheMinute = (info: ServerInfo | null): string =>
   JSON.stringify(info && { ...info, onlineSince: info.onlineSince?.replace(/\d+\D*$/, '') });
 
@@ -284,7 +294,8 @@ function listen(): void {
   window.addEventListener('focus', () => connections.get().active?.chat.markSeen());
 }
 
-// Each login. A tab that only comes to the front tells its state, too.
+// Calls `act` after each login. The event alone does not tell a login: a tab that comes to the front sends
+// it, too.
 export function onLogin(act: (connectionId: string) => void): () => void {
   const there = connections.get().list.filter(({ state }) => state === 'connected');
   const connected = new Set(there.map(({ id }) => id));
@@ -296,7 +307,7 @@ export function onLogin(act: (connectionId: string) => void): () => void {
   });
 }
 
-// Two may have one name: then the address tells them apart.
+// Two servers may have the same name: then the address tells them apart.
 export const tabName = (of: ConnectionSummary, list = connections.get().list): string =>
   list.every(({ id, label }) => id === of.id || label !== of.label)
     ? of.label
@@ -316,7 +327,7 @@ export async function activateServer(connectionId: string): Promise<void> {
   applySnapshot(await request('connection:set-active', { connectionId }));
 }
 
-// Along the row of tabs; after the last comes the first.
+// Opens the next or the previous tab; after the last comes the first.
 export function goToServer(step: 1 | -1): void {
   const { list, active } = connections.get();
   const next = list.at((list.findIndex(({ id }) => id === active?.id) + step) % list.length);

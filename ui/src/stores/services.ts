@@ -2,7 +2,7 @@ import type { Service } from '../backend/app';
 import { quietly, request } from '../backend/backend';
 import { Store, useStore } from './store';
 
-// The outside services that this build has. What would need another one is not offered.
+// The outside services that this build supports. Functions that need another one are not offered.
 const known = new Store<readonly Service[]>([]);
 let isAsked = false;
 

@@ -16,36 +16,39 @@ export interface Binding {
   binding: string;
 }
 
-// What the pages remember. The backend keeps it beside the view preferences, and tells every window of a change.
+// The settings of the pages. The backend stores them beside the view preferences, and tells every window of a
+// change.
 export interface Settings {
   language: string | null; // null = the system's
   colorScheme: 'dark' | 'light';
   firstStartDone: boolean;
   nickname: string;
   lastAddresses: string[]; // the latest first
-  greetingsRead: Record<string, number>; // what he has put away, by the server's address; see markOf
-  accountShownAt: string[]; // those of them that were told of the forum account
+  // By the server's address: a hash of the welcome text that the user has closed.
+  greetingsRead: Record<string, number>;
+  accountShownAt: string[]; // the `lastAddresses` where the user has shown the forum account
   people: Record<string, LocalAudio>; // by unique id
   pushToTalkKey: string;
   hotkeys: Binding[];
   whisperHolds: WhisperHold[];
-  desktopShortcuts: boolean; // the desktop is asked to watch the keys above, where nobody else may
+  desktopShortcuts: boolean; // let the desktop watch these keys, where programs may not watch them themselves
   recordingExplained: boolean;
   activityExplained: boolean;
-  loadsPreviews: boolean; // of links and pictures that others have written, without asking
+  loadsPreviews: boolean; // load previews of links and pictures in messages without asking
   previewsExplained: boolean;
   eventSounds: boolean;
   eventVolume: number; // percent
-  closing: 'ask' | 'hide' | 'quit'; // what the cross of the main window does while the user is on a server
-  awayEverywhere: boolean; // as last chosen: "I am back" stands in two windows
-  treeWidth: number; // of the main window's parts, in pixels; 0 = as they come
+  // what the main window's close button does while the user is on a server
+  closing: 'ask' | 'hide' | 'quit';
+  awayEverywhere: boolean; // "away" was last set on all servers; stored, because two windows have "I am back"
+  treeWidth: number; // width of a part of the main window in pixels; 0 = default
   infoWidth: number;
-  shareHeight: number; // of a screen that the user shows, at most
+  shareHeight: number; // greatest height of a shared screen, in pixels
   shareRate: number; // pictures a second
-  shareSound: boolean; // what all other programs play goes along, also with a single window
-  shareKeeps: string; // "size" or "motion", when the way is too narrow for both
-  camera: string; // the one that he showed last, as the browser calls it
-  channelLifetime: string; // of the channel that the user made last
+  shareSound: boolean; // share the sound of all other programs, too, even with a single window
+  shareKeeps: string; // "size" or "motion": what stays good when there is too little bandwidth for both
+  camera: string; // the browser's id of the camera that the user shared last
+  channelLifetime: string; // lifetime of the channel that the user created last
 }
 
 const defaults: Settings = {
@@ -84,7 +87,7 @@ export const settings = new Store<Settings>(defaults);
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-// What fits the shape. The file may be damaged, or have been written by hand.
+// Takes the values that have the right type. The file may be damaged, or have been edited by hand.
 export function readSettings(stored: object): Settings {
   const found = (Object.entries(stored) as [keyof Settings, unknown][]).filter(([name, value]) => {
     const usual = defaults[name];
@@ -112,7 +115,7 @@ export function readSettings(stored: object): Settings {
   };
 }
 
-// While changes of ours are on their way, news of the earlier ones would take back the later.
+// While our own changes are on their way to the backend, events about earlier ones would undo the later ones.
 let onTheirWay = 0;
 const take = (preferences: object) => void (onTheirWay || settings.set(readSettings(preferences)));
 
@@ -126,7 +129,7 @@ export function changeSettings(part: Partial<Settings>): void {
   );
 }
 
-// Before anything is drawn: the language and the colours are among them.
+// Called before anything is drawn, because the language and the colours are settings.
 export async function startSettings(): Promise<void> {
   onEvent('app:on-view-preferences-changed', take);
   const stored = await request('app:get-view-preferences');
@@ -135,7 +138,7 @@ export async function startSettings(): Promise<void> {
   if (old) changeSettings(settings.get());
 }
 
-// Before, they lay in the browser's own storage, which loses the last changes in a crash.
+// Earlier versions kept the settings in the browser's own storage, which loses the last changes in a crash.
 function fromOldStorage(): Partial<Settings & ViewPreferences> | null {
   try {
     const old = JSON.parse(localStorage.getItem('kq.settings') ?? 'null') as unknown;

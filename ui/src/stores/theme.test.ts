@@ -41,7 +41,7 @@ test('the template for themes has the colours that hold without one', async () =
   expect(Object.keys(template)).toHaveLength(39);
   const ours = tokens('../styles/tokens.css');
   expect(ours).toMatchObject(template);
-  // Nor does it change the signs on them.
+  // Buttons in the template's colours also have the same text colours as our own.
   vi.stubGlobal('CSSStyleSheet', class {});
   const { textOn } = await import('./colors');
   for (const [text, fill] of [

@@ -4,10 +4,10 @@ import { dialogs, hasPlainQuestion } from './dialogs';
 import { type Settings, settings } from './settings';
 import { Store } from './store';
 
-// The look that the user has chosen, on top of our own.
+// The theme that the user has chosen, on top of our own look.
 export const theme = new Store<ActiveTheme>({ id: '', css: '', persisted: false });
 
-// Light or dark: as the theme says, else as the user wants our own look.
+// Light or dark: as the theme says, or without a theme as the user has chosen.
 export function colorScheme(
   { id, colorScheme: ofTheme = 'dark' }: ActiveTheme = theme.get(),
   { colorScheme: chosen }: Settings = settings.get(),
@@ -15,8 +15,9 @@ export function colorScheme(
   return id ? ofTheme : chosen;
 }
 
-// The page's policy lets no style sheet load from outside, but pictures that people link go through the program: a
-// theme must not have any fetched that way. Escapes, and line breaks in an address, mean nothing to the browser.
+// The content security policy keeps style sheets from loading anything from outside. But the program itself
+// fetches pictures that people link, under URL schemes of its own, and a theme must not load any that way.
+// The browser resolves escapes and ignores line breaks in an address, so the search does the same first.
 export function asksForOutsidePictures(css: string): boolean {
   const plain = css
     .replace(/\\(?:([\da-f]{1,6})(?:\r\n|\s)?|\r\n|([^]))/gi, (_, code?: string, character?: string) =>
@@ -30,23 +31,24 @@ function rest(): void {
   const sheets = document.adoptedStyleSheets;
   if (sheets.every(({ disabled }) => disabled === hasPlainQuestion())) return;
   for (const sheet of sheets) sheet.disabled = hasPlainQuestion();
-  if (!hasPlainQuestion()) theme.change({}); // whoever reads its colours may have met our own
+  if (!hasPlainQuestion()) theme.change({}); // code that reads its colours may have got our own
 }
 
 declare global {
   interface Window {
-    awaitsPicture?: number; // since then, by performance.now()
+    awaitsPicture?: number; // since when the browser has not painted, by `performance.now()`
   }
 }
 
-// A theme may ask for more than the browser can paint in minutes. Scripts run on meanwhile: only who clicks or types sees
-// nothing happen, after a new start as well. The program looks here how long that lasts.
+// A theme may ask for more than the browser can paint in minutes, even after a restart. Scripts still run
+// meanwhile, so only a user who clicks or types notices that nothing happens. The backend reads
+// `awaitsPicture` to see how long that lasts.
 function expectPicture(): void {
   window.awaitsPicture ??= performance.now();
   requestAnimationFrame(() => (window.awaitsPicture = undefined));
 }
 
-// Whatever a theme hides or covers, these keys lead out of it.
+// This shortcut switches the theme off, whatever the theme hides or covers.
 export const ownLookKeys = 'ctrl+shift+f12';
 
 export async function startTheme(): Promise<void> {
@@ -55,11 +57,11 @@ export async function startTheme(): Promise<void> {
     if (ctrlKey && shiftKey && key === 'F12') quietly(request('theme:set-active', { id: '' }));
   });
   const wear = (css: string) => {
-    // A new one each time: the namespaces of the last theme would stay in the old one.
+    // Each theme gets a new sheet: the old one would keep the namespaces of the last theme.
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
     sheet.disabled = hasPlainQuestion();
-    // Comes after all other style sheets, also those that are loaded later, and ignores @import.
+    // An adopted sheet comes after all others, also those that are loaded later, and ignores @import.
     document.adoptedStyleSheets[0] = sheet;
   };
   let isTold = false;

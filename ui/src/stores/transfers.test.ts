@@ -27,7 +27,7 @@ test('speed and time left follow the last seconds', () => {
   }
   now = 20_000;
   expect(pace(transfers.list.get()[0]!, now)).toEqual({ speed: 100, left: 10 });
-  // It stands still.
+  // Nothing more arrives.
   expect(pace(transfers.list.get()[0]!, now + 16_000)!.speed).toBe(20);
 });
 
@@ -43,14 +43,14 @@ test('each file stands in the list once, whoever tells of it first', async () =>
   transfers.take(progress({}));
   expect(shown(transfers)).toEqual(['a running', 'c waiting', 'b waiting']);
 
-  // The backend's last word comes before the answer or after it.
+  // The backend's last event comes before the answer to the request or after it.
   transfers.take(progress({ status: 'error', words: 'full' }));
   ends.a!(new Error('full'));
   await all[0];
   ends.b!(new Error('full'));
   await all[1];
   transfers.take(progress({ id: 2, name: 'b', path: '/b', status: 'error', words: 'full' }));
-  // One that the server has not even granted is known only here.
+  // If the server refuses a file at once, no event reports it, only the answer.
   ends.c!(new Error('no'));
   await all[2];
   expect(shown(transfers)).toEqual(['b error full', 'a error full', 'c error no']);
@@ -87,7 +87,7 @@ test('how far all are together counts what waits and what has arrived', () => {
   transfers.clear();
   transfers.take(progress({ ...large, bytesTransferred: 1000 }));
   expect(share()).toBe(0.5);
-  // The next ones begin anew.
+  // The next transfers begin at zero.
   transfers.take(progress({ ...large, status: 'taken' }));
   transfers.take(progress({ id: 3, path: '/c', bytesTransferred: 100 }));
   expect(share()).toBe(0.1);

@@ -21,7 +21,7 @@ export interface Transfer {
 
 type Wish = Pick<Transfer, 'direction' | 'name' | 'path'>;
 
-// What its speed follows from.
+// What `pace` calculates the speed from.
 export type Amounts = Pick<Transfer, 'done' | 'total' | 'samples'>;
 
 const sampled = 5_000; // milliseconds
@@ -32,10 +32,10 @@ export const addSample = (samples: Transfer['samples'], at: number, done: number
 
 const kept = 100;
 
-// The files on their way, the latest first.
+// The files that are being transferred and those that were, the latest first.
 export class Transfers {
   readonly list = new Store<Transfer[]>([]);
-  passed = 0; // bytes of those that have ended since something is under way
+  passed = 0; // total bytes of the transfers that have ended since none was running
   private nextKey = 1;
 
   constructor(private readonly now = Date.now) {}
@@ -45,7 +45,8 @@ export class Transfers {
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status === 'finished' || status === 'error';
-    // It waits no longer. Should the answer have been faster than the news, this takes the place of the failure.
+    // The backend reports the file now, so its entry replaces the one that `carryOut` has made. That one may
+    // show a failure already, if the answer came before this event.
     const own = (each: Transfer) =>
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);
@@ -66,8 +67,8 @@ export class Transfers {
     });
   }
 
-  // Shown as waiting until the backend tells of it. What it refuses at once is known from nowhere else.
-  // Gives the failure.
+  // Shows the file as waiting until the backend reports it. If the backend refuses it at once, no event tells
+  // that, so the entry shows the failure. Returns the error, or null.
   async carryOut(wish: Wish, run: () => Promise<unknown>): Promise<unknown> {
     const began = this.now();
     const entry: Transfer = {
@@ -90,7 +91,7 @@ export class Transfers {
     } catch (error) {
       const isTold = !this.list.get().some(isOwn);
       if (errorKind(error) === 'file-exists')
-        this.remove(isOwn); // the user is asked
+        this.remove(isOwn); // the page asks the user whether to replace the file
       else if (!isTold) this.put({ ...entry, status: 'error', error: errorText(error), ended: this.now() });
       return error;
     }
@@ -114,7 +115,7 @@ export class Transfers {
   }
 }
 
-// Bytes in a second, and the seconds that are left; null while nobody can say.
+// Bytes per second, and the seconds that are left; null while too little is known.
 export function pace({ samples, done, total }: Amounts, now: number): { speed: number; left: number } | null {
   const [first] = samples;
   const elapsed = first ? (now - first.at) / 1000 : 0;
@@ -129,8 +130,8 @@ type TellEnd = (transfer: Transfer, isMissed: boolean) => void;
 
 let isListening = false;
 
-// `ended` hears of each file that has arrived, or has not; `isMissed` when it was a large one, and the user has gone away
-// meanwhile.
+// Calls `ended` for each file that has arrived or failed. `isMissed`: the transfer took long, and the user is
+// in another program by now.
 export function followTransfers(ended: TellEnd): void {
   if (isListening) return;
   isListening = true;
@@ -142,7 +143,8 @@ export function followTransfers(ended: TellEnd): void {
   noticeEnds(ended);
 }
 
-// All that are under way together, from 0 to 1. What has `passed` counts until they all have ended.
+// Sums up all running transfers; `share` is their progress from 0 to 1. Finished ones (`passed`) count until
+// all have ended.
 export function summary(
   list: Transfer[],
   passed: number,

@@ -20,7 +20,8 @@ let started = false;
 export function startView(): void {
   if (started) return;
   started = true;
-  // The window decides whether the tree is out, not what is remembered: that outlives the end of a session.
+  // The tree's window tells whether the channel tree is popped out. The stored value may be from an earlier
+  // session.
   const treeIsOut = ({ open }: { open: boolean }) => view.change({ channelTreePoppedOut: open });
   onEvent('app:on-view-preferences-changed', (now) =>
     view.change({ ...now, channelTreePoppedOut: view.get().channelTreePoppedOut }),

@@ -16,7 +16,7 @@ test.each<[Partial<VoiceState>, string]>([
   [{ pushToTalk: true, pttHeld: true }, 'open'],
   [{ muted: true, pushToTalk: true }, 'muted'],
   [{ muted: true, deafened: true }, 'deafened'],
-  // The tab in front is silent, and yet somebody hears every word.
+  // The server in front hears nothing, but somebody on another server hears every word.
   [{ micElsewhereActive: true }, 'elsewhere'],
   [
     { micElsewhereActive: true, talking: true, whisperReaches: { clientIds: [2], channelIds: [] } },
@@ -35,7 +35,7 @@ test.each([
   [{}, { front: false, behind: true }, 'offline'],
   [{ micElsewhereActive: true }, { front: false, behind: true }, 'elsewhere'],
   [{ micElsewhereActive: true }, { front: false, behind: false }, 'offline'],
-  // The other server is looked for, and hears the user as soon as it is back.
+  // The connection to the other server is being restored, and it hears the user as soon as it is back.
   [{ micElsewhereActive: true }, { front: true, behind: false }, 'elsewhere'],
   [{}, { front: true, behind: true }, 'open'],
   [{}, { front: true, behind: false, isSilenced: true }, 'idle'],

@@ -2,7 +2,7 @@ import { onEvent, quietly, request } from '../backend/backend';
 import type { Audience, VoiceState } from '../backend/voice';
 import { Store } from './store';
 
-// Null until the backend has told how the microphone stands.
+// Null until the backend has sent the state of the microphone.
 export const voice = new Store<VoiceState | null>(null);
 
 let started = false;
@@ -36,8 +36,8 @@ export type MicrophoneStatus =
   | 'open'
   | 'waiting-for-key';
 
-// Those of whom he has chosen, by holding a key or until he takes it back, who are there to hear him. None = everybody
-// hears him.
+// Who hears the user if they speak to certain people only, by holding a key or until they end it. People who
+// are not there do not count. undefined = everybody hears the user.
 const audience = ({
   whisperReaches,
   whisperLists,
@@ -47,10 +47,11 @@ const audience = ({
 
 const isEmpty = ({ clientIds, channelIds }: Audience): boolean => clientIds.length + channelIds.length === 0;
 
-// What becomes of a word that the user says now, with the tab in front and any behind it connected or not.
+// What happens to the user's voice right now, with the server in front and any behind it connected or not.
 export function microphoneStatus(
   state: VoiceState | null,
-  connected: { front: boolean; behind: boolean; isSilenced?: boolean }, // where he is he may not talk
+  // `isSilenced`: the user may not talk in their channel
+  connected: { front: boolean; behind: boolean; isSilenced?: boolean },
 ): MicrophoneStatus {
   if (!state) return 'unknown';
   if (state.micElsewhereActive && (connected.front || connected.behind)) {
@@ -65,7 +66,7 @@ export function microphoneStatus(
   if (connected.isSilenced && !only) return 'idle';
   if (only && isEmpty(only)) return 'unheard';
   if (state.talking) return only ? 'whispering' : 'talking';
-  // Trouble with the loudspeaker closes no microphone.
+  // An error of the loudspeaker does not stop the microphone.
   if (state.audioErrorKind === 'microphone') return 'failed';
   return state.pushToTalk && !state.pttHeld ? 'waiting-for-key' : 'open';
 }
