@@ -16,10 +16,10 @@ const askToMove = (server: Server, channelIds: string[], { target, mode }: Landi
     mode,
   });
 
-// `channelIds` from the top down: so they stand at their new place.
+// `channelIds` are in the order of the tree, from top to bottom, and keep it at their new place.
 export const moveChannels = (...how: Parameters<typeof askToMove>) => run(askToMove(...how));
 
-// A key is soon pressed by mistake, and the channel has moved for everybody.
+// Shows a notice, since a key is easily pressed by mistake, and the channel has moved for everybody.
 export const moveChannelsByKey = (server: Server, channelIds: string[], landing: Landing) =>
   run(
     askToMove(server, channelIds, landing).then(() => {
@@ -56,12 +56,12 @@ export const editDescription = (server: Server, { id, name }: FlatChannel) =>
 export function askDeleteChannels(server: Server, selected: string[]): void {
   const { tree } = server;
   const nameOf = (id: string) => tree.get(id)?.name ?? '';
-  // Those below go with the ones above them.
+  // Channels inside a selected channel are deleted with it.
   const channelIds = selected.filter((id) => !liesIn(tree, tree.get(id)?.parentId, new Set(selected)));
   const all = channelIds.flatMap((id) => visibleRows(tree, new Set(), id));
   const channels = all.filter(({ id }) => tree.channel(id)).length;
   const people = all.length - channels;
-  // Nobody tells who is in channels that are not subscribed.
+  // The server does not tell who is in channels that the user is not subscribed to.
   const isKnown = !all.some(({ id }) => tree.channel(id)?.flags.includes('unseen'));
   const seen = String(people || '');
   const facts: [string, string][] = [

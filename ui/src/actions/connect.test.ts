@@ -16,7 +16,7 @@ test('nobody is known by another identity than his favorite says, unless he agre
   await question!.buttons.find(({ kind }) => !kind)!.run!('');
   expect(connects().map(({ payload }) => payload)).toMatchObject([{ identityId: 'i1' }]);
 
-  // One that names none goes on with whichever is the active one.
+  // A favourite that names no identity goes on with the active one.
   backend.answers['bookmarks:list'] = () => [favorite];
   backend.answers['connection:connect'] = ({ identityId }) => {
     if (!identityId) throw Object.assign(new Error(), { words: 'gone', kind: 'identity-gone' });
@@ -30,7 +30,7 @@ test('nobody is known by another identity than his favorite says, unless he agre
     .buttons.find(({ kind }) => !kind)!.run!('');
   expect(backend.calls.filter(({ channel }) => channel === 'bookmarks:save')).toEqual([]);
 
-  // It leads to the tab that it has opened, though he has taken another name there.
+  // A favourite leads to the tab that it has opened, though the user has taken another name there.
   const tab = { id: 'c1', address: favorite.address, state: 'connected' };
   backend.answers['connection:list'] = () => ({ activeConnectionId: 'c1', connections: [tab] }) as never;
   backend.answers['connection:get-login'] = () => ({ ...favorite, nickname: 'Bob', cameAs: 'Ann' });

@@ -16,7 +16,7 @@ import { t } from '../texts';
 import { askAboutLink, payloadOf, readLink } from './connectLink';
 import { mayLeave } from './leaving';
 
-// The tab that an attempt has left which came to nothing.
+// The tab that is left of a failed attempt at this address.
 async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> {
   const { connections } = await request('connection:list');
   return connections.find(({ address, state }) => isSameServer(address, wanted) && hasEnded(state));
@@ -27,7 +27,7 @@ export async function closeFailed(address: string): Promise<void> {
   if (failed && !failed.wasThere) await request('connection:disconnect', { connectionId: failed.id });
 }
 
-// The server would know him by the active one instead.
+// Fails if the identity no longer exists: the server would know the user by the active one instead.
 async function expectIdentity(wanted?: string): Promise<void> {
   if (!wanted) return;
   const identities = await request('identity:list');
@@ -35,19 +35,20 @@ async function expectIdentity(wanted?: string): Promise<void> {
     throw Object.assign(new Error(t('failure.identityMissing')), { kind: 'identity-gone' });
 }
 
-// Without a new tab, the server in front goes.
+// The server in front. It is left when the user connects to another one without a new tab.
 export async function inFront(): Promise<ConnectionSummary | undefined> {
   const { activeConnectionId, connections } = await request('connection:list');
   return connections.find(({ id }) => id === activeConnectionId);
 }
 
-// Another one may stand in its tab by now.
+// Whether the tab is still on this server, and not on another one by now.
 export async function isStillThere({ id, address }: ConnectionSummary): Promise<boolean> {
   const { connections } = await request('connection:list');
   return connections.some((each) => each.id === id && each.address === address);
 }
 
-// The user is asked about the one in front, and may look at others before he answers.
+// Asks the user before they leave the server in front. They may look at other tabs before they answer, so its
+// tab comes to the front again.
 async function takePlace(payload: ConnectPayload): Promise<ConnectPayload> {
   const before = await inFront();
   if (!before || isSameServer(before.address, payload.address)) return payload;
@@ -57,7 +58,7 @@ async function takePlace(payload: ConnectPayload): Promise<ConnectPayload> {
   return payload;
 }
 
-// One try. An earlier one at the same address may have left its tab: this one takes its place.
+// Tries to connect once. If an earlier attempt at the same address has left its tab, this one takes it over.
 export async function attempt(payload: ConnectPayload): Promise<void> {
   const isAwaited = atPress();
   await expectIdentity(payload.identityId);
@@ -66,9 +67,9 @@ export async function attempt(payload: ConnectPayload): Promise<void> {
   const takesPlace = !failed && !payload.newTab && !payload.reconnect;
   const wish = takesPlace ? await takePlace(payload) : payload;
   await request('connection:connect', failed ? { ...payload, newTab: false } : wish);
-  // Only now: the next time nobody wants the address that was mistyped.
+  // Not before this line: a mistyped address should not be proposed the next time.
   rememberAddress(payload);
-  // The server is to be seen there, and not behind the window that led to it.
+  // The user wants to see the server, and not the window from which they have connected.
   if (window.kq.label !== 'main') send(isAwaited() ? 'app:focus-main-window' : 'app:call-to-main-window');
 }
 
@@ -81,11 +82,12 @@ function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
   changeSettings({
     lastAddresses,
     accountShownAt: lastAddresses.filter(isShownAt),
-    firstStartDone: true, // a link may have led there
+    firstStartDone: true, // the first connection may come from a link
   });
 }
 
-// Connects. Whoever has never said his name is asked for it: the others would see that of the program.
+// Connects. A user who has never chosen a nickname is asked for one: otherwise the others would see the
+// program's own.
 export async function connect(payload: ConnectPayload): Promise<void> {
   if (payload.reconnect || payload.nickname || settings.get().nickname) return connectUnasked(payload);
   openDialog({
@@ -106,7 +108,7 @@ export async function connect(payload: ConnectPayload): Promise<void> {
   });
 }
 
-// Asks for nothing but the password, when the server wants one.
+// Connects without asking the user for anything but the password, if the server wants one.
 export async function connectUnasked(payload: ConnectPayload): Promise<void> {
   const isAwaited = atPress();
   const named = payload.reconnect
@@ -116,11 +118,11 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
 }
 
 async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: boolean): Promise<void> {
-  // The user knows: see askAboutServerKey, or he has closed the tab himself.
+  // The user knows about these: `askAboutServerKey` asks them, or they have given up the attempt themselves.
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);
   if (errorKind(error) !== 'password') throw error;
-  // After "Connect again" only the backend knows the password, and only until the next attempt.
+  // After "Connect again" only the backend knows the refused password, and only until the next attempt.
   const { reconnect: connectionId } = payload;
   const login = connectionId ? await request('connection:get-login', { connectionId }) : null;
   const refused = payload.password || login?.password;
@@ -135,7 +137,8 @@ async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: bo
         label: t('connect.connect'),
         kind: 'primary',
         run: async (password) => {
-          // The same login goes on: another identity may be the active one since the question came.
+          // Goes on with the same login: the user may have activated another identity since the question came
+          // up.
           const reconnect = (await failedAt(payload.address))?.id;
           await attempt({ reconnect, ...payload, password });
           run(updateFavorites(payload.address, refused, password));
@@ -145,7 +148,8 @@ async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: bo
   });
 }
 
-// The user would be asked for the new password each time they choose the favourite.
+// Stores the new password in the favourites that have none or the refused one. Otherwise the user would be
+// asked for it each time they choose the favourite.
 async function updateFavorites(
   address: string,
   refused: string | undefined,
@@ -162,14 +166,15 @@ async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean):
     title: t('connect.identityGone', { name: payload.label || payload.address, identity }),
     isUnasked,
     buttons: [
-      // Without a kind, so that the return key does not choose it.
+      // Without a `kind`, so that Enter does not press this button.
       { label: t('connect.connect'), run: () => connectAs(payload, identityId) },
       { label: t('common.cancel'), kind: 'primary' },
     ],
   });
 }
 
-// The favourites that led there remember it: the question would come each time.
+// Connects with another identity and stores it in the favourites for this server. Otherwise the question
+// would come each time.
 async function connectAs(payload: ConnectPayload, identityId: string): Promise<void> {
   await connectUnasked({ ...payload, identityId });
   if (!payload.identityId) return;
@@ -178,8 +183,8 @@ async function connectAs(payload: ConnectPayload, identityId: string): Promise<v
       bookmarks.set(await request('bookmarks:save', { ...favorite, identityId }));
 }
 
-// Whoever is there already is led to its tab, instead of being there twice. Another name, identity or channel on the
-// same server is another login.
+// If the user is already on the favourite's server, its tab comes to the front, instead of a second login.
+// Another name, identity or channel on the same server counts as another login.
 export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
   const { connections } = await request('connection:list');
   for (const { id: connectionId, address, state } of connections) {
@@ -187,7 +192,8 @@ export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
     const login = await request('connection:get-login', { connectionId });
     const isSame = (key: 'nickname' | 'defaultChannel') => !favorite[key] || favorite[key] === login?.[key];
     if ((favorite.identityId || '') !== (login?.identityId || '')) continue;
-    if (!isSame('nickname') && favorite.nickname !== login?.cameAs) continue; // he may have another by now
+    // `cameAs` is the name at the login: the user may have changed it since.
+    if (!isSame('nickname') && favorite.nickname !== login?.cameAs) continue;
     if (!isSame('defaultChannel')) continue;
     await request('connection:set-active', { connectionId });
     if (window.kq.label !== 'main') send('app:focus-main-window');
@@ -196,24 +202,26 @@ export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
   await connect({ ...favorite, keepsActiveIdentity: true });
 }
 
-// The backend has tried to connect to it at the start, before any page was there to ask.
+// The backend has tried to connect to a favourite at the start, before there was a page that could ask the
+// user. This does the rest.
 export async function followFavorite({ favorite, failure }: FavoriteTried): Promise<void> {
   if (!failure) return rememberAddress(favorite);
   const error = Object.assign(new Error(), failure);
   try {
     await askForMore({ newTab: true, ...favorite }, error, true);
   } catch {
-    // There may be several.
+    // Names the favourite, because several may have failed.
     showNotice(`${favorite.label || favorite.address}: ${errorText(error)}`, true, wayOut(error));
   }
 }
 
-// With the name and the passwords that led there before.
+// Connects again, with the same name and passwords as before.
 export function reconnect({ id, address }: { id: string; address: string }): void {
   run(connect({ address, reconnect: id }));
 }
 
-// Somebody answers in the place of a server that the user knows; the backend has told him nothing yet.
+// The key of a server that the user knows has changed, so another computer may pose as it. The backend has
+// told that computer nothing about the user yet.
 export function askAboutServerKey(change: ServerKeyChange): void {
   const { connectionId, address, serverName, key, fingerprint } = change;
   openDialog({
@@ -222,7 +230,7 @@ export function askAboutServerKey(change: ServerKeyChange): void {
     isUnasked: true,
     isPlain: true,
     buttons: [
-      // Without a kind, so that the return key does not choose it.
+      // Without a `kind`, so that Enter does not press this button.
       {
         label: t('serverKey.connect'),
         run: () => connect({ address, reconnect: connectionId, serverKey: key }),
@@ -232,7 +240,7 @@ export function askAboutServerKey(change: ServerKeyChange): void {
   });
 }
 
-// For whoever has mistyped it: the tab stays the same.
+// For users who have mistyped an address: the new connection takes the same tab.
 export function askAddress({ id, address: before }: { id: string; address: string }): void {
   openDialog({
     title: t('connection.changeAddress'),
@@ -256,13 +264,14 @@ export function askAddress({ id, address: before }: { id: string; address: strin
   });
 }
 
-// `click` is what asks for it: the next server stands in the place of this one at once, and is not meant by the second
-// half of a double click.
+// `click` is the click on the button. The next server takes the place of this one at once, and the second
+// half of a double click must not disconnect that one, too.
 export function disconnect(connectionId: string, click?: { detail: number }): void {
   if (!click || click.detail < 2) run(leave(connectionId));
 }
 
-// Tells whether the user has left. `isDoubtful` = he may have meant something else.
+// Returns whether the user has left the server. `isDoubtful`: they may have meant something else, so they are
+// asked in any case.
 export async function leave(connectionId: string, isDoubtful = false): Promise<boolean> {
   const tab = connections.get().list.find(({ id }) => id === connectionId);
   if (!tab || !(await mayLeave(tab, isDoubtful))) return false;

@@ -1,8 +1,8 @@
 import { request, send } from '../backend/backend';
 import { isWatched } from '../stores/servers';
 
-// Tells the user what has happened while he is elsewhere: the task bar shows that, and where he would not see it, the
-// desktop says it in a notice.
+// Tells the user what has happened while they are in another program. The task bar shows it, and where they
+// would not see that, a desktop notification does.
 export async function callUser(title: string, body?: string): Promise<Notification | null> {
   send('app:flash-frame');
   if (isWatched()) return null;

@@ -36,7 +36,7 @@ test.each([
   [press('', 'Lang1'), null],
   [press('5', 'Numpad5'), 'numpad5'],
   [press('-', 'NumpadSubtract'), 'vk109'],
-  [press('Enter', 'NumpadEnter'), 'vk269'], // not the one that sends each line
+  [press('Enter', 'NumpadEnter'), 'vk269'], // not the key that sends each message
   [press('+', 'BracketRight', 'c'), 'ctrl+vk187'],
   [press(' ', 'Space'), 'space'],
   [press('ArrowUp', 'ArrowUp', 'a'), 'alt+arrowup'],
@@ -45,8 +45,8 @@ test.each([
   [press('Ö', 'Semicolon', 's'), 'shift+ö'],
   [press('<', 'IntlBackslash'), '<'],
   [press('ф', 'KeyA'), 'ф'],
-  [press('@', 'KeyQ'), null], // with AltGr
-  [press('*', 'BracketRight', 's'), null], // the numeric keypad has it
+  [press('@', 'KeyQ'), null], // typed with AltGr
+  [press('*', 'BracketRight', 's'), null], // '*' names a key of the numeric keypad
   [press('Dead', 'Equal'), null],
 ])('%j', (event, binding) => {
   expect(keyBinding(event)).toBe(binding);
@@ -55,8 +55,9 @@ test.each([
 test('shortcuts work on keyboards with other letters, and stay where the letters are on all others', () => {
   expect(letterOf(press('л', 'KeyK'))).toBe('k');
   expect(letterOf(press('k', 'KeyV'))).toBe('k'); // Dvorak
-  expect(letterOf(press(',', 'KeyW'))).toBe(','); // there, too: it must not close the server
-  expect(letterOf(press('é', 'KeyW'))).toBe('é'); // Bépo
+  // Dvorak, too: the key at the place of W must not close the server
+  expect(letterOf(press(',', 'KeyW'))).toBe(',');
+  expect(letterOf(press('é', 'KeyW'))).toBe('é'); // the French Bépo layout
   expect(letterOf(press('Tab', 'Tab'))).toBe('Tab');
 });
 
@@ -78,14 +79,14 @@ test('whoever is moved while he writes means no command with the rest of his wor
   expect(at(1000, true)).toEqual([]);
   expect(at(1200, false)).toEqual([]);
   expect(at(2100, false)).toEqual([]);
-  at(2150, false, 'Shift'); // belongs to the next letter
+  at(2150, false, 'Shift'); // the user presses Shift for the next letter
   expect(at(2200, false)).toEqual([]);
   expect(at(3200, false)).toEqual(['m', 'm']);
   expect(at(3300, true)).toEqual([]);
   expect(at(3400, false, 'Enter')).toEqual(['enter', 'enter']);
   expect(at(3500, false)).toEqual(['m', 'm']);
   at(3600, true);
-  at(3700, true, 'Tab'); // leaves the field on purpose
+  at(3700, true, 'Tab'); // the user leaves the field on purpose
   expect(at(3800, false)).toEqual(['m', 'm']);
 });
 
@@ -104,9 +105,9 @@ test('a key that gets another use loses the one that it had', async () => {
     return [pushToTalkKey, whisperHolds[0]?.binding, ...hotkeys.map(({ action }) => action)];
   };
   chooseHotkey('microphone-toggle', 'f9');
-  chooseTalkKey('f9'); // or talking would mute
+  chooseTalkKey('f9'); // or the user would mute themselves by talking
   expect(uses()).toEqual(['f9', undefined]);
-  changeWhispers([{ ...whisper, binding: 'f9' }], 'f9'); // both together are a whisper
+  changeWhispers([{ ...whisper, binding: 'f9' }], 'f9'); // one key for both is a whisper
   expect(uses()).toEqual(['f9', 'f9']);
   chooseHotkey('sound-toggle', 'f9');
   expect(uses()).toEqual(['', '', 'sound-toggle']);
@@ -128,7 +129,7 @@ test('users who talk with a modifier can mute themselves meanwhile', () => {
   expect(found('ctrl+alt+f8')).toBe('f8');
   expect(found('alt+f8')).toBe('alt+f8');
   expect(found('shift+f8')).toBe(undefined);
-  expect(found('ctrl+f7')).toBe(undefined); // begins a whisper
+  expect(found('ctrl+f7')).toBe(undefined); // this key begins a whisper
   expect(found('ctrl+m')).toBe(undefined);
   vi.restoreAllMocks();
 });

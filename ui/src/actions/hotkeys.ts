@@ -6,12 +6,12 @@ import { setMuted, voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
 import { isHeld } from './onePress';
 
-// The backend does what opens or closes the microphone: a page that was busy may come to it too late.
+// The backend itself opens and closes the microphone for these keys: a busy page may do it too late.
 const turnsSound = (action: string) => (time: number) => request('voice:press-sound-key', { action, time });
 export const clickSoundKey = (action: HotkeyAction): Promise<unknown> =>
   request('voice:press-sound-key', { action, time: Date.now(), isClick: true });
 
-// What a key can do, in whichever window it is pressed. The names are kept in the user's settings.
+// What a hotkey can do, in whichever window it is pressed. The user's settings store these names.
 export const hotkeyActions = {
   'microphone-toggle': turnsSound('microphone-toggle'),
   'microphone-mute': turnsSound('microphone-mute'),
@@ -27,7 +27,8 @@ export const hotkeyActions = {
 };
 export type HotkeyAction = keyof typeof hotkeyActions;
 
-// By mouse. It opens where it was closed, as by key: a user who looks at another server does not mean to move it there.
+// Switches the microphone by mouse. It opens on the server where it was closed, as with a hotkey: a user who
+// looks at another server does not mean to move it there.
 export const turnMicrophone = (off: boolean): Promise<unknown> =>
   off ? setMuted(true) : clickSoundKey('microphone-open');
 
@@ -38,7 +39,7 @@ const byCode: Record<string, string> = {
   NumpadAdd: 'vk107',
   NumpadDivide: 'vk111',
   NumpadDecimal: 'vk110',
-  NumpadEnter: 'vk269', // the backend's own number: the system has one for both
+  NumpadEnter: 'vk269', // the backend's own number: the system has one for both Enter keys
   ControlLeft: 'controlleft',
   ControlRight: 'controlright',
   ShiftLeft: 'shiftleft',
@@ -72,7 +73,8 @@ export function keyBinding(event: KeyEvent, key = event.key): string | null {
   return [...held.filter(Boolean), own].join('+');
 }
 
-// Shortcuts are named by Latin letters. Whoever writes in others means the key where the letter would stand.
+// Shortcuts are named by Latin letters. For users who write in another script, the key counts where the Latin
+// letter would be.
 export const letterOf = ({ key, code }: Pick<KeyEvent, 'key' | 'code'>): string =>
   code.startsWith('Key') && /^(?!\p{Script=Latin})\p{L}$/u.test(key) ? code.slice(3).toLowerCase() : key;
 
@@ -83,15 +85,17 @@ function keyName(key: string, code: string): string | null {
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   if (key === '+') return 'vk187';
   const name = key.toLowerCase();
-  // What AltGr types is no name for a letter's key, and "*" is the one of another.
+  // A character typed with AltGr does not name the letter's key, and "*" is the name of a key on the numeric
+  // keypad.
   const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s\p{Cc}*]$/u.test(name) && !code.startsWith('Key'));
   if (isCharacter || named.has(name)) return name;
-  // Of pedals and the like the browser knows the place alone.
+  // For pedals and similar devices the browser has no name, only the place of the key.
   return /^(F(1[3-9]|2[0-4])|CapsLock)$/.test(code) ? code.toLowerCase() : null;
 }
 
-// An accent that waits for its letter: of its key the page hears only that it is let go. Nobody could talk with it where
-// the backend does not see it, either.
+// The binding of a dead key: an accent that waits for its letter. The page only hears that such a key is
+// released. So nobody could talk with it where the backend does not see the keyboard, and it has no binding
+// there.
 export async function accentBinding({ key }: KeyEvent): Promise<string | null> {
   return key === 'Dead' && voice.get()?.keysEverywhere !== false
     ? (await window.kq.lastAccent()) || null
@@ -101,17 +105,18 @@ export async function accentBinding({ key }: KeyEvent): Promise<string | null> {
 export const mouseBinding = (button: number): string | null =>
   ({ 1: 'mouse3', 3: 'mouse4', 4: 'mouse5' })[button] ?? null;
 
-// Whether it is typed, and no shortcut. A space also presses things.
+// Whether the key types a character and is no shortcut. A space does not count, because it also presses
+// buttons.
 export const isLetter = ({ key, ctrlKey, altKey, metaKey }: Omit<KeyEvent, 'code' | 'shiftKey'>): boolean =>
   /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
 
 export const types = (binding: string): boolean => /^(shift\+)?(.|space|vk187)$/u.test(binding);
 
-// Whether one presses it again and again while one writes.
+// Whether users press this key again and again while they write.
 export const isUsedToWrite = (binding: string): boolean =>
   types(binding) || /^(shiftleft|shiftright|enter|vk269|backspace)$/.test(binding);
 
-// Sliders and boxes to tick take no text. The space bar ticks a box.
+// Sliders, checkboxes and radio buttons take no text. But the space bar ticks a checkbox.
 const textFields = 'textarea, input:not([type=range], [type=checkbox], [type=radio])';
 export const isTextField = (element: Element): boolean => element.matches(textFields);
 export const takes = (element: Element, binding: string): boolean =>
@@ -119,20 +124,21 @@ export const takes = (element: Element, binding: string): boolean =>
     ? types(binding)
     : binding === 'space' && element.matches('[type=checkbox], [type=radio]');
 
-// Others may take the field away in the middle of a word, by moving the user into another channel. He goes on for a
-// moment, and means no command.
+// Somebody may move the user into another channel in the middle of a word, and their text field disappears.
+// They type on for a moment, and do not mean any command by that.
 export const stillWrites = 1000; // ms
 let writtenAt = -Infinity;
 export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writtenAt < stillWrites;
 
-// It stays the key of its Latin letter while it types another, as for the backend.
+// The bindings of a key: by the letter that it types, and by the Latin letter in its place, which also counts
+// for the backend.
 export const keysOf = (event: KeyboardEvent): (string | null)[] => [
   keyBinding(event),
   keyBinding(event, letterOf(event)),
 ];
 
-// The bindings of a key that was pressed to bring something about; none where it is only written or chosen, nor where it
-// ticks a box, if it `ticks` any.
+// The bindings of a pressed key if the user means a command by it. None if they write with it or are choosing
+// a key, or if it ticks a checkbox and `ticks` is true.
 export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)[] {
   const target = event.target as Element;
   const pressed = keyBinding(event);
@@ -147,7 +153,7 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
 export function talkBindings(): string[] {
   const { pushToTalkKey, whisperHolds } = settings.get();
   const bindings = whisperHolds.map(({ binding }) => binding);
-  // The talk key is kept for users who do without it at the moment.
+  // The settings keep the talk key for users who do without it at the moment.
   return voice.get()?.pushToTalk ? [...bindings, pushToTalkKey] : bindings;
 }
 
@@ -162,8 +168,9 @@ const modifiers: Record<string, string> = {
   vk92: 'meta',
 };
 
-// What the user has chosen for a key. Where nothing fits, a modifier with which they talk does not count: they mute
-// themselves while they hold it, too. What types something is a shortcut then.
+// The action that the user has chosen for a key. If there is none, a held modifier that is also a talk key
+// does not count, so that users can mute themselves while they talk. A key that types something is left out:
+// with a modifier it is a shortcut.
 export function hotkeyOf(pressed: (string | null)[]) {
   const find = (keys: (string | null)[]) =>
     settings.get().hotkeys.find(({ binding }) => keys.includes(binding));
@@ -184,8 +191,8 @@ const hasKeys = (): boolean => {
   return Boolean(pushToTalkKey) || [...hotkeys, ...whisperHolds].some(({ binding }) => binding);
 };
 
-// While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
-// Mouse buttons are the backend's business here, too, unless it sees none (on Wayland).
+// While one of our windows has the focus, its page handles the hotkeys; otherwise the backend does. Mouse
+// buttons are always handled by the backend, unless it sees none (on Wayland).
 export function startHotkeys(isMainWindow: boolean): void {
   const act = (action: string, time: number) => {
     if (action in hotkeyActions) run(hotkeyActions[action as HotkeyAction](time));
@@ -196,14 +203,16 @@ export function startHotkeys(isMainWindow: boolean): void {
     event.preventDefault();
     act(match.action, Date.now() - Math.round(performance.now() - event.timeStamp));
   };
-  // While a frame has the focus, its page hears the keys, and ours are the backend's business. A frame may go without a
-  // word. And if this page hangs, only the backend can tell whether a key was to write something.
+  // While a frame has the focus, the page in the frame gets the keys, so the backend handles our hotkeys. A
+  // frame may disappear without an event, so this looks at the focus again and again. And if our page hangs,
+  // only the backend can tell whether a key was meant to write something.
   let watch: ReturnType<typeof setInterval> | undefined;
   let told = 'false ';
   const lookAtFocus = () => {
     const at = document.activeElement;
     const isInFrame = at instanceof HTMLIFrameElement;
-    // Where nobody else hears the user's keys, a click on the frame must not take them away.
+    // Where the backend cannot watch the keyboard, a click on the frame must not take the hotkeys from the
+    // user.
     if (isInFrame && voice.get()?.keysEverywhere === false && hasKeys() && at.matches(':hover')) at.blur();
     const { hotkeys } = settings.get();
     const written = hotkeys.filter(({ binding }) => at && takes(at, binding)).map(({ action }) => action);
@@ -232,25 +241,27 @@ export function startHotkeys(isMainWindow: boolean): void {
   });
 }
 
-// A picture in a window of its own: the keys and buttons that the user has chosen work there, too. Those of the menus,
-// which he does not see there, take trusted events only.
+// For a picture in a window of its own: makes the user's hotkeys and mouse buttons work there, too. The
+// shortcuts of the menus, which the user does not see there, only take trusted events.
 export function passOnKeys(child: Window): void {
   const passOn = (event: Event) => {
     if (voice.get()?.keysEverywhere !== false) return;
-    // Of our own kind: the other window counts the time of its events from when it opened.
+    // The event must be of our own window's class: the other window counts the time of its events from when
+    // it opened.
     const Kind = (window as unknown as Record<string, typeof Event>)[event.constructor.name]!;
     (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
   };
   for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
-    child.addEventListener(type, passOn, type !== 'blur'); // which buttons have, too
-  // No key is let go there any more. Those that are held in another window stay.
+    child.addEventListener(type, passOn, type !== 'blur'); // not captured for 'blur', which buttons get, too
+  // After the window has closed, nobody hears that its keys are released, so they count as released now. Keys
+  // that are held in another window stay.
   child.addEventListener('pagehide', () => {
     if (child.document.hasFocus()) window.dispatchEvent(new Event('blur'));
   });
 }
 
-// One key does one thing: it is taken from whatever had it, or whoever begins to talk would mute himself. Only the talk
-// key and a whisper get along: both together are a whisper.
+// Each key does one thing, so it is taken from whatever had it. Otherwise users might mute themselves when
+// they begin to talk. Only the talk key and a whisper may share a key: together they are a whisper.
 export function chooseHotkey(action: HotkeyAction, binding: string): void {
   const { pushToTalkKey, whisperHolds } = settings.get();
   const others = hotkeysWithout(binding).filter((each) => each.action !== action);
@@ -267,7 +278,7 @@ export function chooseTalkKey(binding: string): void {
   sendHotkeys();
 }
 
-// `binding` = the one that was chosen for one of them.
+// `binding` is the key that was just chosen for one of the whispers. Hotkeys with the same key lose it.
 export function changeWhispers(whisperHolds: WhisperHold[], binding = ''): void {
   changeSettings({ whisperHolds, hotkeys: hotkeysWithout(binding) });
   sendHotkeys();
@@ -275,7 +286,7 @@ export function changeWhispers(whisperHolds: WhisperHold[], binding = ''): void 
 
 const hotkeysWithout = (binding: string) => settings.get().hotkeys.filter((each) => each.binding !== binding);
 
-// The backend knows the keys only for as long as it runs.
+// Sends all keys to the backend, which forgets them when it ends.
 export function sendHotkeys(): void {
   const { hotkeys, pushToTalkKey, whisperHolds, desktopShortcuts } = settings.get();
   run(
@@ -322,7 +333,7 @@ const signs: Record<string, string> = {
   arrowright: '→',
 };
 
-// How a binding is called on the keyboard.
+// The name of a binding as users read it on their keyboard.
 export function bindingLabel(binding: string, joint = ' + '): string {
   const name = (part: string) =>
     part in labels

@@ -4,7 +4,8 @@ import { t } from '../texts';
 
 type Source = { path: string } | { catalogId: string; downloadUrl: string };
 
-// A plugin gets all that another has stored by bearing its id, and anybody can write that into his own.
+// A plugin with the id of another one gets all data that the other has stored, and anybody can write any id
+// into their plugin. So the user is asked before a plugin replaces another.
 export async function installPlugin(source: Source): Promise<void> {
   const replaces = '';
   await (

@@ -4,9 +4,9 @@ import { connections, serverById } from '../stores/servers';
 import { t } from '../texts';
 import { tellLosses } from './messages';
 
-// What would be lost with a server, or with all of them: a sentence for each.
+// What the user would lose by leaving a server, or all of them: a sentence for each kind.
 export async function losses(connectionId?: string): Promise<string[]> {
-  // What was written a moment ago counts, too. Only the main window has conversations.
+  // The backend has to know what the user has written a moment ago. Only the main window has conversations.
   if (window.kq.label === 'main') connections.get().list.forEach(({ id }) => tellLosses(serverById(id)!));
   const { unread, hasDraft, files } = await request('connection:get-losses', { connectionId });
   return [
@@ -18,7 +18,8 @@ export async function losses(connectionId?: string): Promise<string[]> {
 
 let isAsking = () => false;
 
-// Nobody leaves a server, or all, before he knows what he would lose. `asksAnyway`: also when that is nothing.
+// Before the user leaves a server, or all of them, they are told what they would lose. Returns whether they
+// still want to leave. `asksAnyway`: they are asked even if they would lose nothing.
 export async function mayLeave(server?: { id: string; label: string }, asksAnyway = false): Promise<boolean> {
   const lost = await losses(server?.id);
   if (lost.length === 0 && !asksAnyway) return true;

@@ -8,7 +8,8 @@ import { t } from '../texts';
 const typingPause = 4_000; // milliseconds
 let toldTyping = { to: '', at: 0 };
 
-// Only the partner of a private conversation is told that somebody writes to him, and only now and then.
+// Tells the partner of a private conversation that the user is writing, but only now and then. Nobody else is
+// told.
 export function tellTyping(server: Server, conversation: string): void {
   const to = `${server.id} ${conversation}`;
   const isToldAlready = toldTyping.to === to && performance.now() - toldTyping.at < typingPause;
@@ -18,8 +19,9 @@ export function tellTyping(server: Server, conversation: string): void {
   send('connection:send-private-chat-status', { ...status, status: 'composing' });
 }
 
-// A page that dies takes nothing along that was written in it, also of one who writes without a pause.
-const draftDelay = 300; // milliseconds
+// Drafts go to the backend after this time, even while the user writes without a pause. So they survive if
+// the page dies.
+const draftDelay = 300; // ms
 const untoldDrafts = new Map<string, ReturnType<typeof setTimeout>>();
 export function keepDraft(server: Server, conversation: string, text: string): void {
   if (text) server.chat.drafts.set(conversation, text);
@@ -36,12 +38,12 @@ export function keepDraft(server: Server, conversation: string, text: string): v
   else if (!untoldDrafts.has(place)) untoldDrafts.set(place, setTimeout(tell, draftDelay));
 }
 
-// What the user would lose if he left, for whoever asks him.
+// Tells the backend what the user would lose by leaving, for any window that asks them about it.
 export function tellLosses({ id: connectionId, chat }: Server): void {
   send('chat:keep-losses', { connectionId, unread: chat.unread(isPrivate), hasDraft: chat.hasDraft() });
 }
 
-// The message stands in the conversation at once, and says so there when it did not arrive.
+// Shows the message in the conversation at once. If it does not arrive, the conversation says so there.
 export async function sendMessage(server: Server, conversation: string, text: string): Promise<void> {
   toldTyping.to = '';
   const key = server.chat.addUnsent(conversation, text);
@@ -57,7 +59,7 @@ export async function sendMessage(server: Server, conversation: string, text: st
   if (failure && isNews) tellUnsent(server, conversation, failure, isDoubtful);
 }
 
-// The conversation says so, too, but the user may have gone on to another one.
+// The conversation shows the failure, too, but the user may have gone on to another one.
 export function tellUnsent(server: Server, conversation: string, reason: string, isDoubtful = false): void {
   const { active, conversations } = server.chat.state.get();
   if (connections.get().active === server && active === conversation) return;
@@ -76,7 +78,7 @@ export function closeConversation(server: Server, conversation: string): void {
 export function askDeleteMessage(
   server: Server,
   { id, channelId, timestamp }: ChatMessage,
-  said: string, // by whom and what
+  said: string, // author and text of the message
 ): void {
   openDialog({
     title: t('deleteMessage.title'),

@@ -4,7 +4,7 @@ import { namesText } from '../texts';
 
 let underWay = 0;
 
-// The rest ends with the page.
+// Whether work is running, which would end with the page.
 export const isAtWork = (): boolean => underWay > 0;
 
 export async function atWork<T>(work: () => Promise<T>): Promise<T> {
@@ -18,14 +18,14 @@ export async function atWork<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-// What takes but a moment is done by then.
+// Waits until the work is done, for at most `patience` ms. Short work is finished by then.
 export async function finishWork(patience: number): Promise<void> {
   const end = performance.now() + patience;
   while (isAtWork() && performance.now() < end) await new Promise((done) => setTimeout(done, 20));
 }
 
-// For what is done to several at once: one refusal does not protect the others, and whoever tries again only meets
-// those that are left.
+// For actions on several items at once: if one is refused, the others are still done, and when the user tries
+// again, only those that are left.
 export function oneByOne<T>(
   items: T[],
   nameOf: (item: T) => string,
@@ -34,7 +34,7 @@ export function oneByOne<T>(
   let left = items;
   const workThrough = async () => {
     const failed: T[] = [];
-    const refused = new Map<string, string[]>(); // who, by the reason
+    const refused = new Map<string, string[]>(); // names of the items, by the reason
     for (const item of left) {
       try {
         await work(item);

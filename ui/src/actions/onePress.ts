@@ -3,14 +3,14 @@ const press = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dbl
 const doubleClick = { within: 500, around: 8 }; // milliseconds, pixels
 const keysThatDo = ['Enter', 'Delete', 'Escape'];
 
-// X11 tells of a held key as if it went up and down, and a busy machine does not always see through that. Nobody is so
-// fast, in milliseconds.
+// X11 may report a held key as if it were pressed and released again and again, and on a busy machine the
+// browser does not always notice that. Nobody presses a key twice within so few milliseconds.
 export const soonestAgain = 80;
 const repeats = new WeakSet<KeyboardEvent>();
 export const isHeld = (event: KeyboardEvent): boolean => repeats.has(event);
 
-// One press does one thing. What it does may bring something else under the pointer, or give that the focus: neither the
-// second half of a double click nor a key that is still held is meant for it.
+// One press does one thing. Its action may bring another control under the pointer, or move the focus to it:
+// neither the second half of a double click nor a key that is still held is meant for that control.
 export function startOnePress(): void {
   const controlAt = ({ target }: Event) => (target instanceof Element ? target.closest(controls) : null);
   const passOver = (event: Event) => {
@@ -26,11 +26,11 @@ export function startOnePress(): void {
     const isSecond = button === 0 && time - last.time < within && Math.hypot(x - last.x, y - last.y) < around;
     const control = controlAt(event);
     isForAnother = isSecond && control !== last.control;
-    // One that is passed over does not count: whoever goes on clicking means the next.
+    // Ignored clicks are not remembered: a user who goes on clicking means the new control.
     if (!isForAnother) last = { time, x, y, control };
   }
   addEventListener('pointerdown', begin, true);
-  // A click without a number comes from a key, whatever the pointer did last.
+  // A click whose `detail` is 0 comes from a key, whatever the pointer did last.
   const isByKey = ({ type, detail }: MouseEvent) => type === 'click' && detail === 0;
   for (const part of press)
     addEventListener(part, (event) => isForAnother && !isByKey(event) && passOver(event), true);
@@ -43,9 +43,9 @@ export function startOnePress(): void {
     const control = controlAt(event);
     if (!isHeld(event)) {
       held = control;
-      last.time = -Infinity; // whoever types between two clicks means each of them
+      last.time = -Infinity; // a user who types between two clicks means each of them
     }
-    // In a text they go on, and in a search from one place to the next.
+    // In a text field a held key goes on, and in a search field Enter goes on from one match to the next.
     const goesOn = control === held && control?.matches('input, textarea, [contenteditable]');
     if (isHeld(event) && keysThatDo.includes(key) && !goesOn) passOver(event);
   };

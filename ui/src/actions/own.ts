@@ -11,7 +11,8 @@ import { voice } from '../stores/voice';
 import { t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
 
-// What the user tells the others of himself, and who lets whom talk.
+// What users tell others about themselves (such as "away"), and the right to talk: asking for it and giving
+// it.
 
 const tabsAway = () => connections.get().list.filter(({ away }) => away);
 
@@ -21,7 +22,8 @@ export function askAway(server: Server): void {
     changeSettings({ awayEverywhere: alltabs });
   };
   const isOnlyOne = connections.get().list.length < 2;
-  // Enter is not to leave the room heard on another server.
+  // If another server hears the user, Enter sets them away on all servers. Otherwise people there would still
+  // hear the room.
   const isHeardElsewhere = !isOnlyOne && voice.get()?.micElsewhereActive === true;
   const kind = (isMain: boolean) => (isMain ? ('primary' as const) : undefined);
   openDialog({
@@ -60,7 +62,7 @@ function askTalkPower(server: Server): void {
 const takeBackRequest = (server: Server): void =>
   run(request('connection:request-talk-power', { connectionId: server.id, enabled: false }));
 
-// Whoever may not talk where he is, or has asked to.
+// Whether somebody may not talk in their channel, or has asked to.
 export const wantsVoice = ({ flags, meta }: ClientNode): boolean =>
   !meta.canTalk || flags.includes('talk-request');
 
@@ -80,13 +82,13 @@ export function letTalk(server: Server, people: ClientNode[], enabled: boolean):
   run(letAll());
 }
 
-// What the user can do who may not talk where he is.
+// What a user can do who may not talk in their channel.
 export function talkEntries(server: Server, self: ClientNode): { label: string; run: () => void }[] {
   if (self.flags.includes('talk-request'))
     return [{ label: t('talkPower.takeBack'), run: () => takeBackRequest(server) }];
   const letMe = { label: t('talkPower.letMe'), run: () => letTalk(server, [self], true) };
   const ask = { label: t('talkPower.menu'), run: () => askTalkPower(server) };
-  // Not every server tells who may.
+  // Not every server tells who may let others talk, so asking is always offered.
   return may(server.id, 'b_client_set_talker') ? [letMe, ask] : [ask];
 }
 

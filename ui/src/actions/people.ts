@@ -18,13 +18,14 @@ import {
 import { namesText, t } from '../texts';
 import { oneByOne } from './oneByOne';
 
-// What the user can do with people, whichever way he asks for it.
+// What the user can do with other people, from menus, by mouse or by keyboard.
 
-// The tree may stand in a window of its own; conversations and details are always the main window's.
-type Made = { made: string; below: string }; // a channel by its name
-// Only the server that has this address, whichever one its tab has now.
+// The channel tree may be in a window of its own, but conversations and details are always in the main
+// window. So the windows ask each other for what they cannot do themselves.
+type Made = { made: string; below: string }; // a new channel, by its name
+// The address makes sure that the tab is still on the same server.
 type Visit = { connectionId: string; address: string };
-type Conversation = Visit & { writeTo: string; partner: string }; // its id and with whom it is
+type Conversation = Visit & { writeTo: string; partner: string }; // conversation's id, partner's name
 type Wish =
   | Visit
   | Conversation
@@ -32,7 +33,7 @@ type Wish =
 const otherWindows = new BroadcastChannel('tree');
 const askOtherWindows = (wish: Wish) => otherWindows.postMessage(wish);
 
-// For both of them: who asks does not know where the tree is.
+// Called by the main window and the window of the tree: others do not know which of them has the tree.
 export function serveOtherWindows(): void {
   otherWindows.onmessage = ({ data: wish }: MessageEvent<Wish>) => {
     const server = serverById(wish.connectionId);
@@ -56,7 +57,7 @@ function visit(wish: Visit | Conversation): void {
 
 const patience = 5_000; // milliseconds
 
-// It may be there a moment later than the answer.
+// The new channel may appear in the tree a moment after the server's answer.
 function revealMade(server: Server, { made, below }: Made): void {
   const { tree } = server;
   const look = () => {
@@ -71,17 +72,17 @@ function revealMade(server: Server, { made, below }: Made): void {
   setTimeout(stop, patience);
 }
 
-// Whoever has made a channel sees where it is among hundreds.
+// Shows the user the channel that they have made, which may be one of hundreds.
 export const showMade = (connectionId: string, below: string, made: string): void =>
   askOtherWindows({ connectionId, below, made });
 
-// Leads the user to a row of the tree.
+// Leads the user to a row of the tree, whichever window has the tree.
 export function reveal(server: Server, id: string): void {
   server.reveal(id);
   askOtherWindows({ connectionId: server.id, reveal: id });
 }
 
-// From a window that shows no server.
+// For windows that show no server: the main window goes to the server or conversation.
 export const visitFromElsewhere = (wish: Visit | Conversation): void => askOtherWindows(wish);
 
 export function showDetails(server: Server, id: string): void {
@@ -96,8 +97,10 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
   else askOtherWindows({ connectionId, address, writeTo, partner });
 }
 
-// With each login people get new numbers: whoever a dialog speaks of may have another one by now, and somebody else his.
-// `before` = who was there when it came up: another login of his identity is no return then, and may be the user's own.
+// Finds the person whom a dialog is about. People get new client numbers with each login, so the person may
+// have another one by now, and somebody else the old one. `before` = who was there when the dialog opened.
+// Another login of the same identity that was there already is no return of the person, and may be the user's
+// own.
 function inSight(
   { tree }: Server,
   { id, meta: { uid } }: ClientNode,
@@ -118,7 +121,8 @@ export function numberOf(server: Server, person: ClientNode, before?: ReadonlySe
   return client.meta.clid;
 }
 
-// Nobody escapes into a channel that the user does not see into: the backend looks whether he still has his number.
+// Nobody escapes a kick or a ban by going into a channel that the user cannot see into: the backend checks
+// whether the client number is still the person's.
 export function whoExactly(server: Server, person: ClientNode, before: ReadonlySet<string>): WhoExactly {
   const { uid, clid } = person.meta;
   return {
@@ -127,7 +131,7 @@ export function whoExactly(server: Server, person: ClientNode, before: ReadonlyS
   };
 }
 
-// `why` = what has led to the question.
+// `why`: what has led to the question.
 export function askKick(
   server: Server,
   clients: ClientNode[],
@@ -172,10 +176,10 @@ export function askKick(
   });
 }
 
-// Where the user has gone, until the server has answered: so long the tree shows him where he was.
+// The channel that the user is entering. The tree shows them in the old one until the server has answered.
 const onHisWay = new WeakMap<Server, string>();
 
-// `failed` takes the failure, which else shows by itself. `isAwaited`: see `atPress`.
+// `failed` gets an error, which is otherwise shown to the user. `isAwaited`: see `atPress`.
 export function moveClients(
   server: Server,
   clients: ClientNode[],
@@ -219,13 +223,14 @@ export function moveClients(
       } finally {
         if (client.meta.isSelf && onHisWay.get(server) === channelId) {
           onHisWay.delete(server);
-          // Somebody may have moved him on before the page saw him arrive.
+          // Somebody may have moved the user on before the page saw them arrive.
           setTimeout(() => !onHisWay.has(server) && server.joining === channelId && expect(''), 2000);
         }
       }
     },
   );
-  // Another password would not help where the channel is full.
+  // The dialog only stays open for another password if the password was wrong, and not if the channel is
+  // full.
   const enter = async (written: string) => {
     password = written;
     isPasswordWrong = false;
@@ -247,7 +252,8 @@ export function moveClients(
         { label: t('channelPassword.enter'), kind: 'primary', run: enter },
       ],
     });
-  // Whoever has been in before, or may enter without a password, is not asked for it.
+  // Tries without a password first: users who have been in the channel before, or may enter without one, are
+  // not asked for it.
   const work = moveAll().catch((error: unknown) => {
     if (!isPasswordWrong) throw error;
     askPassword();
@@ -266,7 +272,7 @@ export function joinChannel(
   if (self) moveClients(server, [self], channelId, failed, isAwaited);
 }
 
-// As he has written it himself.
+// The name as the person has written it. `nickname` may have a mark, if somebody else's name looks the same.
 export const chosenName = (client: ClientNode | null): string =>
   client?.meta.ownName ?? client?.meta.nickname ?? '';
 
@@ -290,7 +296,7 @@ export function askNickname(server: Server): void {
   });
 }
 
-// What the panel shows of somebody, for all to read.
+// Lets the user change a person's description, which everybody can read in the info panel.
 export async function askDescription(server: Server, person: ClientNode): Promise<void> {
   const read = async () => {
     const of = { ...onServer(server), userId: `u-${numberOf(server, person)}` };
@@ -324,7 +330,7 @@ export function setLocalAudio(uid: string, part: Partial<LocalAudio>): void {
   changeSettings({ people: { ...people, [uid]: { volume: 100, muted: false, ...people[uid], ...part } } });
 }
 
-// Until it is taken back, nobody else on this server hears the user.
+// Nobody else on this server hears the user until they take this back.
 export const speakOnlyTo = (server: Server, people: ClientNode[], channelIds: number[] = []) =>
   run(setWhisperList(server, people, channelIds));
 

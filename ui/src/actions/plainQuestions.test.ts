@@ -26,6 +26,6 @@ test('no plugin gets the keyboard while a password is typed', async () => {
   };
   for (const mark of ['[type=password]', '[type=password]', '[type=text]']) goTo(mark);
   expect(told()).toEqual([true, false]);
-  for (const mark of ['[data-secret]', '[type=text]']) goTo(mark); // one that can be read
+  for (const mark of ['[data-secret]', '[type=text]']) goTo(mark); // a password field that shows its text
   expect(told()).toEqual([true, false, true, false]);
 });

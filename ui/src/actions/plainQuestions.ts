@@ -4,8 +4,8 @@ import { dialogs, hasPlainQuestion } from '../stores/dialogs';
 const takesPassword = () =>
   document.hasFocus() && document.activeElement?.matches('[type=password], [data-secret]') === true;
 
-// No plugin lays its window over a question on whose words somebody's safety hangs, as long as the user sees that, nor
-// takes the keyboard while he types a password: it would read the rest.
+// While the user sees a security question, no plugin may cover it with a window. While they type a password,
+// no plugin may take the keyboard: it would read the rest.
 export function startPlainQuestions(): void {
   let told = { isOpen: false, takesPassword: false };
   const tell = () => {
@@ -17,5 +17,6 @@ export function startPlainQuestions(): void {
   dialogs.subscribe(tell);
   document.addEventListener('visibilitychange', tell);
   document.addEventListener('focusin', tell);
-  document.addEventListener('focusout', () => setTimeout(tell)); // he may go on to another one
+  // The user may go on to another password field.
+  document.addEventListener('focusout', () => setTimeout(tell));
 }

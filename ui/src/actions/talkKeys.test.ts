@@ -62,7 +62,7 @@ test('a key to talk does nothing else, but for what the user means by it', () =>
   expect(isTaken(' ')).toBe(true);
   expect(isTaken(' ', '', { repeat: true })).toBe(true);
   expect(isTaken('C', '', { shiftKey: true })).toBe(true);
-  expect(isTaken('c', '', { ctrlKey: true })).toBe(false); // copies
+  expect(isTaken('c', '', { ctrlKey: true })).toBe(false); // Ctrl+C copies
   expect(isTaken('x')).toBe(false);
   expect(isTaken(' ', 'textarea')).toBe(false);
   expect(isTaken(' ', 'captures')).toBe(false);
@@ -73,6 +73,6 @@ test('a key to talk does nothing else, but for what the user means by it', () =>
   hear('pointerdown', {});
   expect(isTaken(' ', '[type=checkbox]')).toBe(true);
 
-  voice.set({ ...voiceState, pushToTalk: false }); // the key is kept for later
+  voice.set({ ...voiceState, pushToTalk: false }); // the settings keep the key, but it does not talk now
   expect(isTaken(' ')).toBe(false);
 });

@@ -4,13 +4,13 @@ import { startVoice, voice } from '../stores/voice';
 import { commandKeys, hotkeyOf, isTextField, keysOf, mouseBinding, takes, talkBindings } from './hotkeys';
 import { menuOpens } from './systemMenu';
 
-// Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
-// microphone. It must never miss their release: whatever takes the keyboard away counts as one, but the backend is told
-// that it may be none.
+// Where the backend cannot watch the keyboard (on Wayland), the window with the focus tells it about the keys
+// that open the microphone. It must never miss that such a key is released. So whatever takes the keyboard
+// from the page counts as a release, but with `isLost`: the user may still hold the key.
 
 const modifiers: Record<string, string> = { Control: 'ctrl', Shift: 'shift', Alt: 'alt', Meta: 'meta' };
 
-// Other modifiers may be held as well.
+// Whether the user has pressed the keys of `binding`. They may hold other modifiers as well.
 export const isPressed = (binding: string, pressed: string | null): boolean => {
   const [wanted, now] = [binding.split('+'), (pressed ?? '').split('+')];
   return binding !== '' && wanted.at(-1) === now.at(-1) && wanted.every((part) => now.includes(part));
@@ -19,10 +19,10 @@ export const isPressed = (binding: string, pressed: string | null): boolean => {
 const isToTalk = (pressed: (string | null)[]): boolean =>
   talkBindings().some((binding) => pressed.some((each) => isPressed(binding, each)));
 
-let usesTab = false; // since the last click
+let usesTab = false; // the user has pressed Tab since the last click
 
-// Outside of text fields a key to talk or to whisper does nothing else, however long it is held: with each word it would
-// press the button that was clicked last.
+// Outside of text fields a key to talk or to whisper does nothing else, however long it is held. Otherwise
+// each word would press the button that was clicked last.
 export function keepToTalking(page: Window): void {
   const keydown = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
@@ -40,7 +40,8 @@ export function keepToTalking(page: Window): void {
     event.stopPropagation();
   };
   page.addEventListener('keydown', keydown, true);
-  // A button of the mouse would take the focus out of a message that is being written, and the middle one would paste.
+  // A mouse button for talking would take the focus out of a message that the user is writing, and the middle
+  // one would paste.
   const button = (event: MouseEvent) => isToTalk([mouseBinding(event.button)]) && event.preventDefault();
   page.addEventListener('mousedown', button, true);
   page.addEventListener('mouseup', button, true);
@@ -48,9 +49,10 @@ export function keepToTalking(page: Window): void {
 
 export function startTalkKeys(): void {
   startVoice();
-  // By what it does: the key that will be released, and what it was pressed together with.
+  // The held keys by what they do: the button whose release counts, and the binding with its modifiers.
   const held = new Map<string, { button: string; binding: string }>();
-  // Again and again, as long as one is held: of a page that hangs the backend would never hear that it was let go.
+  // The backend is told again and again while a key is held: if this page hangs, it would never hear of the
+  // release.
   let reminder: ReturnType<typeof setInterval> | undefined;
   const tell = (isLost = false) => {
     clearInterval(reminder);
@@ -59,7 +61,7 @@ export function startTalkKeys(): void {
   };
 
   function press(pressed: (string | null)[], button: string): void {
-    // The backend does not wait for us to hear that a key is let go, unless it has to.
+    // If the backend watches the keyboard itself, it must not depend on this page to hear of a release.
     if (voice.get()?.keysEverywhere) return;
     const { pushToTalkKey, whisperHolds } = settings.get();
     const found = [{ id: 'push-to-talk', binding: pushToTalkKey }, ...whisperHolds].filter(({ binding }) =>
@@ -68,7 +70,8 @@ export function startTalkKeys(): void {
     found.forEach(({ id, binding }) => held.set(id, { button, binding }));
     if (found.length > 0) tell();
   }
-  // Other keys may go up meanwhile, also modifiers: he types a capital letter while he whispers.
+  // Other keys may be released in the meantime, even modifiers: users type a capital letter while they
+  // whisper.
   function release(released: string, modifier = ''): void {
     const gone = [...held].filter(
       ([, { button, binding }]) => button === released || binding.split('+').slice(0, -1).includes(modifier),
@@ -87,14 +90,14 @@ export function startTalkKeys(): void {
     press(commandKeys(event, usesTab), event.code);
   };
   const keyup = ({ code }: KeyboardEvent) => release(code, modifiers[code.replace(/(Left|Right)$/, '')]);
-  window.addEventListener('keydown', keydown, true); // buttons pass on none of it
+  window.addEventListener('keydown', keydown, true); // captured, because buttons do not pass on any keys
   window.addEventListener('keyup', keyup, true);
   window.addEventListener('pointerdown', () => void (usesTab = false), true);
   keepToTalking(window);
   window.addEventListener('mousedown', ({ button }) => press([mouseBinding(button)], `mouse ${button}`));
   window.addEventListener('mouseup', ({ button }) => release(`mouse ${button}`));
   window.addEventListener('blur', releaseAll);
-  // Menus of the desktop and drags take the keyboard without a word.
+  // The desktop's menus and drag and drop take the keyboard, and no event tells the page that.
   for (const taken of ['contextmenu', 'dragstart', menuOpens])
     window.addEventListener(taken, releaseAll, true);
   window.addEventListener('pagehide', releaseAll);

@@ -12,16 +12,18 @@ export interface ClosedChannel {
 const known = new Map<string, string>();
 const questions = new Map<string, Promise<void>>();
 
-// A tab can be given to another server, which must not learn what is meant for the one before.
+// The key has the server's address: a tab can go to another server, which must not get the passwords for the
+// one before.
 const keyOf = (connectionId: string, channelId: string) =>
   [connectionId, serverById(connectionId)?.address, channelId].join(' ');
 
-// What the user has entered here for a channel. The backend knows the one with which he has joined it.
+// The password that the user has entered in this window for a channel. Only the backend knows the one with
+// which they have joined it.
 export const channelPassword = (connectionId: string, channelId: string): string =>
   known.get(keyOf(connectionId, channelId)) ?? '';
 
-// Asks for the password when the server wants one, and tries again. Null when the user would rather not. `isAwaited`: see
-// `atPress`.
+// Asks the user for the password when the server wants one, and tries again. Returns null if the user
+// cancels. `isAwaited`: see `atPress`.
 export async function withPassword<T>(
   { connectionId, channelId, name }: ClosedChannel,
   act: (password: string) => Promise<T>,
@@ -32,7 +34,7 @@ export async function withPassword<T>(
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
-  const key = keyOf(connectionId, channelId); // a page may have learned only now which server it is
+  const key = keyOf(connectionId, channelId); // the page may have learned the server's address just now
   const question = questions.get(key);
   if (question) {
     await question;

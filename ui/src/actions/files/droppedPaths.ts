@@ -3,11 +3,12 @@ import { onEvent } from '../../backend/backend';
 import { baseName } from './listing';
 
 const patience = 1_000; // milliseconds
-const valid = 5_000; // so that a drop that nobody asked about is not taken for the next one
+// Milliseconds until unused paths are forgotten. Otherwise they might be taken for those of the next drop.
+const valid = 5_000;
 let latest: string[] = [];
 let waiting: (() => void) | null = null;
 
-// Begins to listen; without it there are no paths.
+// Begins to listen for the paths of dropped files. Without it `droppedPaths` finds none.
 export const followDrops = (): (() => void) =>
   onEvent('files:on-dropped', ({ paths }) => {
     latest = paths;
@@ -16,14 +17,14 @@ export const followDrops = (): (() => void) =>
   });
 
 interface Dropped {
-  paths: string[]; // where these files lie; none when nobody says it of all of them
-  origins: string[]; // whatever paths they may have come from
+  paths: string[]; // where the files are on this computer; empty if not all paths are known
+  origins: string[]; // all paths that the files may have come from
 }
 
-// Of the files that were just dropped, all or some of them.
+// Finds the paths of files that were just dropped: `files` are all of these or some.
 export async function droppedPaths(files: File[]): Promise<Dropped> {
   const names = new Set(files.map(({ name }) => name));
-  // The browser has no name for a file whose letters the system's locale cannot tell.
+  // If the system's locale lacks a letter of a file's name, the browser gives the file an empty name.
   const meant = () => latest.filter((path) => names.has(baseName(path)) || names.has(''));
   if (meant().length !== files.length) {
     await new Promise<void>((resolve) => {

@@ -37,7 +37,8 @@ test('what is deleted is what the question was about, whatever folder is open by
   backend.answers['connection:delete-channel-file'] = async ({ path, name }) => {
     deleted.push(`${path} ${name}`);
     await browser.open('/copies');
-    if (name === 'a.txt') throw Object.assign(new Error(), { kind: 'file-missing' }); // has gone already
+    // Somebody else has deleted it.
+    if (name === 'a.txt') throw Object.assign(new Error(), { kind: 'file-missing' });
     if (deleted.length === 2) throw new Error('locked');
     return null;
   };
@@ -45,7 +46,7 @@ test('what is deleted is what the question was about, whatever folder is open by
   browser.askDelete(browser.state.get().entries);
   const remove = dialogs.get().at(-1)!.buttons.at(-1)!.run!;
   await expect(remove('')).rejects.toThrow('locked');
-  // The second try only takes what is left.
+  // The second try deletes only the files that are left.
   await remove('');
   expect(deleted).toEqual(['/plans a.txt', '/plans b.txt', '/plans c.txt', '/plans b.txt']);
 });
@@ -110,7 +111,8 @@ test('what may have been slipped to the user is uploaded only after a question',
   await vi.waitFor(() => expect(uploads()).toHaveLength(1));
   expect(dialogs.get()).toHaveLength(before);
 
-  // Also where a page has put a file of its own beside it, so that nobody knows whose path it is.
+  // The user is asked, too, if a page has added a file of its own to the drop, so that nobody knows whose
+  // path it is.
   for (const names of [['key'], ['key', 'a.png']]) {
     await drop('/proc/self/cwd/key', ...names);
     const question = dialogs.get().at(-1)!;

@@ -12,7 +12,7 @@ import { baseName, inFolder, localNames } from './listing';
 import { transfers } from '../../stores/transfers';
 
 const pause = 500; // milliseconds between two looks at the folder while many files arrive
-const mostBytes = 64_000_000; // of a file that comes through the page
+const mostBytes = 64_000_000; // largest file that the page uploads itself, because it has no path
 
 interface Folder {
   folder: string;
@@ -21,7 +21,7 @@ interface Folder {
   isReading: boolean;
 }
 
-// One folder of a channel at a time, and what can be done in it.
+// Shows one folder of a channel at a time, and does what the user wants with its files.
 export class FileBrowser {
   readonly state = new Store<Folder>({ folder: '/', entries: [], failure: '', isReading: true });
   private asked = 0;
@@ -30,8 +30,9 @@ export class FileBrowser {
     private readonly connectionId: string,
     private readonly channelId: string,
     private readonly channelName: string,
-    private readonly expectServer: () => unknown = () => {}, // fails when its tab has been given to another one
-    private readonly tellFailure: (text: string) => void = () => {}, // where nobody sees the list of transfers
+    private readonly expectServer: () => unknown = () => {}, // throws if the tab has gone to another server
+    // Shows an error where the user does not see the list of transfers.
+    private readonly tellFailure: (text: string) => void = () => {},
   ) {}
 
   read = () => this.open(this.state.get().folder);
@@ -50,7 +51,8 @@ export class FileBrowser {
     }
   }
 
-  // The folder is read again when a file has come into it, from whatever window, and when the server is back.
+  // Reads the folder again when any window has uploaded a file into it, and when the connection to the server
+  // is back.
   follow = (): (() => void) => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const readSoon = () => {
@@ -112,7 +114,8 @@ export class FileBrowser {
 
   askDelete(entries: FileEntry[]): void {
     const [first] = entries;
-    // Each from its own folder: by then the user may look into another one, with files of the same names.
+    // Each file is deleted in its own folder: by then the user may be looking at another one, with files of
+    // the same names.
     const removeAll = oneByOne(
       entries,
       ({ name }) => name,
@@ -148,8 +151,9 @@ export class FileBrowser {
       paths.map((sourcePath) => ({ name: baseName(sourcePath), source: async () => ({ sourcePath }) })),
     );
 
-  // However large they are, the page does not read them. A page of others can pass off any file as a picture that the user
-  // drags: what they may never have seen goes nowhere before they have read where it lies.
+  // Uploads dropped files by their paths, so the page does not have to read them, however large they are. A
+  // web page can pass off any file as a picture that the user drags. So files that the user may never have
+  // seen are uploaded only after they have read where these files are.
   async uploadDropped(files: File[]): Promise<void> {
     const { paths, origins } = await droppedPaths(files);
     const upload = () => (paths.length > 0 ? this.uploadPaths(paths) : this.uploadBytes(files));
@@ -185,19 +189,21 @@ export class FileBrowser {
     const listed = await this.list(folder);
     if (!listed) return;
     const present = new Set(listed.map(({ name }) => name.toLowerCase()));
-    // Two of them may have one name, too: they can come from several folders.
+    // Two of the uploaded files may have the same name, too: they can come from several folders.
     const taken = files.filter(({ name }) => {
       const known = present.size;
       return present.add(name.toLowerCase()).size === known;
     });
     const send = ({ name, source }: (typeof files)[0], isNew: boolean) => {
-      const where = this.in(folder); // the question may have stood open for long
+      const where = this.in(folder); // fails if the tab has gone to another server while the user was asked
       const wish = { direction: 'upload', name, path: inFolder(folder, name) } as const;
       const sent = transfers.carryOut(wish, async () =>
         request('connection:upload-channel-file', { ...where, ...(await source()), isNew }),
       );
       return sent.then((failure) => {
-        const isKnown = ['file-exists', 'stopped'].includes(errorKind(failure)); // the user is asked, or has done it
+        // These errors need no message: the user is asked about the existing file, or has stopped the
+        // transfer.
+        const isKnown = ['file-exists', 'stopped'].includes(errorKind(failure));
         if (failure && !isKnown) this.tellFailure(`${name}: ${errorText(failure)}`);
         return failure;
       });
@@ -238,7 +244,8 @@ export class FileBrowser {
         title: t('files.download'),
         defaultPath: names[0],
       });
-      if (destinationPath) void fetch({ file: first, destinationPath }, false); // the dialog has asked
+      // The dialog has asked already whether to replace a file.
+      if (destinationPath) void fetch({ file: first, destinationPath }, false);
       return;
     }
     const chosen =
@@ -267,12 +274,12 @@ export class FileBrowser {
   }
 }
 
-// Begins at once when nothing is in the way. What waits for its turn may find its place taken by then: the user is asked
-// about it, too.
+// Transfers files, and asks the user first if some of them exist already (`taken`). While a file waits for
+// its turn, another one of its name may appear: then the user is asked about that, too.
 function moveAll<T extends { name: string }>(
   files: T[],
   taken: T[],
-  move: (file: T, isNew: boolean) => Promise<unknown>, // gives the failure
+  move: (file: T, isNew: boolean) => Promise<unknown>, // returns the error, if there is one
   onlyNew: string,
   isUnasked = false,
 ): void {
@@ -305,7 +312,7 @@ function moveAll<T extends { name: string }>(
 
 type Source = { sourcePath: string } | { name: string; data: Uint8Array };
 
-// Into the channel itself, from wherever the files were dropped on it.
+// Uploads files that were dropped on a channel or its chat into the channel's top folder.
 export const dropInto = (server: Server, channelId: string, files: File[]): Promise<void> =>
   new FileBrowser(
     server.id,

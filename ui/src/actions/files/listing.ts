@@ -3,16 +3,16 @@ import type { FileEntry } from '../../backend/files';
 
 const songs = /\.(aac|aiff?|flac|m4a|mka|mkv|mp3|mp4|og[ag]|opus|wav|webm|wma)$/i;
 
-// What a music bot could play, and the folders in which there may be more.
+// Whether a music bot could play this file. Folders count, too, since there may be songs in them.
 export const isPlayable = ({ type, name }: FileEntry): boolean => type === 'directory' || songs.test(name);
 
 export const inFolder = (folder: string, name: string): string => `${folder === '/' ? '' : folder}/${name}`;
 
-// Of a path of this computer.
+// The last part of a path on this computer.
 export const baseName = (path: string): string => path.split(/[\\/]/).filter(Boolean).at(-1) ?? '';
 
-// Names that others have chosen, as names of files here: all different, in no other folder, and none hidden, since a
-// hidden file may be one that the system runs.
+// Turns names that other users have chosen into names for files on this computer: all different, none in
+// another folder, and none hidden, since the system may run a hidden file.
 export function localNames(names: string[]): string[] {
   const taken = new Set<string>();
   for (const name of names) {
