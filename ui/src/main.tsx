@@ -53,8 +53,9 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
-// The window may be seen once what it asked for first has been painted, unless a server takes its time: nothing jumps
-// in front of the user. The program knows that picture by its height: a sign far below makes the page so high.
+// The window is shown when the answers to its first requests are painted, or soon if a server takes its time.
+// So nothing jumps in front of the user. The program recognises that picture by the page's height: an element
+// far below makes the page so high.
 function Drawn() {
   useEffect(() => {
     releaseEvents();
@@ -79,7 +80,7 @@ function render(): void {
   root.render(
     <StrictMode>
       <I18nProvider locale={locale()}>
-        {/* A new route or language starts the page afresh; what must outlive that is kept in the stores. */}
+        {/* A new route or language creates all components anew. What must outlive that is in the stores. */}
         <Guarded key={`${language} ${location.hash}`} around={BrokenWindow}>
           <Window params={parseRoute(location.hash).params} />
         </Guarded>
@@ -98,7 +99,7 @@ async function showRoute(): Promise<void> {
 
 let shownRoute = '';
 let nextRoute = '';
-let isAsking = () => false; // whether what is written may go
+let isAsking = () => false; // whether the user is being asked if their input may be discarded
 
 function showNext(): Promise<void> {
   history.replaceState(null, '', nextRoute);
@@ -106,18 +107,21 @@ function showNext(): Promise<void> {
   return showRoute();
 }
 
-// What was written there is done, and the question with it.
+// The user's input is finished, so the question about it is answered, too: shows the route that waited.
+// Returns whether there was one.
 function showWaiting(): boolean {
   const isWaiting = isAsking();
   if (isWaiting) void showNext();
   return isWaiting;
 }
 
-// A window is used again for the next thing of its kind. What somebody is writing there does not vanish unasked.
+// A window is reused for the next thing of its kind. If the user is writing something there, they are asked
+// first.
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  if (!isAsking()) shownRoute = oldURL; // the second wish comes from a page that was never shown
+  // While the question is open, `oldURL` is a route that was never shown.
+  if (!isAsking()) shownRoute = oldURL;
   history.replaceState(null, '', shownRoute);
   if (isAsking()) return;
   isAsking = openDialog({
@@ -137,7 +141,7 @@ function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
 
 let wantedLanguage = '';
 
-// One after the other, and always the newest: each takes a while to load.
+// Languages are shown one after the other, since each takes a while to load. The newest one always wins.
 let languageShown = Promise.resolve();
 
 function showLanguage(code: string): Promise<void> {
@@ -155,7 +159,8 @@ function showColorScheme(): void {
   keepFillsReadable();
 }
 
-// The main window tells the backend which language holds; the others only ask when nothing is chosen.
+// The main window tells the backend which language the user has chosen. The other windows only ask for the
+// language if the user has chosen none.
 async function startLanguage(): Promise<string> {
   const chosen = settings.get().language;
   if (chosen && window.kq.label !== 'main') return chosen;
@@ -169,13 +174,14 @@ async function startLanguage(): Promise<string> {
 
 const waitingRoute = '#waiting';
 
-// The files of all windows, see vite.config.ts: what the next one needs is there when it opens.
+// Preloads the code of all windows, see vite.config.ts: the next window finds there what it needs.
 function fetchWindows(): void {
   const links = document.getElementById('windows') as HTMLTemplateElement | null;
   if (links) document.head.append(links.content);
 }
 
-// A page that is kept ready for the next window. What it has read may have changed until then, and is read anew.
+// The page is preloaded for the next window. Settings and language may change until that opens, so they are
+// read again then.
 async function waitForWindow(): Promise<void> {
   await startSettings();
   await loadLanguage(await startLanguage());
@@ -191,7 +197,7 @@ async function start(): Promise<void> {
   if (location.hash === waitingRoute) await waitForWindow();
   holdEvents();
   isFirstPicture.set(true);
-  // The code of the main window has something to say as soon as it is there: it waits for the texts.
+  // The main window's code uses texts as soon as it is loaded, so it has to wait for them.
   const isMain = parseRoute(location.hash).name === '';
   const code = isMain ? null : loadRoute();
   const language = Promise.all([
@@ -221,7 +227,7 @@ async function start(): Promise<void> {
   window.addEventListener('hashchange', changeRoute);
   insteadOfClosing(showWaiting);
   Window = await (code ?? loadRoute());
-  // Drawing costs more than waiting for what the program knows, and would be done twice.
+  // Waits shortly for answers that the program has at hand: drawing takes longer, and would be done twice.
   if (!isMain) await answersWithin(40);
   render();
 }

@@ -39,7 +39,8 @@ test('names and figures keep their direction among words from right to left', as
   expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('\u20684.9 MB\u2069 از \u20687\u2069');
   await loadLanguage('en');
   expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('4.9 MB of 7');
-  // A sign that begins a word of another script moves to its end, unless a mark (U+200E) stands before it.
+  // In right-to-left text a sign before a Latin word moves to the word's end, unless a mark (U+200E) stands
+  // before the sign.
   for (const [key, text] of Object.entries(locales['../../locales/fa.json']!))
     expect(text, key).not.toMatch(/(^|[\s«(])[-.^~$@#+/][a-z\d]/i);
 });
@@ -65,13 +66,14 @@ test('a ban that a server counts in seconds ends in days', async () => {
     'ban expires in 4 minutes',
   ]);
   expect(said(30)).toBe('ban expires in 30 seconds');
-  const endless = `ban expires in ${'9'.repeat(400)} seconds`; // which no calendar has, and no format takes
+  // No calendar has that time, and no format accepts it.
+  const endless = `ban expires in ${'9'.repeat(400)} seconds`;
   expect(say(endless)).toBe(endless);
   await loadLanguage('de');
   expect(said(7100)).toBe('der Bann endet in 2 Stunden');
 });
 
-// A key is written where the failure is, in C++, where no compiler knows the texts.
+// The C++ code writes the keys of failures where they happen, and its compiler does not know the texts.
 test('every failure of the backend has a text, and every text a failure', () => {
   const files = execFileSync('grep', ['-rhoE', '(starts_with.)?"(failure|refusal)\\.[A-Za-z]+"', '../src'], {
     encoding: 'utf8',
@@ -80,7 +82,7 @@ test('every failure of the backend has a text, and every text a failure', () => 
     files
       .trim()
       .split('\n')
-      .filter((key) => key.startsWith('"')) // not the beginning of several
+      .filter((key) => key.startsWith('"')) // not the beginning of several keys
       .map((key) => key.slice(1, -1)),
   );
   const known = Object.keys(de).filter((key) => /^(failure|refusal)\./.test(key));

@@ -1,13 +1,14 @@
-// Texts are kept beside the frontend, one file a language, because the backend reads the same ones.
+// The texts are in `locales/`, one file for each language, because the backend reads the same ones.
 type Table = Partial<Record<string, string>>;
 export type TextKey = keyof typeof import('../../locales/de.json');
-// What the backend says: a text as it is, or one of ours, whose values may be such words again.
+// What the backend says: a finished text, or the key of one of our texts. Its values may be such messages,
+// too.
 export type Words = string | { key: TextKey; values: Record<string, Words> };
 
 const files = import.meta.glob<Table>('../../locales/*.json', { import: 'default' });
 const load = (language: string): Promise<Table> =>
   files[`../../locales/${language}.json`]?.() ?? Promise.resolve({});
-// Failures whose words others rely on, who call the program: people read these in their place.
+// Other programs rely on the wording of some error messages. Users read these texts instead.
 const plain = import.meta.glob<Table>('../../locales/plain/*.json', { import: 'default' });
 
 const names: Record<string, string> = {
@@ -47,17 +48,17 @@ export function currentLanguage(): string {
   return language;
 }
 
-// Persian numbers take the digits that the versions, addresses and counts beside them have. Portuguese alone
-// would be that of Brazil.
+// Persian numbers get the same digits as the versions, addresses and counts beside them. "pt" alone would be
+// Brazilian Portuguese.
 const locales: Record<string, string> = { en: englishHere(), fa: 'fa-u-nu-latn', pt: 'pt-PT' };
 
-// English is read in many countries, each with a way of its own to write dates: that of the system holds.
+// Countries where people read English write dates in different ways, so the system's country counts.
 function englishHere(): string {
   const country = new Intl.Locale(globalThis.navigator?.language || 'en').region;
   return `en-${country ?? 'GB'}`;
 }
 
-// For dates and numbers.
+// The locale for dates and numbers.
 export function locale(): string {
   return locales[language] ?? language;
 }
@@ -66,7 +67,7 @@ export function fillPlaceholders(text: string, values: Record<string, string | n
   return text.replace(/\{([\p{L}\p{N}_]+)\}/gu, (whole, name: string) => String(values[name] ?? whole));
 }
 
-// Names, addresses and figures run in their own direction among words from right to left.
+// Names, addresses and numbers keep their own direction inside right-to-left text.
 export const isolated = (value: string | number): string =>
   isRightToLeft ? `\u2068${value}\u2069` : String(value);
 
@@ -83,7 +84,8 @@ export const say = (words: Words): string =>
 
 const spans = { day: 86_400, hour: 3600, minute: 60 };
 
-// Servers say in English that a "ban expires in 86388 seconds". Nobody counts those.
+// Servers say in English that a "ban expires in 86388 seconds". Users read days, hours or minutes instead, in
+// their own language.
 const endOfBan = (text: string): string =>
   text
     .replace(/\bban expires at minute (\d{1,12})\b/, (_, minute: string) =>
@@ -124,15 +126,16 @@ const dateStyles = {
   date: { dateStyle: 'long' },
   everything: { dateStyle: 'long', timeStyle: 'medium' },
 } as const;
-// Making a format takes far longer than using it, and memory that the browser is slow to give back.
+// Creating a format takes far longer than using it, and memory that the browser is slow to free. So formats
+// are kept.
 const dateFormats: Record<string, Intl.DateTimeFormat> = {};
 
-// Servers can name moments that no calendar has.
+// Servers can send times that are outside of any calendar.
 export const isMoment = (at: number): boolean => Math.abs(at) <= 8.64e15;
 
 export function formatDate(at: number, style: keyof typeof dateStyles): string {
   if (!isMoment(at)) return '–';
-  const zone = new Date().getTimezoneOffset(); // a format keeps that of the place where it was made
+  const zone = new Date().getTimezoneOffset(); // a format keeps the time zone in which it was created
   return (dateFormats[`${language} ${style} ${zone}`] ??= new Intl.DateTimeFormat(
     locale(),
     dateStyles[style],
@@ -146,10 +149,10 @@ export function formatShortDate(at: number): string {
   return formatDate(at, date.getFullYear() === now.getFullYear() ? 'dayAndTime' : 'moment');
 }
 
-// Control characters, and what turns the letters around it.
+// Control characters, and characters that change the direction of the text around them.
 export const turning = /[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu;
 
-// A name must not seem to end otherwise than it does.
+// A name without control characters: with them it could seem to have another ending than it has.
 export const plainName = (name: string): string => name.replace(turning, '');
 
 const numberFormats: Record<string, Intl.NumberFormat> = {};
@@ -162,11 +165,12 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions): 
   return isolated(format.format(value));
 }
 
-// Below 0 is what nobody has told.
+// A negative value is unknown.
 export const percent = (value: number): string =>
   value < 0 ? '–' : formatNumber(value / 100, { style: 'percent', maximumFractionDigits: 1 });
 
-// "Room 2" comes before "Room 10". Made once for each language: that takes as long as many comparisons.
+// Sorts "Room 2" before "Room 10". Created once for each language, since that takes as long as many
+// comparisons.
 const alphabetHere = () => new Intl.Collator(locale(), { numeric: true, sensitivity: 'base' });
 let alphabet = alphabetHere();
 export const compareNames = (a: string, b: string): number => alphabet.compare(a, b);

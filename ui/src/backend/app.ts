@@ -1,6 +1,6 @@
 import type { Words } from '../texts';
 
-// Outside services.
+// Outside services that a build may support.
 export type Service = 'forum' | 'serverList' | 'updates' | 'catalog' | 'reports' | 'nicknames' | 'videos';
 
 export interface ConnectLink {
@@ -13,7 +13,7 @@ export interface ConnectLink {
   raw: string;
 }
 
-// The pages keep their own settings beside these.
+// Which parts of the main window are shown. The backend stores the pages' own settings together with these.
 export interface ViewPreferences {
   showToolbar: boolean;
   showServerTabs: boolean;
@@ -31,9 +31,9 @@ export interface ContextMenuItem {
   label?: string;
   enabled?: boolean;
   checked?: boolean;
-  // Its picture: the first that it has of these.
+  // The icon of the line: the first of these that is set.
   iconDataUrl?: string;
-  iconId?: number; // of the server's icons
+  iconId?: number; // id of an icon on the server
   serverUniqueId?: string;
   icon?: string; // a name in sprite.svg
   submenu?: ContextMenuItem[];
@@ -64,7 +64,7 @@ export interface AboutInfo {
   packages?: Record<string, string[]>;
 }
 
-// What a theme gives to menus and dialogs of the system, "#rrggbb".
+// The colours that a theme gives to the desktop's menus and dialogs, as "#rrggbb".
 export interface NativeColors {
   background: string;
   menu: string;
@@ -78,34 +78,34 @@ declare module './channels' {
   interface Requests {
     'context-menu:show': [{ items: ContextMenuItem[]; x: number; y: number }, string | null];
     'app:confirm-quit': [{ quit?: boolean; tray?: boolean }, null];
-    'app:hold-quit': [{ on: boolean }, null]; // something would be lost with this page
+    'app:hold-quit': [{ on: boolean }, null]; // `on`: the user would lose something with this page
     'app:get-autostart': [null, Autostart | null];
     'app:set-autostart': [{ enabled?: boolean; startHidden?: boolean }, Autostart];
     'app:get-pending-connect-url': [null, ConnectLink | null];
-    'app:read-connect-link': [{ text: string }, ConnectLink | null]; // null = it is none
+    'app:read-connect-link': [{ text: string }, ConnectLink | null]; // null = the text is no link
     'app:sync-application-language': [{ language?: string }, { ok: boolean; language: string }];
     'app:get-changelog': [string, string];
     'app:get-about-info': [null, AboutInfo];
-    'app:list-services': [null, Service[]]; // that have an address
+    'app:list-services': [null, Service[]]; // only those that have an address
     'app:show-save-dialog': [{ title?: string; defaultPath?: string }, string];
-    // One path, or null; several are a list.
+    // Returns a path, or with `multiSelections` a list of paths. null = the user has cancelled.
     'app:show-open-dialog': [
       { title?: string; filters?: FileFilter[]; multiSelections?: boolean },
       string | string[] | null,
     ];
-    // `taken`: those of the names that are there already. Null when none was chosen.
+    // `taken`: those of the `names` that exist in the folder already. null = the user has chosen no folder.
     'app:choose-folder': [{ title?: string; names: string[] }, { folder: string; taken: string[] } | null];
     'app:write-binary-file': [{ path: string; data: Uint8Array }, null];
     'app:set-color-scheme': [{ scheme: 'dark' | 'light'; colors?: NativeColors }, null];
     'app:set-plain-question': [{ isOpen: boolean; takesPassword: boolean }, null];
     'app:log-renderer-error': [{ window: string; kind: string; message: string; stack: string }, null];
     'app:get-view-preferences': [null, ViewPreferences];
-    'app:patch-view-preferences': [object, ViewPreferences]; // the members that change
+    'app:patch-view-preferences': [object, ViewPreferences]; // only the members that change
     'app:focus-main-window': [null, null];
-    'app:call-to-main-window': [null, null]; // the user is busy elsewhere
+    'app:call-to-main-window': [null, null]; // does not take the focus: the user is busy elsewhere
     'app:resize-current-window': [{ width?: number; height?: number; keepsTop?: boolean }, Ok];
     'app:flash-frame': [null, null];
-    'app:shows-attention': [null, boolean]; // whether the user sees it flash
+    'app:shows-attention': [null, boolean]; // whether the user can see that `app:flash-frame` flashes
     'app:sync-talk-glow-color': [{ color: string }, { ok: boolean; color: string }];
     'app:open-settings-window': [{ page?: string }, Ok];
     'app:open-profiles-window': [null, Ok];
@@ -124,7 +124,7 @@ declare module './channels' {
     ];
     'app:open-url-preview': [{ url: string }, Ok];
     'app:open-external': [string, null];
-    'app:copy-text': [string, null]; // it is in the clipboard then, even if the page closes next
+    'app:copy-text': [string, null]; // answers once the text is in the clipboard, so the page may close then
     'app:open-channel-tree-window': [null, Ok];
     'app:close-channel-tree-window': [null, Ok];
     'app:get-channel-tree-popout-state': [null, { open: boolean }];

@@ -6,16 +6,18 @@ export interface EventRecord {
   args: unknown[];
 }
 
-// The page's door to the backend, put there by the program before any script of ours runs.
+// The page's connection to the backend. The program adds it to the page before any script of ours runs.
 export interface Door {
-  label: string; // of its window, once `named` is settled: a page may wait for one
-  named: Promise<string>; // with the route that the window opened for
-  hasGraphicsCard?: boolean; // without one, each picture of a movement costs as much as drawing the window
+  label: string; // name of the window; a preloaded page gets it when `named` is settled
+  named: Promise<string>; // resolves with the route that the window was opened for
+  hasGraphicsCard?: boolean; // without it, each frame of an animation costs as much as drawing the window
   popouts: string; // the address of an empty window that the page may draw into
-  readOut?(text: string): void; // while a screen reader runs: it says what happens beside what the user is doing
-  lastAccent(): Promise<string>; // of the keys that wait for a letter the one that was let go last; '' = none
-  drawn(): void; // the window may be seen
-  closeBy(close: (() => void) | null): void; // what the desktop does instead of closing the window; null = it closes it
+  readOut?(text: string): void; // only while a screen reader runs: speaks what happens elsewhere on the page
+  lastAccent(): Promise<string>; // the accent key (dead key) that was released last; '' = none
+  drawn(): void; // tells that the page is drawn, so that its window may be shown
+  // When the desktop wants to close the window, it calls this function instead. null = the window just
+  // closes.
+  closeBy(close: (() => void) | null): void;
   ipc(channel: string, payload: unknown): Promise<unknown>;
   on(listener: (event: EventRecord) => void): () => void;
   shell(command: string, args: unknown): Promise<unknown>;
@@ -27,10 +29,10 @@ declare global {
   }
 }
 
-// What a request of the backend fails with. Pages that act on a reason ask for its kind.
+// The error with which a request to the backend fails. Pages that act on a certain reason compare its `kind`.
 export interface Failure extends Error {
-  words: Words; // for people; the message says the same in German
-  kind: string; // as the backend names it: 'password'; '' = there are only words
+  words: Words; // for users; `message` says the same in German
+  kind: string; // the backend's name for the reason, like 'password'; '' = there are only `words`
 }
 
 type Payload<C extends keyof Requests> = Requests[C][0] extends null ? [] : [payload: Requests[C][0]];
@@ -57,28 +59,30 @@ function takeAhead(key: string): Promise<unknown> | undefined {
   return answer;
 }
 
-// What a window shows first, asked while its code is still on the way: who asks the same soon after gets this answer.
+// Sends a window's first request while the code of the window is still loading. If the same request follows
+// soon, it gets this answer.
 export function askAhead<C extends keyof Requests>(channel: C, ...payload: Payload<C>): void {
   const key = keyOf(channel, payload[0]);
   const answer = request(channel, ...payload);
-  answer.catch(() => {}); // whoever takes it hears of that
+  answer.catch(() => {}); // the caller who takes the answer gets the error, too
   ahead.set(key, answer);
   setTimeout(() => ahead.delete(key), 1000);
 }
 
 const unanswered = new Set<Promise<unknown>>();
 
-// For all that has been asked until now.
+// Settles when all requests that were sent until now are answered.
 export const answers = (): Promise<unknown> => Promise.allSettled(unanswered);
 
-// The same, and for what the answers lead to, but no longer than so many milliseconds.
+// Waits until all requests are answered, also those that follow from the answers, but for `patience` ms at
+// most.
 export async function answersWithin(patience: number): Promise<void> {
   let isOver = false;
   const end = new Promise<void>((over) => setTimeout(over, patience)).then(() => void (isOver = true));
   while (unanswered.size > 0 && !isOver) await Promise.race([answers(), end]);
 }
 
-// For work whose failure the user need not hear of; the log still gets to know.
+// For work whose failure the user does not have to know about. It is only logged.
 export function quietly(work: Promise<unknown>): void {
   work.catch((error: unknown) => console.warn(errorText(error)));
 }
@@ -94,7 +98,7 @@ let held: EventRecord[] | null = null;
 const tell = ({ channel, args }: EventRecord) =>
   listeners.get(channel)?.forEach((each) => each(args[0] as never));
 
-// What happens while a window is made waits until all of it listens: servers may be connected before there is a page.
+// Holds back events until all parts of a new window listen: servers may be connected before there is a page.
 export function holdEvents(): void {
   held = [];
 }
@@ -129,7 +133,7 @@ export function errorWords(error: unknown): Words {
 
 export const errorText = (error: unknown): string => say(errorWords(error));
 
-// What changes something on a server: without its answer nobody knows whether it has.
+// Whether nobody knows if a request has changed something on the server, because the answer is missing.
 export const isOutcomeUnknown = (error: unknown): boolean =>
   ['silence', 'unanswered'].includes(errorKind(error));
 

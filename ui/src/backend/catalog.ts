@@ -14,8 +14,8 @@ interface Download {
   downloadUrl: string;
 }
 
-// Fails with the kind 'plugin-replaces' when another plugin than this one, by its id, would have to make way. The new one
-// waits for the answer to that question.
+// If installing would replace another plugin than the one with the id `replaces`, it fails with the kind
+// 'plugin-replaces'. The new plugin waits until `plugins:install-asked` has the user's answer.
 interface Replacing {
   replaces: string; // '' = none
 }
@@ -26,7 +26,8 @@ declare module './channels' {
     'soundpack:download': [Download & { name: string; imageUrl?: string }, { id: string }];
     'plugins:install': [{ path: string } & Replacing, unknown]; // a folder or a ZIP archive
     'plugins:install-from-url': [Download & Replacing, unknown];
-    'plugins:install-asked': [{ question: string } & Partial<Replacing>, unknown]; // without `replaces`: do not
+    // The user's answer. Without `replaces` the plugin is not installed.
+    'plugins:install-asked': [{ question: string } & Partial<Replacing>, unknown];
     'plugins:has-update': [Download, boolean]; // whether there is another archive than the installed one
     'theme:download': [Download & { name: string }, Theme];
   }
@@ -35,6 +36,6 @@ declare module './channels' {
   }
 }
 
-// The program names its schemes as hosts; the browser knows them as schemes.
+// The backend writes the program's own URL schemes as host names, but the browser only knows them as schemes.
 export const programAddress = (url: string) =>
   url.replace(/^http:\/\/(fnm-[a-z-]+)\.localhost\//, '$1://localhost/');

@@ -1,10 +1,11 @@
-// What pages and backend say to each other. Each family of channels has a file of its own, beside this one or in its
-// feature's folder: it adds its requests and events to these two and has the shapes that travel with them.
+// The requests and events between pages and backend. Each subject has a file of its own, beside this one or
+// in its feature's folder. That file adds its requests and events to the two interfaces below, and has the
+// types of their data.
 
-// Channel, payload, reply. A channel without payload has `null` there.
+// For each request: its payload and its reply. The payload is `null` if the request has none.
 export interface Requests {}
 
-// The one value of each event. Every window gets all of them.
+// For each event: its value. Every window receives all events.
 export interface Events {}
 
 export type Ok = { ok: boolean };

@@ -5,7 +5,7 @@ export interface ChatMessage {
   channelId: string;
   timestamp: number;
   author: string;
-  authorMark?: string; // tells him from others whose names look the same
+  authorMark?: string; // tells the author from others whose names look the same
   text: string;
   connectionId: string;
   authorUid?: string;
@@ -25,10 +25,11 @@ export interface LinkPreview {
 declare module './channels' {
   interface Requests {
     'chat:send-message': [OnServer<{ channelId: string; text: string }>, null];
-    'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]]; // with the server's, once it is connected
-    'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // the server keeps its own
+    // Once connected, this includes the messages that the server has kept.
+    'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]];
+    'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // the server keeps its copies
     'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // private ones
-    'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null]; // in memory only
+    'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null]; // kept in memory only
     'chat:keep-losses': [{ connectionId: string } & Omit<Losses, 'files'>, null];
     'chat:get-drafts': [OnServer, Record<string, string>];
     'chat:delete-channel-message': [

@@ -1,7 +1,8 @@
 import { send } from './backend';
 
-// What there is to lose when the desktop closes the window, by a key or in its panel. While there is something it
-// leaves that to the page, and the program does not end unasked.
+// Reasons why the user would lose something if the window closed. While there are any, the page decides what
+// happens when the desktop closes the window (by a key or in its panel), and the program does not end without
+// asking the user.
 const reasons = new Set<object>();
 let close: (() => void) | null = null;
 const tell = () => window.kq.closeBy(reasons.size > 0 ? close : null);
@@ -10,7 +11,7 @@ function tellReasons(): void {
   send('app:hold-quit', { on: reasons.size > 0 });
 }
 
-// Until the function is called that this returns.
+// Keeps the window from closing unasked, until the returned function is called.
 export function holdWindow(): () => void {
   const reason = {};
   reasons.add(reason);
@@ -20,7 +21,7 @@ export function holdWindow(): () => void {
   };
 }
 
-// How the page then closes its window.
+// Sets what happens when the desktop closes a window that is held: `asking` asks the user.
 export function closeHeldBy(asking: () => void): () => void {
   close = asking;
   tell();

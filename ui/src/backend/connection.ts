@@ -5,7 +5,7 @@ import type { ServerNode, TreePatch } from './tree';
 import type { Microphone } from './voice';
 
 export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'error';
-// Nobody tries any more.
+// Whether the program no longer tries to connect.
 export const hasEnded = (state?: ConnectionState): boolean => state === 'disconnected' || state === 'error';
 
 export interface ConnectionSummary {
@@ -13,7 +13,7 @@ export interface ConnectionSummary {
   label: string;
   address: string;
   state: ConnectionState;
-  wasThere: boolean; // a login has succeeded: there is something to see of the server
+  wasThere: boolean; // a login has succeeded, so there is something to show of the server
   away: boolean;
   awayMessage: string;
 }
@@ -21,7 +21,7 @@ export interface ConnectionSummary {
 export interface ConnectionsSnapshot {
   activeConnectionId: string | null;
   connections: ConnectionSummary[];
-  microphone: Microphone; // with this tab in front
+  microphone: Microphone; // its state while this tab is in front
 }
 
 export interface ServerInfo {
@@ -35,7 +35,7 @@ export interface ServerInfo {
   currentClients: number;
   maxClients: number;
   channelCount: number;
-  hasAllChannels: boolean; // the tree has no room for more
+  hasAllChannels: boolean; // false = the tree has no room for the other channels
   bannerUrl: string | null;
   bannerMode: number;
   bannerLinkUrl: string | null;
@@ -45,15 +45,15 @@ export interface ServerInfo {
   hostButtonTooltip: string | null;
   welcomeMessage: string | null;
   hostMessage: string | null;
-  hostMessageMode: 0 | 1 | 2 | 3; // none, shown, to be confirmed, the same before the server turns us away
+  hostMessageMode: 0 | 1 | 2 | 3; // 0 none, 1 shown, 2 to be confirmed, 3 also disconnects the user
   iconId: number;
   uniqueId: string | null;
 }
 
 export interface ConnectPayload {
   address: string;
-  identityId?: string; // becomes the active one
-  keepsActiveIdentity?: boolean; // it does not: a favourite says it for its server alone
+  identityId?: string; // becomes the active identity
+  keepsActiveIdentity?: boolean; // for favourites: `identityId` counts for this server alone
   nickname?: string;
   password?: string;
   defaultChannel?: string;
@@ -62,7 +62,7 @@ export interface ConnectPayload {
   label?: string;
   useForumIdentity?: boolean; // the server learns who the user is on the forum
   newTab?: boolean;
-  reconnect?: string; // id of a lost connection: what is left out here is as it was there
+  reconnect?: string; // id of a lost connection, which had the values that are left out here
   serverKey?: string; // the new key of a server, which the user has agreed to
 }
 
@@ -70,9 +70,9 @@ export interface EventLogEntry {
   id: string;
   timestamp: number;
   text: string;
-  words?: Words; // says the same, where something has failed
+  words?: Words; // for errors: the same text, for translation
   level: 'info' | 'warn' | 'error' | 'system';
-  isPlain?: boolean; // nothing in it is a link
+  isPlain?: boolean; // nothing in the text may become a link
   connectionId: string;
 }
 
@@ -86,7 +86,7 @@ export interface DisconnectNotice {
   connectionId: string;
 }
 
-// Whoever answers at the address of a known server has another key than it had.
+// The address of a server that the user knows now answers with another key.
 export interface ServerKeyChange {
   connectionId: string;
   address: string;
@@ -95,13 +95,14 @@ export interface ServerKeyChange {
   fingerprint: string;
 }
 
-// How it went with a favourite that connects at the start.
+// Whether connecting to a favourite at the start has worked.
 export interface FavoriteTried {
   favorite: Bookmark;
   failure: Pick<Failure, 'kind' | 'words'> | null;
 }
 
-// Numbers are given out again, so what is meant against one person names him too: it fails if it is somebody else.
+// The server reuses client numbers. So a request against a person has their unique id, too, and fails if the
+// number belongs to somebody else by now.
 export interface WhoExactly {
   clientId: number;
   uniqueId: string | null;
@@ -110,7 +111,7 @@ export interface WhoExactly {
 export interface ChannelForm {
   name?: string;
   topic?: string;
-  description?: string | null; // null = it could not be read, so it stays
+  description?: string | null; // null = it could not be read, so it does not change
   phoneticName?: string;
   iconId?: number;
   neededTalkPower?: number;
@@ -119,18 +120,18 @@ export interface ChannelForm {
   deleteDelay?: number;
   password?: string;
   channelType?: 'permanent' | 'semi-permanent' | 'temporary';
-  isDefault?: boolean; // it ends only when another channel becomes it
+  isDefault?: boolean; // a channel only stops being the default when another one becomes it
   orderAfterChannelId?: string;
   encrypted?: boolean;
   maxClients?: number | 'unlimited';
   maxFamilyClients?: number | 'inherited' | 'unlimited';
 }
 
-// What goes when a server is left.
+// What the user loses when they leave a server.
 export interface Losses {
   unread: number; // private messages
-  hasDraft: boolean; // a message was begun
-  files: number; // on their way
+  hasDraft: boolean; // the user has begun to write a message
+  files: number; // number of files on their way
 }
 
 declare module './channels' {
@@ -140,12 +141,12 @@ declare module './channels' {
     'connection:get-tree': [OnServer, ServerNode[]];
     'connection:get-server-info': [OnServer, ServerInfo | null];
     'connection:connect': [ConnectPayload, string];
-    'connection:connect-favorites': [null, null]; // those that connect at the start
+    'connection:connect-favorites': [null, null]; // the favourites that connect at the start
     'connection:get-login': [
       { connectionId: string },
       (Omit<Bookmark, 'id' | 'label'> & { cameAs?: string; privilegeKey?: string }) | null,
     ];
-    'connection:get-losses': [{ connectionId?: string }, Losses]; // without an id those of all
+    'connection:get-losses': [{ connectionId?: string }, Losses]; // without an id: of all connections
     'connection:disconnect': [OnServer, string];
     'connection:disconnect-all': [null, string];
     'connection:get-quit-message': [null, string];
@@ -174,13 +175,14 @@ declare module './channels' {
       whispering: boolean;
     };
     'connection:on-event-log': EventLogEntry;
-    'connection:on-disconnect-wanted': { connectionId: string }; // something would be lost
+    'connection:on-disconnect-wanted': { connectionId: string }; // the user would lose something: ask them
     'connection:on-disconnect-notice': DisconnectNotice;
-    'connection:on-moved': { connectionId: string; message: string }; // the user, by somebody else
-    'connection:on-channel-wished': { connectionId: string; channel: string }; // at the first login
-    'connection:on-place-lost': { connectionId: string }; // after a lost line he is in another channel
+    'connection:on-moved': { connectionId: string; message: string }; // somebody else has moved the user
+    // After the first login: the channel that the user wanted to enter when they connected.
+    'connection:on-channel-wished': { connectionId: string; channel: string };
+    'connection:on-place-lost': { connectionId: string }; // reconnected, but in another channel
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
-    'connection:on-favorites-held': null; // the program ended soon after they had connected
+    'connection:on-favorites-held': null; // not connected: last time, the program ended soon after that
   }
 }

@@ -18,15 +18,17 @@ export interface TransferProgress {
   bytesTransferred: number;
   totalBytes: number;
   percent: number;
-  status: 'waiting' | 'running' | 'finished' | 'error' | 'taken'; // taken: its place is, and the user is asked
+  // 'taken': a file of this name exists by now, so the user is asked.
+  status: 'waiting' | 'running' | 'finished' | 'error' | 'taken';
   words?: Words; // why it failed
-  kind?: string; // 'stopped': the user has done it
+  kind?: string; // 'stopped' = by the user
 }
 
 // Where files lie: a folder of a channel, which may have a password.
 type InFolder<T = object> = OnServer<{ channelId: string; path?: string; password?: string } & T>;
 
-// Nothing of that name was there. It fails with the kind 'file-exists' when that has changed until its turn comes.
+// `isNew`: there was no file of this name. If there is one when the transfer's turn comes, the request fails
+// with the kind 'file-exists'.
 interface OfNewFile {
   isNew?: boolean;
 }
@@ -37,29 +39,32 @@ declare module './channels' {
     'connection:create-channel-folder': [InFolder<{ name: string }>, null];
     'connection:delete-channel-file': [InFolder<{ name: string }>, null];
     'connection:rename-channel-file': [InFolder<{ name: string; newName: string }>, null];
-    // These two answer when the file has arrived.
+    // The next two requests are answered when the file has arrived.
     'connection:upload-channel-file': [
       InFolder<({ sourcePath: string } | { name: string; data: Uint8Array }) & OfNewFile>,
       null,
     ];
     'connection:download-channel-file': [
-      InFolder<{ name: string; destinationPath: string; size: number } & OfNewFile>, // as it was listed
+      // `size` as it was listed
+      InFolder<{ name: string; destinationPath: string; size: number } & OfNewFile>,
       null,
     ];
     'connection:stop-file-transfer': [{ id: number }, null];
-    // Those in a hidden folder or in one of the system, and where they lie once all links are followed.
+    // Returns the files that are in a hidden folder or in one of the system, and where they are once all
+    // symlinks are followed.
     'files:list-out-of-sight': [{ paths: string[] }, { path: string; place: string }[]];
     'app:open-channel-files-window': [
-      // With a music bot the window is there to choose songs for it.
+      // `pickAudioForBotId`: the window is for choosing songs for this music bot.
       OnServer<{ channelId: string; channelName: string; pickAudioForBotId?: string }>,
       Ok,
     ];
   }
   interface Events {
-    // Until the server has granted it.
+    // Before the server has accepted the transfer.
     'connection:on-file-transfer-waiting': TransferProgress;
     'connection:on-file-transfer-progress': TransferProgress;
-    // Only for the window on which files from the desktop were dropped, about when its page gets the `drop`.
+    // Only sent to the window on which the user has dropped files from the desktop, at about the same time as
+    // its page gets the `drop` event.
     'files:on-dropped': { paths: string[] };
   }
 }

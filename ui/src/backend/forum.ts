@@ -11,22 +11,22 @@ export interface ForumUser {
   userId: number;
   isStaff: boolean;
   isPremium: boolean;
-  badges: Badge[]; // that others see, the permanent ones first
+  badges: Badge[]; // those that other users see, the permanent ones first
   email?: string;
   avatarUrl?: string;
 }
 
 export interface Badges {
-  badges: Badge[]; // as above
+  badges: Badge[]; // as in `ForumUser`
   owned: Badge[];
-  permanentBadges: Badge[]; // cannot be put away
-  equipMax: number; // so many can be chosen beside those
-  redeemed?: Badge; // that a code has just brought
+  permanentBadges: Badge[]; // the user cannot hide these
+  equipMax: number; // how many other badges the user can choose to show
+  redeemed?: Badge; // the badge that the user has just got for a code
 }
 
 export interface Forum {
-  address: string; // '' = none is set up
-  canProve: boolean; // servers would believe who the user is there
+  address: string; // '' = no forum is set up
+  canProve: boolean; // the user can prove their forum account to servers
 }
 
 declare module './channels' {

@@ -1,4 +1,4 @@
-// What became of an icon or an avatar that was asked for. 'empty': there is none, or nobody to ask right now.
+// The answer to a request for an icon or an avatar. 'empty': there is none, or no server to ask right now.
 export interface Resolved {
   status: 'loaded' | 'empty' | 'error';
   url?: string; // the picture itself, as a data URL

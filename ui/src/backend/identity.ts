@@ -12,7 +12,8 @@ export interface ImportCounts {
   skipped: number;
 }
 
-// Files of the user's that were damaged at the start, with the number of entries that could still be read.
+// The user's files that were damaged when the program started, and how many entries could still be read from
+// each.
 export interface DamagedFiles {
   folder: string;
   files: { name: string; rescued: number }[];

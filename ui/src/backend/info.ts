@@ -3,8 +3,8 @@ import type { ChannelForm } from './connection';
 // The settings of a server, under their names in the protocol.
 export interface ServerForm {
   virtualserver_name: string;
-  virtualserver_password: string | null; // never told; a text sets a new one, null takes it away
-  virtualserver_flag_password: boolean; // there is one
+  virtualserver_password: string | null; // the page never gets it; a text sets a new one, null removes it
+  virtualserver_flag_password: boolean; // the server has a password
   virtualserver_unique_identifier: string;
   virtualserver_welcomemessage: string;
   virtualserver_hostmessage: string;
@@ -73,7 +73,7 @@ export interface ServerConnectionInfo extends TrafficCounters {
   filetransferBytesSent: number;
 }
 
-// -1 = nobody has told.
+// -1 = unknown.
 export interface Traffic extends TrafficCounters {
   packetLossTotalPercent: number;
   packetLossIncomingPercent: number;
@@ -126,7 +126,8 @@ export interface NeededPowers {
   directoryCreate: number;
 }
 
-// What a form of an existing channel begins with. To save, send what the user has changed and nothing else.
+// The values with which a form for an existing channel begins. To save the form, send only what the user has
+// changed.
 export interface ChannelDetails extends Required<Omit<ChannelForm, 'isDefault' | 'password'>> {
   channelId: string;
   passwordSet: boolean;
@@ -168,7 +169,7 @@ export interface UserInfo {
 
 declare module './channels' {
   interface Requests {
-    // Events tell how this node changes, until the next login.
+    // From then on events tell how this node changes, until the next login.
     'connection:select-node': [OnServer<{ nodeId: string }>, string];
 
     'connection:get-editable-server-properties': [OnServer, ServerForm | null];

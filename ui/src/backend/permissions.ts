@@ -9,10 +9,10 @@ export interface Group {
   iconId: number;
   sortId: number;
   savedb: boolean;
-  nameMode: number; // whether the tree shows its name: 0 = no, 1 = before, 2 = behind that of its members
+  nameMode: number; // the group's name in the tree: 0 = hidden, 1 = before its members' names, 2 = after them
 }
 
-// Whose values they are.
+// Who or what has the permission values.
 export type Subject =
   | { kind: 'server-group' | 'channel-group'; groupId: number }
   | { kind: 'channel'; channelId: number }
@@ -24,8 +24,8 @@ export interface PermissionValue {
   value: number;
   negated: boolean;
   skip: boolean;
-  granted?: number; // the power that it takes to change it
-  isSet?: true; // beside a grant: the 0 is a value, and no sign that there is none
+  granted?: number; // the power that somebody needs to change this permission
+  isSet?: true; // only with `granted`: the value 0 is really set, and does not mean that there is none
 }
 
 export interface PermissionInfo {
@@ -62,7 +62,7 @@ export interface PermissionSource {
   value: number | null;
   negated: boolean;
   skip: boolean;
-  granted: boolean; // it is the power to give the permission to others
+  granted: boolean; // `value` is the power to give the permission to others
 }
 
 declare module './channels' {
@@ -125,13 +125,13 @@ declare module './channels' {
       Ok,
     ];
     'app:open-server-group-assignment-window': [
-      // Of several people their numbers stand one after another: '4,17'.
+      // For several people `clientId` has all their numbers: '4,17'.
       OnServer<{ clientId: string; clientDatabaseId?: number; nickname: string; isSelf?: boolean }>,
       Ok,
     ];
   }
   interface Events {
-    // One for each permission that the server reports: hundreds with a login.
+    // One event for each permission that the server reports, so there are hundreds after a login.
     'permissions:on-own-changed': { connectionId: string };
     'permissions:on-groups-changed': {
       connectionId: string;

@@ -5,7 +5,7 @@ export interface Theme {
   version?: string;
   colorScheme?: 'light' | 'dark';
   catalogId?: string;
-  mistake?: string; // why its description cannot be read
+  mistake?: string; // why the theme's description cannot be read
 }
 
 export interface ActiveTheme {

@@ -20,8 +20,8 @@ export type ChannelFlag =
   | 'password'
   | 'moderated'
   | 'full'
-  | 'unseen' // not subscribed: nobody tells who is there
-  | 'default'; // newcomers come into it
+  | 'unseen' // the user is not subscribed, so the server does not tell who is there
+  | 'default'; // people who connect enter this channel
 
 export type ClientFlag =
   | 'self'
@@ -78,7 +78,7 @@ export interface ClientNode {
     clid: number;
     cid: number;
     uid: string | null;
-    nickname: string; // with a mark when somebody else's looks the same; then `ownName` is without
+    nickname: string; // with a mark if somebody else's name looks the same; `ownName` has no mark
     ownName?: string;
     isSelf: boolean;
     canTalk: boolean;
@@ -90,7 +90,7 @@ export interface ClientNode {
     talkRequestMessage: string | null;
     awayMessage: string | null;
     serverGroups: string[];
-    channelGroup: number; // where he is
+    channelGroup: number; // in the person's channel
     activity: Activity | null;
     trailingIcons: RemoteIcon[];
   };
@@ -98,7 +98,7 @@ export interface ClientNode {
 
 export type TreeNode = ServerNode | ChannelNode | ClientNode;
 
-// The same nodes by themselves: children are named, not contained.
+// The same nodes with the ids of their children, in place of the children themselves.
 type Flat<T> = T extends { children: unknown } ? Omit<T, 'children'> & { children: string[] } : T;
 
 export type FlatNode = Flat<TreeNode>;

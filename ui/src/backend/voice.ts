@@ -14,7 +14,7 @@ export interface Audience {
   channelIds: number[];
 }
 
-// On this server nobody else hears the user.
+// The people and channels that hear the user on this server. Nobody else there does.
 export interface WhisperList extends Audience {
   connectionId: string;
 }
@@ -23,7 +23,7 @@ export interface Microphone {
   muted: boolean;
   deafened: boolean;
   micElsewhereActive: boolean;
-  microphoneConnectionId?: string; // who hears the user; absent = nobody
+  microphoneConnectionId?: string; // the server that hears the user; absent = none
 }
 
 export interface VoiceState extends Microphone {
@@ -31,21 +31,23 @@ export interface VoiceState extends Microphone {
   voiceActivation: boolean;
   pushToTalk: boolean;
   pttHeld: boolean;
-  keysEverywhere: boolean; // false = talk keys work in the program's own windows, and as the next line says
-  // Keys that the desktop watches for the program, in its words, by what they do: 'push-to-talk', an action, a
-  // whisper. null = it watches none for programs.
+  // `false`: talk keys only work in the program's own windows, or as `desktopShortcuts`.
+  keysEverywhere: boolean;
+  // Keys that the desktop watches for the program, as the desktop calls them. By what they do:
+  // 'push-to-talk', a hotkey action, or a whisper. null = the desktop watches no keys for programs.
   desktopShortcuts: Record<string, string> | null;
   whisperHeld: boolean;
-  whisperReaches: Audience | null; // who hears the whisper that is held, now; null = none is
+  whisperReaches: Audience | null; // who hears the user while they hold a whisper key; null = they hold none
   nativeVoice: boolean;
   inputDeviceId: string;
   outputDeviceId: string;
   activationThreshold: number | null;
   whisperTarget: WhisperTarget | null;
-  whisperLists: WhisperList[]; // on all other servers his whole channel hears the user
-  strangers: { connectionId: string; nickname: string; uniqueId: string }[]; // they whisper from out of view
+  whisperLists: WhisperList[]; // on servers that are not listed, the user's whole channel hears them
+  // People who whisper to the user from where the user does not see them.
+  strangers: { connectionId: string; nickname: string; uniqueId: string }[];
   audioErrorWords: Words;
-  audioErrorKind: string; // 'microphone' or 'loudspeaker'; else it only says something
+  audioErrorKind: string; // 'microphone' or 'loudspeaker'; else `audioErrorWords` is just information
 }
 
 export interface AudioDevice {
@@ -53,7 +55,7 @@ export interface AudioDevice {
   name: string;
   driver: string;
   isDefault: boolean;
-  lacksMicrophone?: boolean; // a loudspeaker by Bluetooth: it may have one that the system does not use
+  lacksMicrophone?: boolean; // a Bluetooth loudspeaker: it may have a microphone that the system does not use
 }
 
 export type VoiceActivationMode = 'volume-gate' | 'hybrid' | 'automatic';
@@ -82,8 +84,9 @@ export interface RecordingState {
   recording: boolean;
   seconds: number;
   mostSeconds: number;
-  waiting: boolean; // a finished take is not stored yet
-  inMemoryOnly: boolean; // the disk takes no more of it: the end of the program would lose it
+  waiting: boolean; // a finished recording is not stored yet
+  // the disk takes no more of it, so the end of the program would lose it
+  inMemoryOnly: boolean;
   whyInMemory: Words;
 }
 
@@ -93,10 +96,12 @@ export interface WhisperHold {
   label: string;
   targetCount: number;
   targetUids: string[];
-  names?: Record<string, string>; // of these people, as they were called when they were chosen
+  names?: Record<string, string>; // by unique id: the people's names from when the user chose them
   targetChannelIds: number[];
-  toChosen?: boolean; // also to whom a plugin has chosen
-  server?: string; // whose these channels are, by its unique id; absent in older keys: whichever hears the user
+  toChosen?: boolean; // also reaches the people whom a plugin has chosen
+  // The unique id of the server that has these channels. Older keys have none: they mean the server that
+  // hears the user.
+  server?: string;
 }
 
 declare module './channels' {
@@ -132,11 +137,12 @@ declare module './channels' {
     ];
     'voice:use-desktop-shortcuts': [{ enabled: boolean }, null];
     'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
-    'voice:choose-key': [{ isChoosing: boolean }, null]; // meanwhile none does anything
+    'voice:choose-key': [{ isChoosing: boolean }, null]; // while the user chooses a key, no key does anything
     'voice:set-held-keys': [{ held: string[]; isLost?: boolean }, null];
-    // As in voice:on-hotkey-action, or by mouse.
+    // The user has pressed a key as in `voice:on-hotkey-action`, or has clicked (`isClick`).
     'voice:press-sound-key': [{ action: string; time: number; isClick?: boolean }, null];
-    // Somebody else's page within this one hears the keys; those of these actions only write something.
+    // `isInFrame`: the page of somebody else, in a frame of ours, gets the keys. `written`: the actions whose
+    // keys only write something at the moment.
     'voice:set-key-focus': [{ isInFrame: boolean; written: string[] }, null];
     'voice:start-recording': [null, RecordingState];
     'voice:finish-recording': [null, RecordingState];
