@@ -26,7 +26,7 @@ struct Position {
 };
 
 struct WindowOptions {
-    std::string label;  // "settings"; no two windows have the same
+    std::string label;  // the window's unique name, like "settings"
     PageWorld world;    // what its page may do
     std::string page;   // an address, whole or within the world's origin: "index.html#/settings"
     std::string title;
@@ -73,7 +73,7 @@ struct WindowEvent {
         resized,
         moved,
         shown,
-        hidden,  // not when it is minimised
+        hidden,  // but not when it is minimised
         focused,
         lost_focus,
         close_requested,  // only for windows with keep_on_close; all others close by themselves
@@ -246,7 +246,7 @@ struct TrayEvent {
     enum class Kind { clicked, double_clicked, item_chosen };
     Kind kind;
     std::string item;
-    std::string tray;  // its name
+    std::string tray;  // the icon's name
 };
 
 // What the desktop reports; the functions are called on the runtime thread.

@@ -13,7 +13,7 @@ namespace kq {
 // ends; a later start hands its arguments over to it.
 class SingleInstance {
   public:
-    static constexpr const char* lock_name = "talvori-kq.lock";  // in the folder of the data
+    static constexpr const char* lock_name = "talvori-kq.lock";  // in the data folder
 
     // Takes the lock, or hands the arguments over to the process that has it. Waits for a process that is
     // just starting or ending. The lock is a file in `data_dir`, and counts for all sessions of the user.

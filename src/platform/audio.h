@@ -18,7 +18,7 @@ namespace kq {
 struct AudioDevices {
     std::vector<std::string> inputs;
     std::vector<std::string> outputs;
-    std::string default_input;  // empty = there is none
+    std::string default_input;  // empty = there is no default
     std::string default_output;
     std::set<std::string> muted_inputs;  // in the system's mixer, or at 0 % there
     bool program_is_muted = false;       // the system's mixer mutes all that this program records

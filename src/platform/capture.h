@@ -61,7 +61,7 @@ struct CaptureEvents {
 class Capture {
   public:
     virtual ~Capture() = default;
-    virtual int width() const = 0;  // of the first picture
+    virtual int width() const = 0;  // the size of the first picture
     virtual int height() const = 0;
     // Sends the first picture at once, then one whenever something has changed, but at most
     // `pictures_per_second`. A source that does not change costs nothing.

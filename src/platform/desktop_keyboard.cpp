@@ -123,7 +123,7 @@ class DesktopKeyboard : public Keyboard {
     };
 
     void wake() { ::eventfd_write(wake_up, 1); }
-    static std::uint64_t now() {  // as sd-bus counts it
+    static std::uint64_t now() {  // in microseconds, on the clock of sd-bus
         auto time = std::chrono::steady_clock::now().time_since_epoch();
         return std::uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(time).count());
     }

@@ -61,7 +61,7 @@ std::vector<DesktopWindow> read_desktop_windows() {
                          ask_property(screen, window, process, 1)});
 
     std::vector<DesktopWindow> windows;
-    std::unordered_map<std::uint32_t, std::string> programs;  // by process
+    std::unordered_map<std::uint32_t, std::string> programs;  // paths by process id
     for (auto& each : asked) {
         auto new_title = each.name.answer(), old_title = each.old_name.answer(),
              owner = each.process.answer();

@@ -68,6 +68,6 @@ class Keyboard {
 // Where programs may not watch keys, as on Wayland, this keyboard never reports a pressed key, but it may
 // offer shortcuts.
 std::unique_ptr<Keyboard> make_keyboard();
-std::unique_ptr<Keyboard> make_desktop_keyboard();  // shortcuts only
+std::unique_ptr<Keyboard> make_desktop_keyboard();  // offers shortcuts only
 
 }  // namespace kq

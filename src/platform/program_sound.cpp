@@ -246,7 +246,7 @@ class ProgramRecordings : public ProgramSound {
 
     void send_blocks() {
         auto now = Clock::now();
-        if (now - next_block > 1s) next_block = now;  // the computer has slept
+        if (now - next_block > 1s) next_block = now;  // the computer has slept: skip that time
         for (; next_block <= now; next_block += block_time) {
             std::vector<float> mixed(block);
             for (auto& [index, program] : programs) program->mix_into(mixed);

@@ -30,7 +30,7 @@ constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t calm = 600 * PA_USEC_PER_SEC;
 constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
-constexpr pa_usec_t pause_portion = 3 * speech_portion;      // while nobody speaks
+constexpr pa_usec_t pause_portion = 3 * speech_portion;      // used while nobody speaks
 
 // For silence. The 43 ms beyond two portions make periods of 1024 samples; without them the server would
 // serve the device as often as it can.
@@ -51,7 +51,7 @@ bool leave_after_timeout(pa_context* context) {
 
 struct Device {
     std::string id;    // the server's own name
-    std::string name;  // for people
+    std::string name;  // the name that users see
     pa_channel_map channels;
     std::uint32_t index;  // no other device ever gets it
     bool is_plugged_in = true;

@@ -444,7 +444,7 @@ class WindowList {
         auto managed = property(screen.root(), "_NET_CLIENT_LIST_STACKING", longest_list);
         auto list = items<xcb_window_t>(managed.get());
         std::vector<xcb_window_t> windows(list.begin(), list.end());
-        if (windows.empty()) {  // without a window manager
+        if (windows.empty()) {  // there is no window manager
             auto tree =
                 owned(xcb_query_tree_reply(connection, xcb_query_tree(connection, screen.root()), nullptr));
             if (tree)

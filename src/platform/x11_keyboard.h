@@ -12,7 +12,7 @@ namespace kq {
 // key types without Shift on the first and the second layout, columns 1 and 3 what it types with Shift. AltGr
 // and further layouts follow.
 struct KeyTable {
-    std::uint8_t first_key;  // its key code
+    std::uint8_t first_key;  // the key code of the first row
     std::size_t columns;
     std::vector<std::uint32_t> symbols;
 };

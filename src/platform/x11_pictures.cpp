@@ -89,7 +89,7 @@ bool X11Pictures::prepare_memory(std::size_t wanted) {
         return false;
     }
     auto id = xcb_generate_id(connection());
-    auto attached = xcb_shm_attach_fd_checked(connection(), id, file, false);  // closes the file
+    auto attached = xcb_shm_attach_fd_checked(connection(), id, file, false);  // this also closes the file
     if (owned(xcb_request_check(connection(), attached))) {
         ::munmap(mapped, wanted);
         return false;

@@ -41,7 +41,7 @@ class X11Pictures {
     // The mouse pointer as it lies over an area of the screen.
     struct Pointer {
         bool is_there = false;
-        int x = 0, y = 0;  // from the corner of the area
+        int x = 0, y = 0;  // measured from the corner of the area
         std::uint32_t shape = 0;
         bool operator==(const Pointer&) const = default;
     };

@@ -41,7 +41,7 @@ class Conversation {
     // The commands of one direction form one stream of bytes, which travels in numbered pieces.
     struct Piece {
         std::string bytes;
-        int sent = 0;  // how often
+        int sent = 0;  // how many times it was sent
         WireTime first_sent_at, sent_at, resend_at;
         bool arrived = false;
     };

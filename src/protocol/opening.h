@@ -54,7 +54,7 @@ class Handshake {
     std::string nonce();
 
     std::string hash, chain, key;
-    std::uint64_t uses = 0;  // of the key
+    std::uint64_t uses = 0;  // how often the key was used
 };
 
 }  // namespace kq

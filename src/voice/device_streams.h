@@ -115,7 +115,7 @@ class DeviceStreams {
     Time looked_at{};
     Error input_trouble, output_trouble;  // why a stream could not be opened
     // Names of microphones as the user knows them: one device may have several.
-    std::set<std::string> seen;        // were plugged in when one was last in use, and still are
+    std::set<std::string> seen;        // microphones that were there when one was last in use, and still are
     std::string hearing, spoken_into;  // the microphone in use, and the last one that was open for a while
     std::string missing;  // the user has unplugged it, and may not know that another one hears them
     std::map<std::string, Time> there_since;

@@ -15,8 +15,8 @@ namespace {
 // sooner.
 constexpr std::size_t frames_before_opening = 4;
 
-// How long nothing is sent to the channel after a whisper: users release the whisper key while their last
-// word is still coming out, and some headsets deliver it late as well.
+// For how many frames the channel does not hear the microphone after a whisper: users release the whisper key
+// while their last word is still coming out, and some headsets deliver it late as well.
 constexpr int frames_after_whisper = 25;
 
 }  // namespace

@@ -80,7 +80,7 @@ class Microphone {
         std::string connection_id;
     };
     std::optional<Spurt> spurt;
-    int after_whisper = 0;     // how many more frames are not sent to the channel
+    int after_whisper = 0;     // for how many more frames the channel does not hear the microphone
     std::deque<Frame> unsent;  // the last moments before voice activation opened the microphone
 };
 

@@ -28,7 +28,7 @@ class Playback {
     std::set<std::uint16_t> talking_clients(const std::string& connection_id) const;
 
     void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside,
-              std::stop_token stop = {});  // see Mixer
+              std::stop_token stop = {});  // see `Mixer::play`
 
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 
@@ -40,7 +40,7 @@ class Playback {
     // Decodes arriving packets and notices who has stopped talking, on the calling thread, until `stop`.
     // Calls `then` in each round: at least ten times a second while `mix` is called with `needs_silence`.
     void run(const std::function<void()>& then = [] {});
-    void stop();  // any thread
+    void stop();  // may be called on any thread
 
   private:
     struct Arrival {

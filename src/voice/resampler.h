@@ -12,7 +12,7 @@ struct Resampler {
     double position = 0;  // of the next output sample, in samples of the next input block
     float last = 0;       // the last sample of the block before
 
-    void convert(std::span<const float> input, std::vector<float>& output);  // appends
+    void convert(std::span<const float> input, std::vector<float>& output);  // appends to `output`
 };
 
 }  // namespace kq

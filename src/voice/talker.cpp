@@ -19,9 +19,9 @@ constexpr int frame = 960;                    // samples: 20 ms, one packet
 constexpr std::size_t longest_packet = 5760;  // samples in one Opus packet
 constexpr int first_packets = 5;              // packets of a spurt, which are marked as its beginning
 constexpr int longest_made_up = 5;  // distance between the packets before and after a gap that can be made up
-constexpr int most_concealed = 5;   // packets in a row
+constexpr int most_concealed = 5;   // packets in a row that are made up
 constexpr int furthest = 100;       // packets from the last one; beyond that the counter has begun anew
-constexpr milliseconds longest_silence(400);    // within a spurt
+constexpr milliseconds longest_silence(400);    // a pause within a spurt
 constexpr milliseconds longest_wait_alone(60);  // for a missing packet, when no other packet comes
 constexpr std::size_t spare = 14400;  // samples in store beyond what is wanted, before the oldest are dropped
 constexpr std::size_t fade = 120;     // so that speech begins and ends without a click
@@ -301,7 +301,7 @@ void Talker::begin_to_play() {
     std::size_t there = store.size();
     if (last_sequence && !waiting.empty()) {
         int behind = distance(*last_sequence, waiting.back().sequence);
-        there += std::size_t(std::max(behind, 0)) * frame;  // negative if the counter has jumped
+        there += std::size_t(std::max(behind, 0)) * frame;  // `behind` is negative if the counter has jumped
     }
     arrivals.begin(std::max(float(there), std::exchange(due, 0.0f)));
     silent_chunks = chunks_of_a_pause;

@@ -96,7 +96,7 @@ class Talker {
     bool ended = false;          // the spurt's last packet has arrived
     std::uint8_t concealed = 0;  // frames made up since the last packet
     Arrivals arrivals;
-    int chunks = 0, last_cut = 0, silent_chunks = 0;  // of this spurt
+    int chunks = 0, last_cut = 0, silent_chunks = 0;  // counted in this spurt
 };
 
 }  // namespace kq

@@ -16,7 +16,7 @@ class UnheardSound {
     // A pause of the loudspeaker that loses nothing: as much of each talker is kept in store.
     static constexpr std::chrono::milliseconds patience{250};
 
-    void loudspeaker_asks(Time now) { asked = now; }  // any thread
+    void loudspeaker_asks(Time now) { asked = now; }  // may be called on any thread
 
     // How many chunks the recording has to ask for now. Must always be called on the same thread.
     int take(bool is_recording, Time now) {

@@ -25,7 +25,7 @@ struct UplinkFrame {
     std::string payload;                      // one Opus frame; empty = the spurt has ended
     std::shared_ptr<const Audience> whisper;  // none = everybody in the channel
     bool starts_spurt = false;
-    std::string connection_id;  // that carried the microphone when the frame was made
+    std::string connection_id;  // the connection that carried the microphone when the frame was made
 };
 
 // Somebody starts or stops talking.

@@ -21,7 +21,7 @@ void broadcast(xcb_connection_t* screen, const std::string& text) {
     xcb_create_window(screen, XCB_COPY_FROM_PARENT, sender, root, -1, -1, 1, 1, 0,
                       XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
     auto kind = atom_named(screen, "_NET_STARTUP_INFO_BEGIN"), next = atom_named(screen, "_NET_STARTUP_INFO");
-    for (std::size_t at = 0; at <= text.size(); at += 20) {  // with the zero at its end
+    for (std::size_t at = 0; at <= text.size(); at += 20) {  // the text is sent with the zero byte at its end
         xcb_client_message_event_t piece{};
         piece.response_type = XCB_CLIENT_MESSAGE;
         piece.format = 8;

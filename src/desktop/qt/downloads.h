@@ -30,7 +30,8 @@ class Downloads {
 
     Dialogs& dialogs;
     Runtime& runtime;
-    std::map<std::string, std::pair<Time, int>> counts;  // of this minute, by world
+    // By world: when the minute ends, and the downloads in it.
+    std::map<std::string, std::pair<Time, int>> counts;
 };
 
 }  // namespace kq

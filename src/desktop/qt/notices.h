@@ -26,7 +26,7 @@ class Notices : public QObject {
     void follow(uint number, std::shared_ptr<QWebEngineNotification> notice);
 
     bool has_activation = false;  // the desktop gave a token for the next click
-    std::map<uint, std::shared_ptr<QWebEngineNotification>> shown;  // by the desktop's number
+    std::map<uint, std::shared_ptr<QWebEngineNotification>> shown;  // by the number that the desktop gave
 };
 
 }  // namespace kq

@@ -13,7 +13,7 @@
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/screen_reader.h"
 
-extern "C" const char kq_page_bridge[], kq_page_bridge_end[];  // page_bridge.js
+extern "C" const char kq_page_bridge[], kq_page_bridge_end[];  // the text of page_bridge.js
 
 namespace kq {
 namespace {

@@ -24,7 +24,7 @@ struct TravellingFile {
 // An event as the pages get it.
 struct PageEvent {
     std::string channel;
-    QString record;  // {channel, args}
+    QString record;  // JSON: {channel, args}
 };
 PageEvent page_event(std::string channel, Json args);
 
@@ -44,7 +44,7 @@ class PageBridge : public QObject {
   public:
     PageBridge(QWebEnginePage* page, PageWorld world, Runtime& runtime);
 
-    void name(std::string window, std::string route);  // tells the page to which window it belongs
+    void name(std::string window, std::string route);  // tells the page which window it belongs to
 
     // Sends an event to the page, if its world hears it. Events that come before the page listens wait for
     // it. The page gets events in batches, each after it has processed the last one, so that it has time for

@@ -164,7 +164,8 @@ class QtDesktop : public Desktop {
     }
 
     ~QtDesktop() override {
-        for (auto& [label, window] : std::exchange(windows, {})) delete window;  // before their profiles
+        // Windows must go before their profiles.
+        for (auto& [label, window] : std::exchange(windows, {})) delete window;
         delete ready_page;
     }
 

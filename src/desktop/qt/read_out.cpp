@@ -102,7 +102,7 @@ class Voice : public QObject {
     void say_next() {
         if (waiting.isEmpty()) return;
         const auto text = waiting.takeFirst().simplified().left(longest);
-        patience.start(5000 + 200 * int(text.size()));  // for a slow voice
+        patience.start(5000 + 200 * int(text.size()));  // long enough for a slow voice
         speaker.start("spd-say", {"--wait", "--pipe-mode", "--priority", "text"});
         speaker.write(" " + text.toUtf8());
         speaker.closeWriteChannel();

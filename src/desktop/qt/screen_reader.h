@@ -13,7 +13,7 @@ class ScreenReader : public QObject {
     Q_OBJECT
 
   public:
-    ScreenReader();  // before the browser starts
+    ScreenReader();  // make it before the browser starts
 
   private Q_SLOTS:
     void change(const QString& interface, const QVariantMap& now);

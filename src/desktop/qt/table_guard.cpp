@@ -20,7 +20,7 @@ class TableGuard : public QDBusVirtualObject {
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override {
         bool is_extent = message.member() == "GetRowExtentAt" || message.member() == "GetColumnExtentAt";
         if (!is_extent) return qt->handleMessage(message, bus);
-        return bus.send(message.createReply(1));  // no cell of our tables spans more
+        return bus.send(message.createReply(1));  // no cell of ours spans more than one row or column
     }
 
   private:
