@@ -20,9 +20,10 @@ namespace kq {
 namespace {
 
 constexpr const char* entry_key = "client_meta_data";
-// Ours beside the server's properties of a client: the server was asked for his entry.
+// A mark that the program itself adds to the server's properties of a client: the server has been asked for
+// this client's entry.
 constexpr const char* asked_mark = "kq_asked";
-// Without content it finds room on a disk that is too full for the settings.
+// A file without content: it still fits on a disk that is too full for the settings.
 constexpr std::string_view unshared_mark = "activity-not-shared";
 constexpr std::string_view catalog_file = "game-catalog.json";
 
@@ -32,18 +33,18 @@ struct Activities {
     const std::string games;
     const std::function<std::vector<DesktopWindow>()> read_windows;
     std::shared_ptr<const GameCatalog> catalog = std::make_shared<GameCatalog>();
-    std::function<void(bool)> shares;  // keeps that choice also on a full disk
+    std::function<void(bool)> shares;  // stores the choice to share, also on a full disk
     int settings_changes = 0;
 };
 
-// What is on its way to the server.
+// The entry that was sent to the server, until it answers.
 struct SentEntry {
     std::optional<std::string> text;
 };
 
-// ---- The own activity
+// ---- The user's own activity
 
-// The entry as it has to be now.
+// The entry that the servers should have now.
 boost::asio::awaitable<std::string> current_entry(const Activities& activities) {
     auto entry = co_await activities.tabs.runtime.on_pool(
         [wanted = read_activity_settings(activities.tabs.settings.all()),
@@ -54,7 +55,7 @@ boost::asio::awaitable<std::string> current_entry(const Activities& activities) 
     co_return std::move(*entry);
 }
 
-// Sends it to all servers that tell the others something else, and waits for their answers.
+// Sends the entry to all servers that still have another one, and waits for their answers.
 Task<> publish(TabRegistry& tabs, std::string entry) {
     struct Update {
         std::shared_ptr<Tab> tab;
@@ -88,7 +89,7 @@ Task<> publish(TabRegistry& tabs, std::string entry) {
 Task<> share_activity(Activities& activities) {
     std::string entry;
     int changes;
-    do {  // what was seen under other settings is not for the others
+    do {  // again if the settings have changed meanwhile: the entry may have what is no longer shared
         changes = activities.settings_changes;
         entry = co_await current_entry(activities);
     } while (changes != activities.settings_changes);
@@ -104,9 +105,9 @@ Task<> keep_sharing(std::shared_ptr<Activities> activities) {
     }
 }
 
-// ---- Those of the others
+// ---- The activities of other people
 
-// Later changes the server tells by itself.
+// Asks the server once for the entry of each client. It announces later changes by itself.
 Task<> ask_for_entries(std::shared_ptr<Tab> tab) {
     constexpr std::size_t at_once = 15;
     auto& clients = tab->session.clients;
@@ -120,7 +121,8 @@ Task<> ask_for_entries(std::shared_ptr<Tab> tab) {
             co_await send_request(tab, "clientinfo", {{"clid", std::to_string(clid)}}, {}, seconds(5));
         if (!tab->session.is_connected()) break;
         clients.set(clid, asked_mark, "1");
-        if (!rows && rows.error().kind == failure::silence) break;  // the other servers do not wait for it
+        // the other servers must not wait for this one
+        if (!rows && rows.error().kind == failure::silence) break;
         if (!rows) continue;
         for (auto& row : *rows) {
             auto entry = row.find(entry_key);
@@ -157,7 +159,7 @@ Task<> renew_catalog(Activities& activities) {
          body = std::move(answer.body)] -> Result<std::shared_ptr<const GameCatalog>> {
             Json answer = TRY(parse_json(valid_text(body)));
             Json games = TRY(read_detectable_games(answer));
-            // Without a file the next start asks again.
+            // If this fails, the next start downloads the catalog again.
             (void)write_file(data_dir / catalog_file,
                              json_text({{"fetchedAt", unix_milliseconds()}, {"games", games}}));
             return std::make_shared<GameCatalog>(games);
@@ -180,7 +182,8 @@ Task<> load_catalog(std::shared_ptr<Activities> activities) {
     if (!is_fresh && !activities->games.empty())
         if (auto renewed = co_await renew_catalog(*activities); !renewed)
             log_warning("[activity] game catalog download failed: " + renewed.error().text);
-    // Reading took twenty times the room of what is kept, and would hold it for days.
+    // Reading the catalog takes twenty times the memory of what is kept. Without this call the program would
+    // hold that memory for days.
     co_await activities->tabs.runtime.on_pool([] { ::malloc_trim(0); });
     co_return Result<>();
 }
@@ -195,7 +198,8 @@ void change_settings(Settings& settings, const Json& change) {
     settings.set("activity", std::move(choice));
 }
 
-// Whoever tells the others nothing more does not do so again only because the disk was full until the end.
+// If the settings could not be stored, an empty file remembers that the user has stopped sharing. Otherwise
+// the next start would share again, only because the disk was full.
 Result<> keep_mark(const fs::path& folder, bool shares) {
     const auto mark = folder / unshared_mark;
     bool is_stored = read_activity_settings(read_json_file(folder, "settings.json")).share == shares;

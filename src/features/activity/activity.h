@@ -11,9 +11,10 @@
 
 namespace kq {
 
-// The others on his servers see what the user plays or hears, until he switches that off, and he sees it of
-// them. `read_windows` is called on the pool, and only while something is shared. `games` is the service that
-// knows the programs of games; without one those that every installation knows have to do.
+// Shows the other people on the user's servers which game the user plays or which music they hear, and the
+// user the same of the others. The user can switch the sharing off. `read_windows` is called on the pool, and
+// only while something is shared. `games` is a service that knows the programs of games; without it the
+// program knows only a built-in list.
 void add_activity(Router& router, TabRegistry& tabs, Http http, std::string games,
                   std::function<std::vector<DesktopWindow>()> read_windows);
 

@@ -53,18 +53,18 @@ constexpr KnownGame known_games[] = {
     {"omsi", "OMSI 2"},
 };
 
-// Programs that come with games.
+// Programs that come with games, but are none. A part of the name is enough.
 constexpr std::string_view helpers[] = {
     "unitycrashhandler", "crashreport", "crashhandler", "launcher", "setup", "unins",
     "easyanticheat",     "battleye",    "redist",       "updater"};
 
-// Each game has a folder of its own in these.
+// Folders in which each game has its own subfolder.
 constexpr std::string_view libraries[] = {
     "/steamapps/common/", "/epic games/",       "/riot games/", "/ubisoft game launcher/games/",
     "/ea games/",         "/gog galaxy/games/", "/xboxgames/",  "/battle.net/games/",
     "/heroic/",           "/lutris/games/"};
 
-// Folders there that hold no game.
+// Subfolders of these that hold no game.
 constexpr std::string_view shared_folders[] = {"riot client",
                                                "launcher",
                                                "epic online services",
@@ -104,7 +104,7 @@ std::string game_of_folder(std::string folder) {
 }
 
 std::string game_in_library(const std::string& path) {
-    auto lowered = ascii_lower(path);  // as long as the path
+    auto lowered = ascii_lower(path);  // has the same length as `path`
     for (auto library : libraries) {
         auto start = lowered.find(library);
         if (start == lowered.npos) continue;
@@ -129,7 +129,7 @@ std::string game_of(const DesktopWindow& window, const GameCatalog& catalog) {
     return contains_any(program, helpers) ? "" : game_in_library(path);
 }
 
-// The player tells in its title who plays what, and its own name when it rests.
+// The player's window title has the artist and the song, but only the player's own name while nothing plays.
 bool plays_music(const DesktopWindow& window) {
     auto title = trim(window.title);
     return program_name(with_slashes(window.program)) == "spotify" && title.contains(" - ") &&

@@ -20,15 +20,16 @@ ActivitySettings read_activity_settings(const Json& settings);  // all settings
 struct Activity {
     std::string kind;  // "game" or "music"
     std::string name;
-    std::string details;  // of music: who plays what
+    std::string details;  // of music: artist and title
     bool operator==(const Activity&) const = default;
 };
 
-// The topmost game, else the music. Nothing is looked at that the user does not share.
+// The topmost game, else the music. Does not even look for what the user does not share.
 std::optional<Activity> detect_activity(const std::vector<DesktopWindow>& windows,
                                         const ActivitySettings& wanted, const GameCatalog& catalog);
 
-// As the servers pass it on, in "client_meta_data"; parse_activity_meta reads it. Empty without an activity.
+// The activity as a text for "client_meta_data", which servers pass on to others. `parse_activity_meta` reads
+// it. Empty = no activity.
 std::string build_activity_meta(const std::optional<Activity>& activity);
 
 }  // namespace kq

@@ -11,7 +11,8 @@ std::string file_name(std::string_view path) {
     return std::string(path.substr(path.rfind('/') + 1));
 }
 
-// As the service writes it; null when nothing of it can be recognised here.
+// Turns an entry of the service into one for `GameCatalog`; null if none of its programs can be recognised
+// here.
 Json detectable_game(const Json& application) {
     auto name = optional_text_at(application, "name");
     auto programs = member(application, "executables");

@@ -16,7 +16,8 @@ class GameCatalog {
     // From a list of {"n": name, "x": [file or end of a path, ...]}.
     explicit GameCatalog(const Json& games);
 
-    // `path` in lower case, with slashes. The longest end that fits decides; "" = no game of ours.
+    // `path` must be in lower case, with slashes. If several entries match the end of the path, the longest
+    // one wins. "" = not in the catalog.
     std::string_view find(std::string_view path) const;
     std::size_t size() const { return by_file.size(); }
 
@@ -28,10 +29,11 @@ class GameCatalog {
     std::unordered_map<std::string, std::vector<Program>> by_file;  // by the name of the file
 };
 
-// The same list out of the answer of the games service. An error when it is too short to be one.
+// Reads the list for `GameCatalog` from the answer of the games service. Fails if the list is too short to be
+// right.
 Result<Json> read_detectable_games(const Json& answer);
 
-// What was stored is good for a week.
+// A stored catalog is good for a week.
 bool is_fresh_catalog(std::int64_t fetched_at, std::int64_t now);  // Unix milliseconds
 
 }  // namespace kq

@@ -38,13 +38,13 @@ inline Icon no_icon(std::string reason) {
     return {.status = Icon::Status::error, .error = std::move(reason)};
 }
 
-// The picture itself, or a small copy when it is too large for an icon. "" for one that would not move any
-// more, and for what cannot be read.
+// The picture itself, or a small copy if it is too large for an icon. "" if the picture is animated, which a
+// copy would not be, or cannot be read.
 Task<std::string> icon_from_picture(Painter& painter, std::string picture);
 
 IconId icon_id_of_bytes(std::string_view bytes);
 
-// Where a server may keep it. Some write the larger ids as negative numbers.
+// The paths under which a server may keep the icon. Some servers write the larger ids as negative numbers.
 std::vector<std::string> icon_paths(IconId id);
 
 // The icons among the files of the server's icon folder, as the pages get them: [{id, size}].

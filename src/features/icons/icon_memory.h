@@ -17,21 +17,21 @@ struct IconKey {
 };
 std::string icon_file_name(const IconKey& key);  // in the folder of icons that were fetched before
 
-// What is known of the servers' icons, and which of them are not to be asked for yet. What was not needed for
-// longest is forgotten when it becomes too much (an LRU cache). Runtime thread only.
+// An LRU cache of what is known about the servers' icons. It also knows which icons must not be requested yet
+// (back-off). Runtime thread only.
 class IconMemory {
   public:
     explicit IconMemory(std::size_t budget = 32 << 20) : budget(budget) {}
 
-    const Icon* find(const IconKey& key);          // null when nothing is known; until the next change
-    void remember(const IconKey& key, Icon icon);  // it may be asked for again
+    const Icon* find(const IconKey& key);          // null = nothing is known; valid until the next change
+    void remember(const IconKey& key, Icon icon);  // also ends its back-off
     void forget(const IconKey& key);
 
-    // Not before this time; an earlier one changes nothing.
+    // The icon must not be requested before this time. A time before the known one changes nothing.
     void hold_back(const IconKey& key, Time until);
     bool is_held_back(const IconKey& key, Time now) const;
 
-    // Something has changed, and what has failed may work now.
+    // For when something has changed, so that a failed download may work now.
     void forget_failure(const IconKey& key);
     void forget_failures(const std::string& server, Time not_before);
 

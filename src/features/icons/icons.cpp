@@ -29,13 +29,13 @@ struct Icons {
     SharedAnswers<Json> found, lists;
 };
 
-// Where the server hands out its files, as it has said last.
+// The port for files that the server has named last.
 struct PortOfFiles {
     std::int64_t number = 0;
 };
 
-// What is asked for goes to the tab that the page speaks of; when that is on another server, to one that is
-// on the right one.
+// The tab whose server is asked for the icon: the one that the page names, or if that is on another server,
+// one on the right server.
 std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, const std::string& server) {
     auto tab = find_current_tab(icons.registry, request);
     auto fits = [&](const std::shared_ptr<Tab>& each) {
@@ -61,7 +61,7 @@ boost::asio::awaitable<Download> download(std::shared_ptr<Tab> tab, IconId id) {
     co_return result;
 }
 
-// Whatever comes of it is an answer, if only one that says why there is no icon.
+// Loads an icon from the disk or the server. A failure is an answer, too, which says why there is no icon.
 Task<Json> fetch(Icons& icons, std::shared_ptr<Tab> tab, IconKey key) {
     Runtime& runtime = icons.registry.runtime;
     auto bytes = co_await icons.folder.read(icon_file_name(key));
@@ -109,7 +109,7 @@ Task<Json> list(Icons& icons, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(icons.registry, request));
     co_return co_await icons.lists.get(icons.registry.runtime, tab->session.id, [&]() -> Task<Json> {
         auto found = co_await list_files(tab, {.path = "/icons"}, seconds(8));
-        // Who may not look has nothing to choose from.
+        // A user who may not see the list gets an empty one.
         if (!found && refusal_kind(found.error()) != refusal::not_allowed)
             co_return std::unexpected(found.error());
         co_return Json{{"icons", icon_list(found.value_or(FileList()).rows)},
@@ -160,7 +160,7 @@ Task<Json> remove(Icons& icons, IpcRequest& request) {
     co_return nullptr;
 }
 
-// The page that has opened the icon viewer hears what was chosen.
+// Tells the page that has opened the icon viewer which icon was chosen.
 Task<Json> pick(Windows& windows, IpcRequest& request) {
     auto id = lenient_integer_at(request.payload, "iconId").value_or(-1);
     if (id < 0) co_return fail("Ungültige Icon-ID");
@@ -172,13 +172,13 @@ Task<Json> pick(Windows& windows, IpcRequest& request) {
     co_return Json{{"ok", true}};
 }
 
-// An icon that somebody has now may be there by now.
+// Somebody has this icon now, so it may have been uploaded meanwhile: forget that it was missing.
 void follow_icon(Icons& icons, Tab& tab, const Command& entry, const char* property) {
     auto id = icon_id(prop_int(entry.params, property));
     if (id > last_built_in_icon) icons.memory.forget_failure({tab.session.server_uid, id});
 }
 
-// What was not there at another port may be found at this one.
+// The server has named another port for files. Icons that could not be loaded before may be found there.
 void follow_port(Icons& icons, Tab& tab, const Command& ticket) {
     auto port = prop_int(ticket.params, "port");
     if (port && std::exchange(tab.of_login<PortOfFiles>().number, port) != port)

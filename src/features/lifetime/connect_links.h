@@ -16,9 +16,9 @@ class ConnectLinks {
     explicit ConnectLinks(Windows& windows_) : windows(windows_) {}
 
     void accept(const std::vector<std::string>& arguments);
-    // The last link that came, once; only for the main window.
+    // The newest link. It is given out once, and only to the main window.
     std::optional<ConnectLink> take(const std::string& window);
-    // Its text, also after it was taken; only for the main window.
+    // The text of the newest link, also after `take`; only for the main window.
     std::optional<std::string> current(const std::string& window) const;
 
   private:

@@ -34,7 +34,8 @@ Result<Json> change_autostart(const fs::path& data_dir, const Json& payload) {
     bool hidden = starts_hidden(data_dir);
     if (flag_at(payload, "startHidden", hidden) != hidden)
         stored = write_json_file(data_dir, autostart_file, {{"startHidden", !hidden}});
-    // Also when it seems so already: an entry for a place that the program has left reads as "off".
+    // Set it even if it seems to have this value: an entry for a place that the program has left reads as
+    // "off", too.
     if (const Json* enabled = member(payload, "enabled"); enabled && enabled->is_boolean())
         if (auto set = set_start_at_login(*enabled); !set) {
             log_warning("[autostart] login item update failed: " + set.error().text);
@@ -52,7 +53,7 @@ bool follows_update(const std::vector<std::string>& arguments) {
     return std::ranges::any_of(arguments, [](auto& each) { return each.starts_with(update_end); });
 }
 
-// At login the desktop's panel may be later than the program.
+// Waits for the tray icon: at login the desktop's panel may start later than the program.
 boost::asio::awaitable<bool> find_tray(Windows& windows) {
     const Time end = windows.runtime.now() + seconds(10);
     while (!windows.has_tray_icon && co_await windows.tray_icon_came.wait(end));
@@ -80,7 +81,7 @@ void add_lifetime(Program& program) {
         router.add(std::move(channel),
                    [work](IpcRequest& request) -> Task<Json> { co_return work(request); });
     };
-    // For what reads or writes files; `work` gets the payload.
+    // Adds a request that reads or writes files: `work` gets the payload and runs on the pool.
     auto answer_from_pool = [&](std::string channel, auto work) {
         router.add(std::move(channel), [&windows, work](IpcRequest& request) -> Task<Json> {
             co_return co_await windows.runtime.on_pool(
@@ -127,7 +128,8 @@ Task<> open_windows(Program& program, std::vector<std::string> arguments) {
         hidden = *co_await windows.runtime.on_pool([by_entry, dir = windows.data_dir] {
             return starts_hidden(dir) && (by_entry || starts_at_login());
         });
-    const bool is_updated = follows_update(arguments);  // the user has gone on with something else
+    // then the user has turned to something else meanwhile
+    const bool is_updated = follows_update(arguments);
     CO_TRY(co_await restore_windows(windows, hidden || is_updated));
     if (is_updated)
         show_main_unasked(windows, true);
@@ -153,7 +155,8 @@ bool start_again(Program& program, const std::vector<std::string>& arguments) {
     for (auto& argument : arguments)
         if (argument.starts_with(activation))
             program.desktop.use_activation(argument.substr(activation.size()));
-    // Some desktops start at login what ran at the last logout, and then what the user has chosen.
+    // Such a second start shows no window. At login some desktops first start what ran at the last logout,
+    // and then the programs that the user has chosen.
     if (!follows_update(arguments) && !has(arguments, "--autostart") && !has(arguments, "-session"))
         program.runtime.spawn(focus_main_window(program.windows));
     return true;

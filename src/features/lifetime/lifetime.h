@@ -10,19 +10,19 @@ namespace kq {
 
 struct Program;
 
-// The program among the user's other programs: how it starts, is called again and ends.
+// How the program starts, what a second start does, and how the program ends.
 
-// Opens the windows. Started at login it may stay in the tray.
+// Opens the windows. If the program was started at login, it may stay in the tray.
 Task<> open_windows(Program& program, std::vector<std::string> arguments);
-// What a start hands over when the program runs already: with the right that the desktop has given it to come
-// to the front.
+// The arguments that a second start hands over to the running program. They get the desktop's activation
+// token added, which allows a window to come to the front.
 std::vector<std::string> with_activation(std::vector<std::string> arguments);
-// A start after an update has an argument that begins so. The reason why nothing was installed follows, if
-// any.
+// The beginning of an argument for a start after an update. If nothing was installed, the reason follows.
 constexpr std::string_view update_end = "--update-end=";
-// A second start hands over to this one; not when it is about to end.
+// Handles a second start, which has handed its arguments over to this process. Returns false if this process
+// is about to end.
 bool start_again(Program& program, const std::vector<std::string>& arguments);
-// Gives the program its place in the desktop's menu, and leads connect links to it.
+// Adds the program to the desktop's menu, and registers it for connect links.
 Task<> register_with_desktop(Program& program);
 
 }  // namespace kq

@@ -8,7 +8,7 @@ namespace kq {
 namespace {
 
 constexpr seconds patience{4};  // the desktop loads the page again by itself, which takes a second or two
-constexpr seconds patience_with_user{10};  // who has asked for that
+constexpr seconds patience_with_user{10};  // after the user has chosen to load the page again
 
 }  // namespace
 
@@ -37,7 +37,7 @@ Task<> LostPage::help() {
         if (chosen.empty() && !lost) emit_event(windows.events, "app:on-lost-page-back", nullptr);
         if (chosen != again || !lost) break;
         bring_to_front(windows, "main");
-        // In vain when the browser cannot begin pages.
+        // If the browser can start no pages, the page stays away, and the user is asked again.
         co_await windows.runtime.sleep_for(patience_with_user);
     }
     asks = false;

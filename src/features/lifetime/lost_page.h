@@ -6,8 +6,9 @@
 
 namespace kq {
 
-// The main window's page is where the user mutes himself, leaves and quits. When it is gone and does not come
-// back within seconds, nobody shall hear him any longer, and the desktop asks what the page cannot.
+// Helps when the page of the main window has died: it is where the user mutes the microphone, leaves servers
+// and quits. If the page does not come back within seconds, this closes the microphone, and the desktop shows
+// a dialog in place of the page.
 class LostPage {
   public:
     LostPage(Windows& windows_, Quit& quit_) : windows(windows_), quit(quit_) {}

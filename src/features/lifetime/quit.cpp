@@ -13,19 +13,20 @@
 namespace kq {
 namespace {
 
-constexpr milliseconds patience_with_pages{500};  // that store what was written once a field is left
+// time for pages to store what stands in a field that the user has not left yet
+constexpr milliseconds patience_with_pages{500};
 
 }  // namespace
 
 void Quit::request(bool for_update) {
     if (page_asks) for_update ? show_main_unasked(windows, true) : bring_to_front(windows, "main");
-    is_for_update = for_update && (is_for_update || !asked);  // the user may want it himself meanwhile
+    is_for_update = for_update && (is_for_update || !asked);  // the user may have asked to quit meanwhile
     if (leaving || std::exchange(asked, true)) return;
     windows.runtime.spawn(ask());
 }
 
-// At the end of the session the question would hold that up, and the user may have gone already: the question
-// is only about what would be lost, and nobody hears them meanwhile.
+// At the end of the desktop's session a question would delay the logout, and the user may have gone already.
+// So there is a question only if something would be lost, and the microphone is closed meanwhile.
 Task<> Quit::take_close_request() {
     if (!*co_await windows.runtime.on_pool(is_session_ending)) co_return request(), Result<>();
     const bool is_loss =
@@ -50,7 +51,8 @@ Task<> Quit::ask() {
         leave();
         co_return Result<>();
     }
-    // An update is ready after a while: only who still waits for it there is taken to the question.
+    // An update takes a while to get ready. The question comes to the front only if the user still waits in
+    // the updater's window.
     const bool is_awaited =
         !is_for_update || (co_await windows.desktop.window_state("updater")).value_or(WindowState()).focused;
     page_asks = page_answers;

@@ -4,20 +4,20 @@
 
 namespace kq {
 
-// When the program ends: not without asking while the user is on a server or has not saved something.
+// Ends the program, but asks first if the user is on a server or has not saved something.
 class Quit {
   public:
     explicit Quit(Windows& windows_) : windows(windows_), let_go(windows.runtime) {}
 
-    // The user closes the main window or chooses "Quit". The main page asks him once, about everything. One
-    // that does not react is passed over: then the desktop asks, and only about what is not saved. Who did
-    // not choose it reads that an update wants it.
+    // For a user who closes the main window or chooses "Quit". The main window's page asks them once, about
+    // everything. If the page does not react, the desktop asks, and only about what is not saved. With
+    // `for_update` the question says that an update wants the program to end.
     void request(bool for_update = false);
     std::function<void()> close_microphone;
     void answer(bool quit);
     // The update no longer waits for the end of the program: the page closes its question.
     void drop_question_for_update();
-    // Something would be lost if the window's page ended.
+    // With `on` something would be lost if the page in this window ended.
     void hold(const std::string& window, bool on);
     bool has_unsaved() const { return !held.empty(); }
     void leave();  // without asking
@@ -33,13 +33,13 @@ class Quit {
     boost::asio::awaitable<std::vector<std::string>> held_titles();
 
     Windows& windows;
-    std::set<std::string> held;  // windows
+    std::set<std::string> held;  // the windows in which something would be lost
     Signal let_go;
     bool page_answers = false;
     bool asked = false;
     bool page_asks = false;
     bool leaving = false;
-    bool is_for_update = false;  // the question
+    bool is_for_update = false;  // the open question was asked for an update
 };
 
 }  // namespace kq

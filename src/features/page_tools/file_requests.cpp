@@ -35,7 +35,8 @@ Task<Json> ask_what_to_open(Desktop& desktop, const IpcRequest& request) {
     co_return chosen.empty() ? Json() : Json(chosen.front());
 }
 
-// A folder for several files at once, and which of them would replace one there.
+// Asks the user for a folder in which several files are to be saved, and tells which of them exist there
+// already.
 Task<Json> ask_for_folder(Runtime& runtime, Desktop& desktop, const IpcRequest& request) {
     auto chosen = co_await desktop.choose_files(
         {.kind = FileDialog::Kind::folder, .window = request.window, .title = request.text("title")});

@@ -7,9 +7,10 @@
 namespace kq {
 
 std::vector<FileFilter> read_file_filters(const Json& payload);  // its member "filters"
-std::string user_folder(const std::string& name);  // "documents", "downloads", "temp"; all else is his home
+// "documents", "downloads" or "temp"; the home folder for all other names
+std::string user_folder(const std::string& name);
 
-// The user's own files: dialogs, folders, writing.
+// Adds the requests of pages about the user's own files: dialogs for files and folders, and writing a file.
 void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop);
 
 }  // namespace kq

@@ -32,7 +32,7 @@ bool is_empty(const QImage& image) {
     return true;
 }
 
-// The whole drawing, whatever its size.
+// Draws the whole SVG in the size of an icon, whatever size it has itself.
 std::string draw_own(const std::string& svg) {
     QSvgRenderer drawing;
     if (!drawing.load(QByteArray::fromStdString(svg))) return "";
@@ -57,7 +57,7 @@ std::string bytes_of_escapes(std::string_view text) {
     return bytes;
 }
 
-// Of a data URL; "" for all others.
+// The content of a data URL; "" for all other addresses.
 std::string bytes_of(std::string_view url) {
     auto comma = url.find(',');
     if (!url.starts_with("data:") || comma == url.npos) return "";
@@ -128,7 +128,7 @@ Task<std::string> MenuIcons::from_server(Json wanted, std::string window) {
     co_return url.empty() ? "" : co_await from_url(url);
 }
 
-// It goes on when the menu no longer waits.
+// Waits for the icon only until the menu has to open. The work on it goes on, for the next menu.
 boost::asio::awaitable<std::string> MenuIcons::in_time(Task<std::string> icon, Time until) {
     auto ends = make_reply<std::string>(runtime);
     runtime.spawn([icon = std::move(icon), sender = std::move(ends.first)]() mutable -> Task<> {

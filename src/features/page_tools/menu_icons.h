@@ -16,9 +16,10 @@ class MenuIcons {
     MenuIcons(Router& router, Runtime& runtime, Painter& painter, std::string sprite)
         : router(router), runtime(runtime), painter(painter), sprite(std::move(sprite)) {}
 
-    // What a page has said of an entry: {"iconDataUrl"}, {"iconId", "serverUniqueId"}, {"icon": a name in the
-    // sprite}, the first that it has. The answer is a PNG, "" when there is no such icon. One that is not
-    // there at this time is left out, and there for the next menu.
+    // Finds the icon for an entry of a menu. The page names it as {"iconDataUrl"}, {"iconId",
+    // "serverUniqueId"} or {"icon": a name in the sprite}; the first that the entry has counts. Returns a
+    // PNG, "" = there is no such icon. An icon that is not ready by `until` is left out, and will be there
+    // for the next menu.
     boost::asio::awaitable<std::string> find(const Json& entry, const IpcRequest& menu, Time until);
 
   private:
@@ -32,10 +33,11 @@ class MenuIcons {
     Runtime& runtime;
     Painter& painter;
     const std::string sprite;
-    std::map<std::string, std::string> drawn;  // also what cannot be drawn, as ""
+    std::map<std::string, std::string> drawn;  // finished icons; "" = one that cannot be drawn
 };
 
-// Plain parts. Their answers are PNGs of at most 16 x 16 points, or "". The first one is for the pool.
+// Each draws one icon, and returns a PNG of at most 16 x 16 pixels, or "". The first function is for the
+// pool.
 std::string draw_sprite_icon(std::string_view sprite, std::string_view name);
 Task<std::string> draw_url_icon(Runtime& runtime, Painter& painter, std::string url);
 

@@ -5,7 +5,7 @@
 namespace kq {
 namespace {
 
-constexpr milliseconds icon_patience(250);  // a menu opens at once, with what is there
+constexpr milliseconds icon_patience(250);  // a menu opens at once, with the icons that are ready
 
 struct MenuReader {
     MenuIcons& icons;

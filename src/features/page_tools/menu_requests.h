@@ -8,7 +8,8 @@
 
 namespace kq {
 
-// Menus of the pages that the desktop draws. `sprite` is the text of the pages' file with the built-in icons.
+// Adds the request by which pages show a menu that the desktop draws. `sprite` is the text of the pages' file
+// with the built-in icons.
 void add_menu_requests(Router& router, Runtime& runtime, Desktop& desktop, Painter& painter,
                        std::string sprite);
 

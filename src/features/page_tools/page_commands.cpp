@@ -65,7 +65,7 @@ void PageCommands::add_app_commands() {
     constant("app|version", client_version);
     constant("app|qt_version", qVersion());
     constant("app|supports_multiple_windows", true);
-    constant("app|register_listener", nullptr);  // this desktop has nothing to tell them
+    constant("app|register_listener", nullptr);  // there are no such events on this desktop
     constant("app|remove_listener", nullptr);
     add("deep-link|get_current", [this](const std::string& window, auto&) -> Task<Json> {
         auto link = links.current(window);
@@ -77,8 +77,8 @@ void PageCommands::add_app_commands() {
     });
 }
 
-// Pages send each other events of their own. They arrive as "page:on-event" and cannot pass for the
-// program's.
+// Pages can send each other events. These arrive as "page:on-event", so that none can pass for an event of
+// the program.
 void PageCommands::add_event_commands() {
     add("event|listen", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         listeners[++last_listener] = {window, text_at(arguments, "event")};
@@ -278,7 +278,7 @@ void PageCommands::add_path_commands() {
     auto or_error = [](const fs::path& part) -> Text {
         return part.empty() ? Text(fail("path does not have this part")) : Text(part.string());
     };
-    // "/a/b/" is the folder "b", too.
+    // The path without a "/" at its end: "/a/b/" is the folder "b", too.
     auto bare = [](const fs::path& path) { return path.has_filename() ? path : path.parent_path(); };
     add_text("basename", [=](const fs::path& path, const Json& arguments) -> Text {
         auto name = bare(path).filename().string();
@@ -329,7 +329,7 @@ void PageCommands::add_page_commands() {
         return call(window, "plugin:window|inner_size", arguments);
     });
     add("webview|internal_toggle_devtools",
-        [](auto&, auto&) -> Task<Json> { co_return nullptr; });  // has none
+        [](auto&, auto&) -> Task<Json> { co_return nullptr; });  // there are none
 }
 
 void PageCommands::forget_page(const std::string& window) {

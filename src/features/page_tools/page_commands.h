@@ -19,7 +19,8 @@ class PageCommands {
     // Commands that nobody has added are refused: "Command <name> not allowed by ACL".
     Task<Json> call(std::string window, std::string command, Json arguments);
 
-    void follow_tray_event(const TrayEvent& event) { objects.follow_tray_event(event); }  // of a page's icon
+    // for tray icons that pages have made
+    void follow_tray_event(const TrayEvent& event) { objects.follow_tray_event(event); }
 
   private:
     using Work = PageObjects::Work;
@@ -30,7 +31,7 @@ class PageCommands {
     void add_dialog_commands();
     void add_path_commands();
     void add_page_commands();
-    // An event that pages have sent or made; to all windows that listen, or to one.
+    // Sends an event to all pages that listen to it, or only to the page in the window `target`.
     void tell_listeners(const std::string& event, const Json& payload, const std::string& target = "");
 
     void forget_page(const std::string& window);
@@ -44,7 +45,7 @@ class PageCommands {
     const ConnectLinks& links;
     PageObjects objects;
     std::map<std::string, Work> commands;
-    std::set<std::string> pages;                 // that have called; named by their windows
+    std::set<std::string> pages;                 // windows whose pages have called a command
     std::map<std::int64_t, Listener> listeners;  // of the events that pages send each other
     std::int64_t last_listener = 0;
 };

@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// What a page has made under the number that it gives; an error for all others.
+// Finds something that this page has made, by the number in its request. Fails for everything else.
 template <class Things>
 Result<typename Things::iterator> find_own(Things& things, const std::string& window, const Json& arguments,
                                            std::string_view key = "rid") {
@@ -84,7 +84,7 @@ void PageObjects::add_picture_commands(const std::function<void(std::string comm
 }
 
 void PageObjects::add_menu_commands(const std::function<void(std::string command, Work work)>& add) {
-    // `kind` says what it becomes; a "Predefined" one is a separator.
+    // `kind` says what the new entry is; a "Predefined" one is a separator.
     add("menu|new", [this](const std::string& window, const Json& arguments) -> Task<Json> {
         const Json* given = member(arguments, "options");
         const Json options = given ? *given : Json::object();
@@ -110,7 +110,7 @@ void PageObjects::add_menu_commands(const std::function<void(std::string command
         }
         co_return Json{number, entries.at(number).id};
     });
-    // An empty one: the pages bring what belongs into theirs.
+    // The default menu is empty: each page adds its own entries.
     add("menu|create_default", [this](const std::string& window, auto&) -> Task<Json> {
         CO_TRY(make_room());
         auto number = ++last_number;
@@ -168,7 +168,8 @@ void PageObjects::add_menu_commands(const std::function<void(std::string command
         auto chosen = co_await windows.desktop.popup_menu(window, std::move(items), place);
         co_return chosen ? choose(std::atoll(chosen->c_str())) : Json();
     });
-    // No bar of this desktop shows a program's menu: the pages draw their own.
+    // These commands do nothing: this desktop has no bar for the menu of a program, and the pages draw their
+    // own.
     for (std::string command : {"set_as_app_menu", "set_as_window_menu", "set_as_windows_menu_for_nsapp",
                                 "set_as_help_menu_for_nsapp"})
         add("menu|" + command, [this](const std::string& window, const Json& arguments) -> Task<Json> {
@@ -266,7 +267,8 @@ void PageObjects::add_tray_commands(const std::function<void(std::string command
         icon.visible = flag_at(arguments, "visible");
         return {};
     });
-    // The panels of this desktop show no text beside an icon, colour none, and open the menu as they please.
+    // These commands do nothing: the panels of this desktop show no text beside an icon, do not colour it,
+    // and decide themselves how its menu opens.
     for (auto command :
          {"set_title", "set_icon_as_template", "set_show_menu_on_left_click", "set_temp_dir_path"})
         change(command, [](auto&, auto&) -> Result<> { return {}; });
@@ -286,7 +288,7 @@ Result<Json> PageObjects::keep_picture(const std::string& window, QImage image) 
     return last_number;
 }
 
-// Of the picture that "icon" names; "" for none.
+// The picture that "icon" names, as a PNG; "" = it names none.
 Result<std::string> PageObjects::picture_png(const std::string& window, const Json& arguments) {
     if (!member(arguments, "icon")) return "";
     return png_of(TRY(find_own(pictures, window, arguments, "icon"))->second.image);

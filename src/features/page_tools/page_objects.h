@@ -19,7 +19,7 @@ class PageObjects {
     using Work = std::function<Task<Json>(const std::string& window, const Json& arguments)>;
     using Tell = std::function<void(std::string window, std::string event, Json payload)>;
 
-    // `tell` takes news to the pages: "menu:chosen" with the entry's id, and "tray:clicked".
+    // `tell` sends events to the pages: "menu:chosen" with the entry's id, and "tray:clicked".
     PageObjects(Windows& windows, Painter& painter, Tell tell)
         : windows(windows), painter(painter), tell(std::move(tell)) {}
 
@@ -64,7 +64,7 @@ class PageObjects {
     std::vector<MenuItem> menu_items(Number menu) const;
     Json choose(Number entry);
     void show(const PanelIcon& icon, Number number);
-    void show_icons();  // again, since a menu may have changed
+    void show_icons();  // shows them anew, because a menu may have changed
 
     Windows& windows;
     Painter& painter;

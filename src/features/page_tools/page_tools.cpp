@@ -27,7 +27,8 @@ void add_page_tools(Program& program) {
         co_return nullptr;
     });
 
-    // For a page that goes next: what it hands to the browser itself may go with it.
+    // Copies a text for a page that closes right afterwards. What the page itself puts into the clipboard may
+    // be gone with it.
     program.router.add("app:copy-text", [&desktop = program.desktop](IpcRequest& request) -> Task<Json> {
         if (request.payload.is_string()) co_await desktop.copy_text(request.payload.get<std::string>());
         co_return nullptr;

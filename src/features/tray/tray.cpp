@@ -19,11 +19,11 @@
 namespace kq {
 namespace {
 
-constexpr milliseconds shortest_look(150);  // who speaks in short words does not make the icon flicker
+constexpr milliseconds shortest_look(150);  // so that the icon does not flicker with every short word
 constexpr seconds look_for_panel_every(2);
-constexpr seconds panel_patience(3);  // panels are started anew now and then
+constexpr seconds panel_patience(3);  // desktops restart their panels now and then
 
-// Whoever gives a name must not add a line about the microphone.
+// Names come from other people. A line break in one could fake the tooltip's line about the microphone.
 std::string on_one_line(const std::string& name) {
     return first_characters(QString::fromStdString(name).simplified().toStdString(), 100);
 }
@@ -174,7 +174,8 @@ void TrayControl::handle_tray_menu_event(std::string_view item) {
             ask("connection:disconnect", {{"connectionId", connection}});
         }
     }
-    // Nobody is to be heard on a server that the menu was not about. To be silent is always right.
+    // Muting is always right. But the microphone opens only if the server that the menu was about is still
+    // the active one: the user must not be heard on another.
     bool is_active = tabs.active.value_or("") == connection;
     if (what == "tray:mic" && !turns_on) set_input_muted(tabs, true);
     if (what == "tray:mic" && turns_on && is_active) open_microphone_again(tabs);
@@ -227,7 +228,7 @@ Task<> TrayControl::run_tray_refresh(std::string icon_png) {
         }
         follow_panel(co_await windows.desktop.set_tray("", tray));
         if (is_new) co_await windows.runtime.sleep_for(shortest_look);
-        // Nobody tells us of the panel.
+        // The desktop does not tell when its panel comes or goes, so look again every few seconds.
         auto next_look = windows.runtime.now() + look_for_panel_every;
         while (capture_tray_state() == shown && co_await change.wait(next_look)) continue;
     }

@@ -10,10 +10,10 @@ namespace kq {
 struct TrayState {
     std::string connection;  // the tab that the menu is about: the active one, else the first live one
     std::string name;        // of its server
-    std::string heard_on;    // the name of another one, where the microphone is open
+    std::string heard_on;    // the server that hears the microphone, if it is another one
     std::vector<std::string> shown;  // screens, windows and cameras that others see, on all servers
     bool connected = false;          // or about to be
-    std::string on_its_way;          // then the text that says so: "connection.connecting"
+    std::string on_its_way;  // while connecting: the key of the text that says so, "connection.connecting"
     bool away = false;
     bool mic_muted = false;  // on every tab
     bool speaker_muted = false;
@@ -26,12 +26,12 @@ struct TrayState {
 
 TrayIconKind tray_icon_kind(const TrayState& state);
 std::string build_tray_tooltip(const TrayState& state);
-// The items say what they do and to whom, as the user has read it, whatever has changed since:
-// "tray:mic on CONNECTION".
+// The id of an item has its action and the connection, like "tray:mic on CONNECTION". So a click does what
+// the user has read, even if something has changed since.
 std::vector<MenuItem> build_tray_menu(const TrayState& state);
 
-// The icon in the desktop's panel. The panel may come later than the program, and may go: as long as there is
-// none, `windows.has_tray_icon` is false, and hidden windows are brought back.
+// The icon in the desktop's panel. The panel may start later than the program, and may go away. As long as
+// there is none, `windows.has_tray_icon` is false, and hidden windows are shown again.
 class TrayControl {
   public:
     TrayControl(Router& router, TabRegistry& tabs, Windows& windows, Quit& quit);
@@ -53,8 +53,8 @@ class TrayControl {
     Quit& quit;
     std::string talk_colour = normalize_talk_colour("");
     bool main_window_visible = false;
-    bool stands_in = false;  // the main window does, until the user goes there
-    Signal change;           // perhaps of something that the tray shows
+    bool stands_in = false;  // the main window is shown because the icon is gone, until the user goes there
+    Signal change;           // something has changed that the tray may show
     std::optional<Time> panel_gone;
 };
 

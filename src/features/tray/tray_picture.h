@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// The tray's icon tells at a glance how the user's voice stands.
+// The states of the user's voice that the tray icon shows.
 enum class TrayIconKind { idle, talking, mic_muted, speaker_muted };
 
 // The program's icon in the size and the format that the pictures below are made from.
@@ -17,7 +17,7 @@ QImage tray_base_image(const std::string& png);
 // The program's icon, the same in grey while something is muted, or a ball in the colour of talking.
 QImage draw_tray_icon(const QImage& base, TrayIconKind kind, std::string_view talk_colour);
 
-// While others see the user's screen or camera: no theme can hide this sign.
+// Adds a red dot, the sign that others see the user's screen or camera. No theme can hide it.
 QImage with_red_dot(QImage icon);
 
 std::string png_of(const QImage& image);
