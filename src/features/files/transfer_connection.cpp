@@ -97,7 +97,8 @@ Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route) 
     auto announced = look_up_host(route.announced);
     if (!announced) return own;
     auto nearest = own ? reach_of(own->front()) : Reach::internet;
-    // Nor can a server lead the program to well-known services (ports below 1024) on other machines.
+    // Drops addresses that are nearer to the user than the server itself, and well-known services (ports below
+    // 1024) on other machines: a server must not lead the program to these.
     auto is_own = [&](auto& address) { return own && std::ranges::count(*own, address) > 0; };
     std::erase_if(*announced, [&](auto& address) {
         return reach_of(address) < nearest || (route.port < first_free_port && !is_own(address));
