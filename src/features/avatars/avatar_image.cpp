@@ -23,9 +23,9 @@ std::string jpeg(const QImage& image, int quality) {
     return writer.write(image) ? bytes.toStdString() : "";
 }
 
-// "" when nothing can be made of it.
+// The avatar as a JPEG; "" if none can be made.
 std::string as_avatar(QImage image, std::size_t limit) {
-    // In plain colours: what is transparent keeps the colour that lies under it.
+    // A JPEG has no transparency: transparent pixels get the colour that the file has for them.
     image.convertTo(QImage::Format_RGB32);
     const int longest = std::max(image.width(), image.height());
     std::string best;
@@ -49,7 +49,7 @@ std::string as_avatar(QImage image, std::size_t limit) {
 Task<std::string> prepare_avatar(Runtime& runtime, Painter& painter, std::string picture, std::size_t limit) {
     auto type = picture_type(picture);
     if (type != "image/png" && type != "image/jpeg") co_return picture;
-    // A photograph of a phone is made smaller before it gets here.
+    // A very large picture, like a phone's photo, is made smaller while it is decoded.
     auto most = pixels_of(picture) > most_drawn_pixels ? QSize(4 * largest_side, 4 * largest_side) : QSize();
     auto image = co_await painter.pixels(picture, PictureKind::large, most);
     if (!image) co_return picture;

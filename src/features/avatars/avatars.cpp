@@ -46,7 +46,7 @@ Task<Json> loaded(Avatars& avatars, std::string bytes) {
     Runtime& runtime = avatars.registry.runtime;
     const auto pixels = *co_await runtime.on_pool([&] { return pixels_of(bytes); });
     bool is_for_pages = !picture_type(bytes).empty();
-    // Everybody brings one, and a page shows them all at once.
+    // A page shows the avatars of many people at once, so large ones are replaced by smaller copies.
     if (pixels > 400'000 || !is_for_pages) {
         Result<std::string> copy = fail("not a picture");
         if (pixels > 0 && pixels <= most_small_pixels)
@@ -92,7 +92,7 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
 
 Task<Json> remove(Avatars& avatars, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(avatars.registry, request));
-    // The server knows whose it is.
+    // The path needs no name: the server knows whose avatar it is.
     auto deleted = co_await delete_file(tab, {.path = "/avatar_"});
     if (!deleted && refusal_kind(deleted.error()) != refusal::file_missing)
         co_return std::unexpected(deleted.error());
@@ -108,7 +108,8 @@ Task<Json> fetch(Avatars& avatars, std::shared_ptr<Tab> tab, std::string path, s
     turn.reset();
     if (!bytes) co_return Json{{"status", "error"}, {"errorMessage", bytes.error().text}};
     if (bytes->empty()) co_return Json{{"status", "empty"}};
-    // What is kept is shown on every server: none may give a face to people of another.
+    // Stored avatars are shown on every server, so only one with the right hash is stored. Otherwise a server
+    // could choose the avatars of people on other servers.
     if (avatar_hash(*bytes) == ascii_lower(trim(hash))) co_await avatars.folder.keep(name, *bytes);
     co_return co_await loaded(avatars, std::move(*bytes));
 }
@@ -129,7 +130,7 @@ Task<Json> resolve(Avatars& avatars, IpcRequest& request) {
 
 }  // namespace
 
-// Faces: everybody may give one picture of himself to a server, and the others see it.
+// Avatars: everybody can upload one picture to a server, and the others see it.
 void add_avatars(Program& program) {
     Router& router = program.router;
     auto avatars = std::make_shared<Avatars>(program.tabs, painter_of(program));

@@ -19,7 +19,7 @@ struct CatalogItem {
     Json json() const;  // for pages
 };
 
-// The answer of the service, in the order of the names. What is incomplete is left out.
+// Reads the catalog from the service's answer, sorted by name. Incomplete entries are left out.
 Result<std::vector<CatalogItem>> read_catalog(std::string_view body, int status);
 
 }  // namespace kq

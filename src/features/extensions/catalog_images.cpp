@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::int64_t a_week = 7 * 24 * 3600 * 1000;
 
-// In its normal form without a fragment; "" for what is no address on the web.
+// The address in its normal form, without a fragment; "" if it is no address on the web.
 std::string web_source(std::string_view text) {
     QUrl address = read_address(trim(text));
     if (!is_web_address(address) || address.host() == "fnm-catalog-img.localhost") return "";
@@ -24,7 +24,7 @@ std::string web_source(std::string_view text) {
     return address.toEncoded(QUrl::RemoveFragment).toStdString();
 }
 
-// The last segment of the path; "" when it is no key.
+// The key at the end of an address that pages use; "" if there is none.
 std::string key_in(std::string_view address) {
     address = address.substr(0, address.find_first_of("?#"));
     while (address.ends_with('/')) address.remove_suffix(1);
@@ -33,7 +33,8 @@ std::string key_in(std::string_view address) {
     return is_key ? key : "";
 }
 
-// What pages draw, whatever the server calls it; "" for all else.
+// The MIME type of a picture that pages may draw, "" for everything else. The content counts, not what the
+// server calls it; only for a drawing (SVG) the server's word does.
 std::string type_of(const std::string& bytes, std::string_view announced) {
     if (auto type = picture_type(bytes); !type.empty())
         return is_small_enough(bytes) ? std::string(type) : "";
@@ -59,8 +60,9 @@ struct CatalogImages::Record {
 
     bool is_fresh() const {
         auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
-        bool is_complete = !bytes.empty() || !about.contains("ext");  // without: it cannot be shown
-        auto age = unix_milliseconds() - fetched;                     // below zero after a wrong clock
+        // no "ext" = the picture cannot be shown
+        bool is_complete = !bytes.empty() || !about.contains("ext");
+        auto age = unix_milliseconds() - fetched;  // below zero after a wrong clock
         return is_complete && fetched > 0 && age >= 0 && age < a_week;
     }
     Result<PageFile> file() const {

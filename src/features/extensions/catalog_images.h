@@ -10,16 +10,17 @@ namespace kq {
 
 std::string catalog_image_key(std::string_view text);  // 40 hexadecimal digits
 
-// The preview pictures of the content catalog. Pages load them under "fnm-catalog-img", by a key; each is
-// fetched once and asked about again after a week. They lie in a folder, a picture and a record for each.
+// A cache on the disk for the preview pictures of the content catalog. Pages load them under
+// "fnm-catalog-img", by a key. Each picture is downloaded once, and after a week its server is asked whether
+// it has changed. The folder has two files for each: the picture and a record.
 class CatalogImages {
   public:
     CatalogImages(Runtime& runtime, Http http, fs::path folder)
         : runtime(runtime), http(std::move(http)), folder(std::move(folder)) {}
 
-    // What pages get in place of this address; anything but http and https stays as it is.
+    // The address by which pages load this picture. Anything but http and https stays as it is.
     std::string address_for_pages(std::string_view address);
-    // By an address made above, or the original one.
+    // Loads a picture, by the address from `address_for_pages` or by the original one.
     Task<PageFile> load(std::string address);
 
   private:
@@ -29,7 +30,7 @@ class CatalogImages {
     Runtime& runtime;
     const Http http;
     const fs::path folder;
-    std::map<std::string, std::string> sources;  // by key
+    std::map<std::string, std::string> sources;  // original addresses, by key
 };
 
 }  // namespace kq

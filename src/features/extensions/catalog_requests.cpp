@@ -18,7 +18,7 @@
 namespace kq {
 namespace {
 
-constexpr std::uint64_t most_image_bytes = 128 << 20;  // also of what the catalog no longer has
+constexpr std::uint64_t most_image_bytes = 128 << 20;  // includes pictures of what the catalog no longer has
 
 fs::path image_folder(const fs::path& data) {
     return data / "cache" / "catalog-images";
@@ -54,10 +54,12 @@ Task<std::vector<CatalogItem>> ask_catalog(const CatalogDoor& door, std::string 
     co_return read_catalog(answer->body, answer->status);
 }
 
-// Puts the preview into the pack's folder, where it stays when the catalog is out of reach.
+// Stores the catalog's preview picture in the pack's folder, where it stays when the catalog cannot be
+// reached.
 Task<> give_picture(CatalogDoor& door, fs::path pack, std::string address) {
     auto picture = CO_TRY(co_await door.images.load(std::move(address)));
-    // A drawing is called ".png", too: whoever hands out the pack's files looks into it.
+    // A drawing (SVG) is called ".png", too: the code that gives the pack's files to pages looks at their
+    // content.
     auto ending = picture.type == "image/svg+xml" ? "png" : picture.type.substr(picture.type.find('/') + 1);
     if (ending == "jpeg") ending = "jpg";
     co_return co_await door.runtime.on_pool([&]() -> Result<> {
@@ -73,7 +75,7 @@ Task<> give_picture(CatalogDoor& door, fs::path pack, std::string address) {
     });
 }
 
-// Nobody waits for it: each may take as long as a server that does not answer.
+// Runs in the background: each picture may have to wait for a server that does not answer.
 Task<> give_missing_pictures(CatalogDoor& door, std::vector<CatalogItem> items) {
     auto installed = CO_TRY(co_await door.runtime.on_pool([&] { return door.packs.installed(); }));
     if (std::exchange(door.gives_pictures, true)) co_return Result<>();
@@ -100,7 +102,7 @@ Task<Json> list_available(CatalogDoor& door, IpcRequest& request) {
     co_return list;
 }
 
-// What a pack without a name of its own is called after.
+// The file name for a downloaded pack. A pack without a name of its own is called after it.
 std::string archive_name(const std::string& wanted) {
     auto name = first_characters(shown_text(wanted), 50);
     std::ranges::replace(name, '/', '-');
@@ -114,7 +116,7 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
                    {{"catalogId", id}, {"progress", progress}, {"message", message}});
     };
     ScratchPath scratch(door.data, "tkq-pack");
-    std::error_code ignored;  // whoever writes there notices
+    std::error_code ignored;  // then the download fails
     fs::create_directory(scratch.path, ignored);
     auto file = scratch.path / archive_name(request.text("name"));
     tell(0, "Download wird gestartet…");

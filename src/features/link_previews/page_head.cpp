@@ -56,7 +56,7 @@ std::string plain_text(std::string_view html) {
     return std::string(trim(decode_html_entities(html)));
 }
 
-// By "property" or "name".
+// The contents of all <meta> tags, by their "property" or "name".
 Texts read_meta_tags(std::string_view html, std::string_view lower_head) {
     Texts found;
     std::size_t at = 0;

@@ -13,7 +13,7 @@ Json scan_link_preview(std::string_view html, const std::string& address);
 
 std::string decode_html_entities(std::string_view text);
 
-// On one line; what has more characters than the limit ends in "…".
+// The text on one line. If it has more characters than the limit, it is cut and ends in "…".
 std::string clean_preview_text(std::string_view text, std::size_t limit);
 
 }  // namespace kq

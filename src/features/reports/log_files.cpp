@@ -26,7 +26,7 @@ bool is_log_name(std::string_view name) {
            !name.starts_with('.') && !name.contains("..") && ascii_lower(name).ends_with(".log");
 }
 
-// Links lead elsewhere: they are no logs.
+// The files in a folder, newest first. Symlinks lead elsewhere, so they are left out.
 std::vector<LogFileInfo> regular_files(const fs::path& folder) {
     std::vector<LogFileInfo> files;
     std::error_code error;
@@ -82,7 +82,7 @@ Result<Json> read_client_log(const fs::path& folder, const Json& payload) {
     for (std::string_view& line : lines)
         if (line.ends_with('\r')) line.remove_suffix(1);
     bool truncated = start > 0 && !lines.empty();
-    std::size_t first = truncated;  // that one has lost its beginning
+    std::size_t first = truncated;  // skips the first line if its beginning was cut off
     if (lines.size() - first > limit) {
         first = lines.size() - limit;
         truncated = true;

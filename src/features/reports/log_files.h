@@ -8,7 +8,8 @@
 
 namespace kq {
 
-// The client's own logs, for who looks into them and for problem reports. All of these read files.
+// Reads the program's own logs, for the window that shows them and for problem reports. All functions read
+// files, so they block.
 
 struct LogFileInfo {
     std::string name;
@@ -25,12 +26,12 @@ Result<Json> read_client_log(const fs::path& folder, const Json& payload);
 
 struct ReportLogFile {
     std::string name;
-    std::string content;  // without what is nobody else's business
+    std::string content;  // without private data, see redaction.h
     bool operator==(const ReportLogFile&) const = default;
 };
 
-// What a problem report takes along: the newest logs that have more to say than how the program has started,
-// and others when there are none.
+// The logs for a problem report: the newest ones that hold more than the start of the program. If there are
+// too few of these, others are added.
 std::vector<ReportLogFile> read_report_logs(const fs::path& folder, std::string_view home_folder);
 
 }  // namespace kq

@@ -15,7 +15,7 @@ using Match = QRegularExpressionMatch;
 constexpr std::size_t largest_log = 10 << 20;
 constexpr std::string_view shortened_mark = "[log shortened: only the end of this session is included]\n";
 
-// A word's end, for names of hosts.
+// The characters of a word, to find where the name of a host ends.
 #define W "0-9A-Za-z_"
 #define TOP_LEVEL                                                                                          \
     "com|net|org|info|biz|xyz|dev|io|gg|me|tv|cc|eu|online|site|club|pro|live|cloud|host|network|tech|lan" \
@@ -40,7 +40,7 @@ struct RedactionRules {
         R"re((?i)(?<![\w-])([\w-]*(?:password|passwd|pwd|cpw|token|secret|api_?key|privilege_?key|)re"
         R"re(private_?key|channelkey))(?:(=)(?:)re" QUOTED R"re(|[^\s&'",;)]*)|(["']?\s*:\s*)(?:)re" QUOTED
         "))"};
-    // Two numbers, with a comma between them.
+    // A hardware id: two numbers with a comma between them.
     Rule hwid_value{R"re((?i)[ \t]*\bhwid["']?\s*[=:]\s*(?:)re" QUOTED
                     R"re(|[^\s,;)]*(?:,[0-9a-f]+)?)|\b[0-9a-f]{32},[0-9a-f]{32}\b)re"};
     Rule ipv6{"(?i)(?<![" W ":.])[0-9a-f]*:[0-9a-f:.]*[0-9a-f](?:%[" W ".-]+)?(?![" W ":])"};
@@ -87,7 +87,7 @@ QString label_server(RedactionContext& context, const QString& text) {
     return assign_label(context.server_labels, "server", host.toLower()) + port;
 }
 
-// Addresses stay: they get labels of their own later.
+// Replaces the name of a host by a label. IP addresses stay: they get other labels later.
 QString label_host_token(RedactionContext& context, const QString& token) {
     qsizetype end = token.size();
     while (end > 0 && token[end - 1] == '.') --end;
@@ -104,13 +104,14 @@ QString label_host_token(RedactionContext& context, const QString& token) {
     return label_server(context, text) + token.sliced(end);
 }
 
-// None of `replacement` leaves a match as it is. False when the line is too much for the rule.
+// Replaces the matches of a rule. A match stays as it is if `replacement` returns nullopt. Returns false if
+// the line is too complex for the rule.
 bool replace_matches(QString& text, const QRegularExpression& rule,
                      const std::function<std::optional<QString>(const Match&)>& replacement) {
     QString result;
     qsizetype done = 0, from = 0;
     while (from <= text.size()) {
-        // Looking for halves of characters, of which there are none, would take most of the time.
+        // Without the check for invalid characters: there are none, and it would take most of the time.
         Match match = rule.match(text, from, QRegularExpression::NormalMatch,
                                  QRegularExpression::DontCheckSubjectStringMatchOption);
         if (!match.isValid()) return false;
@@ -195,7 +196,7 @@ bool redact_line(RedactionContext& context, QString& text) {
                            [&](const Match& match) -> Replaced { return server(match.captured()); });
 }
 
-// Of no use to others, or nothing but what would have to be taken out.
+// Whether a line is left out: it is of no use to others, or has nothing but private data.
 bool is_left_out(const QString& line) {
     return line.contains("[ft]") || rules().hwid_fingerprint.match(line).hasMatch() ||
            (line.contains("[voip-blacklist]") && rules().resolution_arrow.match(line).hasMatch());
@@ -235,7 +236,8 @@ std::string redact_log_text(std::string_view text, RedactionContext& context) {
     bool is_first = true, drops = false;
     for (std::string_view piece : split(text, '\n')) {
         QString line = QString::fromUtf8(piece.data(), qsizetype(piece.size()));
-        if (drops && !rules().time_prefix.match(line).hasMatch()) continue;  // belongs to what was left out
+        // part of an entry that was left out
+        if (drops && !rules().time_prefix.match(line).hasMatch()) continue;
         drops = is_left_out(line) || !redact_line(context, line);
         if (drops) continue;
         if (!std::exchange(is_first, false)) kept += '\n';

@@ -9,7 +9,8 @@
 
 namespace kq {
 
-// What one report replaces by a label: a server or an address has the same one in all of its logs.
+// The labels that replace servers and addresses in a problem report. In all logs of a report the same server
+// has the same label.
 struct RedactionContext {
     std::optional<QRegularExpression> home_pattern;
     std::map<QString, QString> ip_labels;
@@ -17,12 +18,12 @@ struct RedactionContext {
 };
 RedactionContext new_redaction_context(std::string_view home_folder);
 
-// Takes out of one line what is nobody else's business: the user's folders, secrets, the hardware id, and
-// which servers and addresses the client has had to do with. None when that cannot be done.
+// Removes private data from a line: the user's folders, secrets, the hardware id, and all servers and
+// addresses that the client has had to do with. nullopt = the line cannot be redacted.
 std::optional<std::string> redact_text(RedactionContext& context, std::string_view text);
 
-// The same for a whole log. Entries that are of no use without such things are left out, and so are lines
-// that cannot be redacted.
+// Like `redact_text`, for a whole log. Left out are entries that are useless without their private data, and
+// lines that cannot be redacted.
 std::string redact_log_text(std::string_view text, RedactionContext& context);
 
 std::string shorten_log_for_report(std::string text);  // its last 10 MiB

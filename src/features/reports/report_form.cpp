@@ -22,7 +22,7 @@ QString text_of(std::string_view utf8) {
     return QString::fromUtf8(utf8.data(), qsizetype(utf8.size()));
 }
 
-// The text of the site's message box of this class.
+// The text of the page's message box with this CSS class.
 std::optional<std::string> extract_div_text(const QString& page, const QString& name) {
     QRegularExpression box("(?is)<div class=\"" + name + "\"[^>]*>(.*?)</div>");
     auto found = box.match(page);
@@ -150,7 +150,7 @@ Json parse_report_answer(int status, const std::string& page, const Json& file_n
                        {"files", file_names}};
     if (auto box = extract_div_text(text, "fr-error"))
         return {{"ok", false}, {"error", "server"}, {"message", first_characters(*box, 300)}};
-    // Whatever the page says beside it: nothing has arrived.
+    // With an error status nothing has arrived, whatever else the page says.
     if (status >= 400) return unknown;
     if (auto box = extract_div_text(text, "fr-success")) return sent(*box);
     static const QRegularExpression arrived(

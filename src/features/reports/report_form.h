@@ -11,10 +11,10 @@
 
 namespace kq {
 
-// What it takes to fill in the maker's web forms as a browser does.
+// Fills in and sends the web forms of the program's maker, as a browser does.
 
 bool is_plausible_email(std::string_view text);  // "a@b.c" is
-// What goes back as "Cookie" after an answer with these headers: "a=1; b=2".
+// The "Cookie" header for the next request after an answer with these headers: "a=1; b=2".
 std::string cookie_header(const HttpHeaders& headers);
 // The value of the form's field "csrf_token".
 std::optional<std::string> csrf_token(std::string_view page);
@@ -27,7 +27,7 @@ struct ProblemReport {
     std::string email;
     std::string description;
     std::string system;     // "Linux 6.1.0 - Desktop"
-    std::string log_names;  // of what is attached
+    std::string log_names;  // names of the attached logs
 };
 std::vector<FormField> build_problem_report_form(const ProblemReport& report);
 
@@ -42,10 +42,12 @@ std::vector<FormField> build_feature_request_form(const FeatureRequest& request)
 std::string build_multipart_body(const std::vector<FormField>& fields, std::string_view boundary,
                                  const std::vector<ReportLogFile>& attachments);
 
-// What the page that came back says: {ok: true, message, files}, or {ok: false, error, message}.
+// Reads from the page that came back whether the form has arrived: {ok: true, message, files}, or {ok: false,
+// error, message}.
 Json parse_report_answer(int status, const std::string& page, const Json& file_names);
 
-// Sends the form of a page, by way of that page. An error when the site cannot be reached.
+// Sends the form of a web page. Loads that page first, for the cookies and the token that belong to the form.
+// Fails if the site cannot be reached.
 Task<Json> post_web_form(Http http, std::string page, std::vector<FormField> fields,
                          std::vector<ReportLogFile> attachments);
 

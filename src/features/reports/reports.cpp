@@ -42,7 +42,7 @@ boost::asio::awaitable<std::vector<ReportLogFile>> logs_for_report(const Reports
     co_return std::move(*logs);
 }
 
-// In place of those of the last report.
+// Writes the logs of a report into a folder, in place of those of the last report.
 Result<> write_report_logs(const fs::path& folder, const std::vector<ReportLogFile>& logs) {
     std::error_code error;
     fs::remove_all(folder, error);
@@ -51,14 +51,16 @@ Result<> write_report_logs(const fs::path& folder, const std::vector<ReportLogFi
     return {};
 }
 
-// People attach what they see: so they see the logs as they would have been sent.
+// Opens a folder with the logs, exactly as they would have been sent. The user can attach these files by
+// hand.
 boost::asio::awaitable<bool> show_logs(const Reports& reports, const std::vector<ReportLogFile>& logs) {
     auto folder = reports.log_folder / "report";
     if (!co_await reports.runtime.on_pool([&] { return write_report_logs(folder, logs); })) co_return false;
     co_return (co_await reports.desktop.open_folder(folder)).has_value();
 }
 
-// The answer for the page. What the site has not taken the user can still send by hand: then its page opens.
+// Sends a form, and returns the answer for the page. If the site has not accepted it, the site's page opens,
+// so that the user can send the report by hand.
 Task<Json> send(const Reports& reports, std::string_view area, std::string_view path,
                 std::vector<FormField> form, std::vector<ReportLogFile> logs) {
     auto page = service_url(reports.site, path);

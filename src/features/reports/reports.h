@@ -6,17 +6,17 @@
 
 namespace kq {
 
-// What the user can tell the maker, and the logs that go with it.
+// What it takes to send problem reports and feature requests to the program's maker, and to show the logs.
 struct Reports {
     Runtime& runtime;
     Desktop& desktop;
     Http http;
-    std::string site;  // empty = there is nobody to tell
+    std::string site;  // address of the maker's site; empty = there is none
     fs::path log_folder;
     std::function<fs::path()> current_log;  // the file that this run writes; any thread
 };
 
-// `reports` stays where it is for as long as the router is used.
+// `reports` must exist as long as the router is used.
 void add_report_requests(Router& router, const Reports& reports);
 
 }  // namespace kq
