@@ -121,7 +121,7 @@ Task<> ask_for_entries(std::shared_ptr<Tab> tab) {
             co_await send_request(tab, "clientinfo", {{"clid", std::to_string(clid)}}, {}, seconds(5));
         if (!tab->session.is_connected()) break;
         clients.set(clid, asked_mark, "1");
-        // the other servers must not wait for this one
+        // This server does not answer: the other servers must not wait for it.
         if (!rows && rows.error().kind == failure::silence) break;
         if (!rows) continue;
         for (auto& row : *rows) {

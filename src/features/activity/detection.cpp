@@ -116,7 +116,7 @@ std::string game_in_library(const std::string& path) {
     return "";
 }
 
-// "" when the window belongs to no game.
+// The game that a window belongs to; "" = none.
 std::string game_of(const DesktopWindow& window, const GameCatalog& catalog) {
     auto title = trim(window.title);
     if (title.empty()) return "";

@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// How far away the service is. Blocks.
+// How near the service is: on this computer, in the user's own network or on the internet. Blocks.
 Reach reach_of_service(const std::string& address) {
     auto numbers = look_up_host(address_host(address));
     return numbers ? reach_of(numbers->front()) : Reach::internet;

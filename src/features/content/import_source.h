@@ -4,7 +4,7 @@
 
 namespace kq {
 namespace failure {
-// by the user, so there is nothing to tell them
+// The user has cancelled the import, so there is nothing to tell them.
 inline constexpr std::string_view import_cancelled = "import-cancelled";
 }  // namespace failure
 

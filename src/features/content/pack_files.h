@@ -14,7 +14,7 @@ namespace kq {
 
 // The id of a pack is the name of its folder.
 bool is_pack_id(std::string_view id);
-// "Mein Pack!" -> "mein-pack"; may be empty.
+// Makes an id from a name: "Mein Pack!" gives "mein-pack". May be empty.
 std::string id_from_name(std::string_view name, std::size_t longest);
 // Creates a new folder below `parent`. Its name is `id`, or `id` and six random digits if that is taken.
 Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& id);

@@ -60,7 +60,7 @@ struct CatalogImages::Record {
 
     bool is_fresh() const {
         auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
-        // no "ext" = the picture cannot be shown
+        // A record without "ext" says that the picture cannot be shown.
         bool is_complete = !bytes.empty() || !about.contains("ext");
         auto age = unix_milliseconds() - fetched;  // below zero after a wrong clock
         return is_complete && fetched > 0 && age >= 0 && age < a_week;

@@ -23,7 +23,7 @@ struct ChannelPath {
 std::string normalize_channel_dir(std::string_view text);  // to the usual form
 bool is_reserved_file_path(std::string_view text);         // whether it is an internal file
 
-// `base` is the folder of `name`, or the whole path when there is no name.
+// The path of a file or folder. `base` is the folder of `name`, or the whole path when there is no name.
 ChannelPath resolve_channel_path(std::string_view base, std::string_view name = "");
 // Like `resolve_channel_path`, but in channel 0 the user's own avatar "/avatar" counts as internal, too.
 ChannelPath resolve_channel_file_path(std::int64_t channel, std::string_view base,

@@ -59,7 +59,7 @@ struct Listing {
 
 // The task that waits for a transfer owns its `TransferTalk`.
 struct TransferTalks {
-    // by the number that we gave the transfer
+    // The running transfers, by the number that the program has given them.
     std::map<std::uint16_t, std::weak_ptr<TransferTalk>> by_number;
     std::uint16_t last = 0;
 };
@@ -67,7 +67,7 @@ struct TransferTalks {
 // What a server has said about its files since this login. The task that waits for a list owns it.
 struct ServerFiles {
     std::vector<std::weak_ptr<Listing>> listings;
-    // of the last row: the server leaves them out if they stay the same
+    // Path and channel of the last row in a list: the server leaves them out if they stay the same.
     std::string listed_path, listed_channel;
     std::string host;  // where the server says that its files are
     std::uint16_t port = usual_port;
@@ -279,7 +279,8 @@ Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std:
         bool is_missing =
             found ? found->size.value_or(size) != size : refusal_kind(found.error()) == refusal::file_missing;
         if (!found && !found.error().server_code) co_return std::unexpected(found.error());
-        // also if the download is refused: at least the server still answers
+        // If the server refuses to send the file back, nobody can check it. It counts as arrived, because the
+        // server at least answers.
         if (!is_missing) co_return Result<>();
         if (CO_TRY(co_await hear_verdict(runtime, ticket, between_looks))) co_return Result<>();
         if (!is_wanted()) co_return fail("failure.stopped");

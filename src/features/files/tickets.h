@@ -21,7 +21,7 @@ struct TransferTicket {
 };
 
 Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size);
-// the ticket has the file's size
+// The ticket for a download always has the file's size.
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file);
 
 // Whether a file has arrived, and if not, why. Call these once the connection that carried the file has

@@ -39,7 +39,7 @@ Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route);
 
 using ByteSource = std::function<Result<std::size_t>(std::span<char> piece)>;  // 0 = there is no more
 using ByteSink = std::function<Result<>(std::string_view piece)>;
-// gets the bytes so far, after each piece; false = stop
+// Called after each piece with the number of bytes so far. Returns false to stop.
 using ByteCounter = std::function<bool(std::uint64_t bytes)>;
 
 // Transfers exactly `size` bytes, or fails. After `send_file` the bytes have reached the server's system.

@@ -31,7 +31,7 @@ class IconMemory {
     void hold_back(const IconKey& key, Time until);
     bool is_held_back(const IconKey& key, Time now) const;
 
-    // For when something has changed, so that a failed download may work now.
+    // Forget that downloads have failed. For when something has changed, so that they may work now.
     void forget_failure(const IconKey& key);
     void forget_failures(const std::string& server, Time not_before);
 

@@ -128,7 +128,7 @@ Task<> open_windows(Program& program, std::vector<std::string> arguments) {
         hidden = *co_await windows.runtime.on_pool([by_entry, dir = windows.data_dir] {
             return starts_hidden(dir) && (by_entry || starts_at_login());
         });
-    // then the user has turned to something else meanwhile
+    // After an update the user has turned to something else meanwhile.
     const bool is_updated = follows_update(arguments);
     CO_TRY(co_await restore_windows(windows, hidden || is_updated));
     if (is_updated)

@@ -13,7 +13,7 @@
 namespace kq {
 namespace {
 
-// time for pages to store what stands in a field that the user has not left yet
+// Time for pages to store what the user has typed into a field that still has the focus.
 constexpr milliseconds patience_with_pages{500};
 
 }  // namespace

@@ -16,9 +16,8 @@ constexpr std::string_view stopped = "stopped", window_closed = "window-closed",
 
 // Sends one capture to a page. The page confirms each message once it has copied it. Only a few messages are
 // under way at a time; of the pictures that come meanwhile only the newest is kept. If the page confirms
-// nothing for 6 s while pictures wait, the capture ends.
-// |
-// The functions run on the thread of `runtime`, where this object lives.
+// nothing for 6 s while pictures wait, the capture ends. The functions run on the thread of `runtime`, where
+// this object lives.
 class CaptureStream {
   public:
     struct Callbacks {

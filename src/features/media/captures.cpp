@@ -68,7 +68,8 @@ Result<> Captures::open_server() {
     if (server) return {};
     auto here = [this](auto work) {
         return [this, work, alive = std::weak_ptr(self)](std::uint64_t id, auto what) {
-            // `what` may be a string_view: a reason is always one of the constants of `capture_end`.
+            // The text of a reason may be passed on as a `string_view`, because it is always one of the
+            // constants of `capture_end`.
             runtime.post([=] {
                 if (auto captures = alive.lock()) work(**captures, id, what);
             });

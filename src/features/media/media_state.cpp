@@ -41,8 +41,8 @@ Json own_viewers(const MediaState& media) {
     return list;
 }
 
-// null = not known: the server has not said which stream is this video, or the stream was missing in a list,
-// and its viewers were forgotten with it.
+// How many people watch this video. null = not known: the server has not said which stream is this video, or
+// the stream was missing in a list, and its viewers were forgotten with it.
 Json count_viewers(Tab& tab, Video video) {
     auto& media = tab.of_login<MediaState>();
     auto own = media.broadcasts.find({tab.session.own_clid, video_number(video)});

@@ -43,13 +43,14 @@ struct MediaState {
     OneForAll lists;                          // the server's list of broadcasts comes entry by entry
     OneForAll broadcast_lists, viewer_lists;  // lists for the pages
     std::set<std::string> own_streams;        // ids of the user's streams, as the server names them
-    // own streams that were missing in a list while somebody watched them
+    // The user's streams that were missing in a list while somebody watched them.
     std::set<std::string> lost_streams;
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // by stream: client id to nickname
 
     struct Own {
         std::optional<OwnVideo> running;
-        // changes whenever the video begins or ends, so that older tasks leave it alone
+        // A counter that changes whenever the video begins or ends, so that tasks for an older video leave
+        // the new one alone.
         std::uint64_t turn = 0;
         void end() {
             running.reset();

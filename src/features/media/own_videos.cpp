@@ -158,7 +158,7 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
     if (wish.ssrc >= 1 && tab->session.is_connected() && is_wanted()) {
         own.running = wish;
         tab->registry.changes.tell();
-        // the user has changed the channel meanwhile
+        // The user has changed the channel while the server was asked.
         if (channel != media.own_moves) announce_videos_again(tab);
     }
     log_info("[rtc] ✓ broadcastvideo " + std::string(video_name(video)) +
@@ -197,7 +197,7 @@ Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t w
 void announce_videos_again(std::shared_ptr<Tab> tab) {
     tab->registry.runtime.spawn([tab]() -> Task<> {
         auto& media = tab->of_login<MediaState>();
-        // the server first has to move the user there
+        // The server first has to move the user into the new channel.
         co_await tab->registry.runtime.sleep_for(milliseconds(200));
         if (!tab->session.is_connected()) co_return Result<>();
         co_await learn_permission_ids(tab);

@@ -8,7 +8,7 @@ namespace kq {
 // Tells the server about a screen or camera that a page sends, with the highest bitrate that is allowed
 // there. Answers "ok", "ssrc" and the "bitrate" in bits per second. With a "ssrc" of 0 the video has ended.
 Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json payload);
-// `tab` may be null
+// Changes the highest bitrate of a running video. `tab` may be null.
 Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted_bitrate);
 
 // The user's screen and camera stay on when they change the channel: this announces them in the new one.

@@ -35,7 +35,7 @@ class PictureWriter {
   public:
     explicit PictureWriter(PictureLimits limits) : limits(limits) {}
 
-    // `memory` is an old message whose memory is used again.
+    // Makes a message from a picture. `memory` is an old message whose memory is used again.
     std::string write(Pixels pixels, std::chrono::steady_clock::time_point taken, std::string memory = {});
 
   private:

@@ -7,7 +7,8 @@
 namespace kq {
 
 std::vector<FileFilter> read_file_filters(const Json& payload);  // its member "filters"
-// "documents", "downloads" or "temp"; the home folder for all other names
+// The path of one of the user's folders: "documents", "downloads" or "temp". Any other name gives the home
+// folder.
 std::string user_folder(const std::string& name);
 
 // Adds the requests of pages about the user's own files: dialogs for files and folders, and writing a file.

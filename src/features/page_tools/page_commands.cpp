@@ -111,7 +111,7 @@ void PageCommands::tell_listeners(const std::string& event, const Json& payload,
 }
 
 void PageCommands::add_window_commands() {
-    // All of them are about the calling window, or the one that "label" names.
+    // The commands below are about the calling window, or the one that "label" names.
     auto target = [](const std::string& window, const Json& arguments) {
         auto label = text_at(arguments, "label");
         return label.empty() ? window : label;
@@ -329,7 +329,7 @@ void PageCommands::add_page_commands() {
         return call(window, "plugin:window|inner_size", arguments);
     });
     add("webview|internal_toggle_devtools",
-        [](auto&, auto&) -> Task<Json> { co_return nullptr; });  // there are none
+        [](auto&, auto&) -> Task<Json> { co_return nullptr; });  // our pages have no developer tools
 }
 
 void PageCommands::forget_page(const std::string& window) {

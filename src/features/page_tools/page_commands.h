@@ -19,7 +19,7 @@ class PageCommands {
     // Commands that nobody has added are refused: "Command <name> not allowed by ACL".
     Task<Json> call(std::string window, std::string command, Json arguments);
 
-    // for tray icons that pages have made
+    // Handles events of tray icons that pages have made.
     void follow_tray_event(const TrayEvent& event) { objects.follow_tray_event(event); }
 
   private:

@@ -51,7 +51,8 @@ std::int64_t pixels_of_jpeg(std::string_view jpeg) {
     return pixels * (1 + scans / usual_scans);
 }
 
-// `at` is where the file's header begins. The height is negative if the lines are stored from top to bottom.
+// The pixels of a BMP. `at` is where its header begins. The height is negative if the lines are stored from
+// top to bottom.
 std::int64_t pixels_of_bmp(std::string_view bmp, std::size_t at) {
     if (number_in(bmp, at, 4) == 12) return number_in(bmp, at + 4, 2) * number_in(bmp, at + 6, 2);
     auto side = [&](std::size_t place) {
@@ -73,7 +74,7 @@ std::int64_t pixels_of_ico(std::string_view ico) {
 }
 
 struct Gif {
-    // a page reserves memory for the largest size that any part of the file asks for
+    // A page reserves memory for the largest size that any part of a GIF asks for.
     std::int64_t pixels = 0;
     int frames = 0;
 };

@@ -6,10 +6,11 @@
 
 namespace kq {
 
-// What the first bytes say: "image/png", "image/jpeg", "image/gif" or "image/webp", "" for all else.
+// The MIME type of a picture, by its first bytes: "image/png", "image/jpeg", "image/gif" or "image/webp", ""
+// for all else.
 std::string_view picture_type(std::string_view bytes);
 
-// "png", "jpeg", "gif", "webp", "bmp" or "ico", "" for all else.
+// The format of a picture, by its first bytes: "png", "jpeg", "gif", "webp", "bmp" or "ico", "" for all else.
 std::string_view picture_kind(std::string_view bytes);
 
 // How many pixels a program would have to draw for this picture, read without drawing it. 0 = the file does

@@ -16,7 +16,7 @@ class PictureFolder {
         : runtime(runtime), folder(std::move(folder)), budget(budget), not_weighed(budget) {}
     PictureFolder(const PictureFolder&) = delete;
 
-    // an empty file counts as none
+    // Reads a picture. nullopt = there is none, or its file is empty.
     boost::asio::awaitable<std::optional<std::string>> read(std::string name);
     boost::asio::awaitable<void> keep(std::string name, std::string bytes);
     boost::asio::awaitable<void> forget(std::string name);

@@ -54,7 +54,7 @@ QImage resample(const QImage& image, QSize size, const ResampleFilter& filter) {
     QImage result(size, image.format());
     const auto down = shares_of(image.height(), size.height(), filter);
     const auto across = shares_of(image.width(), size.width(), filter);
-    // one row: it has the new height already, but still the old width
+    // One row of the picture after scaling its height: it still has the old width.
     std::vector<float> row(std::size_t(image.width()) * 4);
     for (int y = 0; y < size.height(); ++y) {
         std::ranges::fill(row, 0.0f);

@@ -35,7 +35,7 @@ Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, con
                             const Json& archive = nullptr);
 
 bool is_known_plugin(const fs::path& data_dir, const std::string& id);  // whether anything is stored about it
-// deletes all that is stored about it
+// Deletes the user's consent to a plugin, and where the plugin came from.
 Result<> forget_plugin(const fs::path& data_dir, const std::string& id);
 
 }  // namespace kq

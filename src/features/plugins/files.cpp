@@ -178,7 +178,7 @@ std::optional<std::string> from_strict_base64(std::string_view text) {
 
 std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path& path) {
     if (path_within(files.folder, path)) return real_path_within(files.folder, path);
-    // Symlinks in there are the user's own, so they are followed.
+    // Symlinks in picked folders are the user's own, so they are followed.
     for (const fs::path& picked : files.picked)
         if (auto place = path_within(picked, path)) return place;
     return {};

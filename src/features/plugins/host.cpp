@@ -16,7 +16,8 @@
 namespace kq {
 namespace {
 
-// a file of 64 MiB in Base64; pages/runtime.js has the same limit
+// The longest message between a plugin's page and the program: a file of 64 MiB in Base64. pages/runtime.js
+// has the same limit.
 constexpr std::size_t largest_message = 100 << 20;
 
 // These limits are far above what a plugin needs. A plugin that floods the program has to wait, and the
@@ -184,7 +185,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         });
     }
 
-    // `arguments` is JSON text.
+    // Calls a function of the page and waits for its answer. `arguments` is JSON text.
     Task<Json> ask(PagePointer page, std::string method, std::string arguments, Clock::duration patience) {
         CO_TRY(page->still_runs());
         auto number = last_call++;

@@ -56,7 +56,7 @@ Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
         fs::remove(to, error);
         errno = 0;
         if (!error) fs::copy_file(opened, to, error);
-        // errno tells more, like "disk full"
+        // The library only speaks of an I/O error; `errno` tells more, like "disk full".
         if (error == std::errc::io_error && errno) error = {errno, std::generic_category()};
         if (!error) fs::permissions(to, fs::perms::owner_write, fs::perm_options::add, error);
     }

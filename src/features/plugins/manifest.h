@@ -40,9 +40,9 @@ struct InstalledPlugin {
 bool is_valid_plugin_id(std::string_view id);
 Error invalid_plugin_id(const Json& id);  // null = none was given
 
-// All of them may block.
+// The functions below may block.
 Result<PluginManifest> read_plugin_manifest(const fs::path& folder);
-// whether the main script exists
+// Fails if the plugin's main script does not exist.
 Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manifest);
 bool read_plugin_switch(const fs::path& folder);  // is it switched on?
 Result<> write_plugin_switch(const fs::path& folder, bool enabled);

@@ -67,9 +67,10 @@ class Plugins {
         Runtime& runtime;
         Desktop& desktop;
         fs::path data_dir;
-        // reads a file of pages/; called on any thread
+        // Reads a file of the folder pages/. Called on any thread.
         std::function<std::optional<std::string>(std::string_view name)> page_file;
-        // null = the host gets its own thread, which starts with the first plugin
+        // Where the host of the plugins' pages runs; null = on its own thread, which starts with the first
+        // plugin.
         Runtime* host_runtime = nullptr;
     };
     explicit Plugins(Needs needs);

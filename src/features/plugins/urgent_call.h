@@ -40,7 +40,8 @@ class UrgentCall {
     }
 
   private:
-    // Limits for what goes over the thread of the windows. The page fetches other answers by a request.
+    // Limits of the quick way, which goes over the thread of the windows. The page fetches longer answers by
+    // a web request.
     static constexpr int most_times_asked = 20;
     static constexpr std::size_t longest_quick_answer = 64 << 10;
 

@@ -18,7 +18,7 @@ class PluginWebServers {
 
     explicit PluginWebServers(Runtime& runtime) : runtime(runtime) {}
 
-    // port 0 = any free one; returns the port
+    // Opens a web server at this port, or at any free one if `port` is 0. Returns its port.
     Result<std::uint16_t> listen(std::uint16_t port, AskPage ask_page);
     void close(std::uint16_t port) { open.erase(port); }
     void close_all() { open.clear(); }

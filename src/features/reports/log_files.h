@@ -18,7 +18,7 @@ struct LogFileInfo {
     bool current = false;       // this run of the program writes it
 };
 
-// Newest first. `current` is the file that this run writes.
+// The program's logs, newest first. `current` is the file that this run writes.
 std::vector<LogFileInfo> list_client_logs(const fs::path& folder, const fs::path& current);
 
 // The end of a log as the pages show it: its last 4 MiB and at most `maxLines` lines of them.

@@ -35,7 +35,7 @@ struct RedactionRules {
     Rule host_key{R"re((?i)\b(host|hostname|address|addr|server|serverAddress|remote))re"
                   R"re((?:=(['"]?)([^\s'",;)}\]]+)\2|:\s*(['"])([^'"]+)\4))re"};
     Rule placeholder_value{R"((?i)^(?:\?|\d+|unknown|undefined|null|none)$)"};
-    // Also "server_password=", and "password": "..." as in JSON.
+    // Secrets like passwords, also as "server_password=", and as "password": "..." in JSON.
     Rule secret_value{
         R"re((?i)(?<![\w-])([\w-]*(?:password|passwd|pwd|cpw|token|secret|api_?key|privilege_?key|)re"
         R"re(private_?key|channelkey))(?:(=)(?:)re" QUOTED R"re(|[^\s&'",;)]*)|(["']?\s*:\s*)(?:)re" QUOTED
@@ -236,7 +236,7 @@ std::string redact_log_text(std::string_view text, RedactionContext& context) {
     bool is_first = true, drops = false;
     for (std::string_view piece : split(text, '\n')) {
         QString line = QString::fromUtf8(piece.data(), qsizetype(piece.size()));
-        // part of an entry that was left out
+        // The line belongs to an entry that was left out.
         if (drops && !rules().time_prefix.match(line).hasMatch()) continue;
         drops = is_left_out(line) || !redact_line(context, line);
         if (drops) continue;

@@ -29,7 +29,7 @@ struct ThemeDoor {
     const fs::path data;
     const Themes themes{data};
     std::mutex telling = {};  // so that the last event always has the look that is in use
-    // when a look was chosen, and when a window has last died since
+    // When a look was last chosen, and when a window has last died since.
     std::optional<Time> chosen = {}, died = {};
 
     // Runs a function that may change the look, and tells all pages. It gets its own thread, because it may

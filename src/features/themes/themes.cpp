@@ -16,7 +16,7 @@ namespace {
 
 constexpr const char* style_sheets[] = {"theme.css", "style.css", "custom.css"};
 constexpr const char* descriptions[] = {"theme.json", "pack.json"};
-// the folder's name in copies of the template that were made by hand
+// A copy of the template that was made by hand has this folder name. It is not listed as a theme.
 constexpr std::string_view template_id = "_user_template";
 constexpr std::string_view own_look = "default";
 constexpr const char* selection = "active-ui-theme.json";

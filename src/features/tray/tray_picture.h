@@ -22,9 +22,9 @@ QImage with_red_dot(QImage icon);
 
 std::string png_of(const QImage& image);
 
-// "#4cbeff" or "#abc", with any number of "#" and blanks before it.
+// Reads a colour like "#4cbeff" or "#abc", with any number of "#" and blanks before it.
 std::optional<QColor> parse_hex_colour(std::string_view text);
-// "#RRGGBB" in lower case; whatever else is written gives the usual colour.
+// A colour as "#rrggbb" in lower case. If the text is no such colour, the usual one.
 std::string normalize_talk_colour(std::string_view text);
 
 }  // namespace kq

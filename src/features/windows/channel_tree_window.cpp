@@ -11,7 +11,7 @@ namespace {
 constexpr char tree_window[] = "channel-tree";
 
 struct ChannelTreeWindow {
-    // when the window closes, the tree goes back into the main window; else the program ends
+    // true = the tree goes back into the main window when its own window closes; false = the program ends.
     bool docks = false;
     bool is_end_of_session = false;  // the desktop session ends: the stored choice stays as it is
 };

@@ -11,9 +11,9 @@ namespace kq {
 namespace {
 
 constexpr char browser[] = "url-preview";
-// for all web sites together: without a limit they would keep their data for good
+// How much all web sites together may store. Without a limit they would keep their data for good.
 constexpr std::uint64_t most_stored = 512 << 20;
-// a longer one would push the buttons of the question off the screen
+// A longer mail address would push the buttons of the question off the screen.
 constexpr std::size_t longest_receiver = 200;
 
 std::string for_log(std::string_view address) {

@@ -32,7 +32,7 @@ struct Windows {
 
     std::set<std::string> open;                      // labels; also of those that are about to open
     std::map<std::string, std::string> connections;  // label to the tab that the window was opened for
-    // label to the key of the window's title, if that is a translated text
+    // The titles of windows, by label, if they are translated texts: the keys of these.
     std::map<std::string, std::string> title_keys;
     bool light_scheme = false;
     std::string theme_background;  // "" without a theme; then `theme_menus` is empty, too

@@ -143,7 +143,7 @@
       .replace(/-/g, '+')
       .replace(/_/g, '/');
     const binary = atob(plain.padEnd(Math.ceil(plain.length / 4) * 4, '='));
-    // a loop, because Uint8Array.from takes seconds for a large file
+    // A loop, because `Uint8Array.from` takes seconds for a large file.
     const bytes = new Uint8Array(binary.length);
     for (let i = 0; i < binary.length; i++) bytes[i] = binary.charCodeAt(i);
     return bytes;
