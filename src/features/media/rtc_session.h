@@ -23,7 +23,8 @@ struct RtcPage {
 // that it neither sends nor watches any more.
 Result<> claim_rtc_session(Tab& tab, const RtcPage& page, const std::string& operation);
 
-// These functions return nothing. Those that accept a null `tab` then do nothing.
+// These functions return nothing. Without a tab `describe_rtc_session` and `join_broadcast` fail, the others
+// do nothing.
 Task<> describe_rtc_session(std::shared_ptr<Tab> tab, RtcPage page, std::string mode, std::string sdp);
 Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, RtcPage page, Json payload);
 Task<> reset_rtc_session(std::shared_ptr<Tab> tab, RtcPage page);
