@@ -4,6 +4,7 @@ import { tellOpenMicrophone } from './openMicrophone';
 import { goToChannel, tellPlace, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
+import { showEndElsewhere } from './endElsewhere';
 import {
   askAboutServerKey,
   connect,
@@ -42,10 +43,7 @@ export function startMainPageTasks(): void {
     const server = serverById(connectionId);
     // Whoever is busy on another server goes on there.
     if (server && server !== connections.get().active)
-      return showNotice(`${serverName}: ${message}`, false, {
-        label: t('serverTabs.goTo'),
-        run: () => run(activateServer(connectionId)),
-      });
+      return showEndElsewhere(server, `${serverName}: ${message}`);
     const again: DialogButton[] = server
       ? [{ label: t('connection.retry'), kind: 'primary', run: () => reconnect(server) }]
       : [];
