@@ -65,6 +65,8 @@ connection_connected = Play ( "b.wav" ) ; louder
 CHANNEL_DELETED_BY_OTHER = play("missing.wav")
 CHANNEL_DELETED_BY_YOU = play("a.wav")
 CHANNEL_CREATED_BY_YOU = play("a.wav")
+CHANNEL_EDITED_CURRENT_BY_YOU = play("a.wav")
+CHANNEL_EDITED_CURRENT_BY_OTHER = play("b.wav")
 SERVER_EDITED_BY_YOU = play("${ClientType}_edit.wav")
 CHAT_SENT_MESSAGE = play("sub\deep.wav")
 CHAT_RECEIVED_MESSAGE = play("../outside/a.wav")
@@ -80,7 +82,8 @@ STATUS_SET_AWAY = play("a.wav"))",
     EXPECT_THAT(
         read.files,
         ElementsAre(Pair("away_activated", "away_activated.ogg"), Pair("channel.created", "a.wav"),
-                    Pair("channel.deleted", "a.wav"), Pair("connection.connected", "B.WAV"),
+                    Pair("channel.deleted", "a.wav"), Pair("channel.edited", "B.WAV"),
+                    Pair("channel.edited.self", "a.wav"), Pair("connection.connected", "B.WAV"),
                     Pair("message.received", "a.wav"), Pair("message.sent", "sub/deep.wav"),
                     Pair("server.edited", "neutral_edit.wav"), Pair("server.edited.self", "neutral_edit.wav"),
                     Pair("sound.test", "testsound.wav"), Pair("user.joined", "hello.wav")));
