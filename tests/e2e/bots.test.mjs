@@ -151,11 +151,15 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await jonas.locator(row('MusicBot of Thursday')).click();
   await until('a guest who may remove songs', mayRemove);
 
-  // The user closes the window before the server has answered, and has typed another number before that.
+  // The user changes a number and changes it back, and closes the window before the server has answered.
   server.child.kill('SIGSTOP');
   try {
-    for (const number of ['50', '60']) {
-      await manager.locator('::-p-aria([name="Power to remove songs"][role="textbox"])').fill(number);
+    for (const [power, number] of [
+      ['remove', '50'],
+      ['remove', '75'],
+      ['add', '60'],
+    ]) {
+      await manager.locator(`::-p-aria([name="Power to ${power} songs"][role="textbox"])`).fill(number);
       await manager.keyboard.press('Enter');
     }
     await press(manager, 'Close');
@@ -166,10 +170,10 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await press(manager, 'Cancel');
   const botId = await mira.$eval(row('MusicBot of Thursday'), ({ id }) => id.match(/u-\d+/)[0]);
   const [client] = await ipc(mira, 'bot:list-permission-clients', { botId });
-  await until('the last number', async () => {
-    const { clientPermissions } = await ipc(mira, 'bot:get-permissions', { botId, client: String(client) });
-    return Object.values(clientPermissions).includes(60);
-  });
+  const powers = async () =>
+    Object.values((await ipc(mira, 'bot:get-permissions', { botId, client: String(client) })).clientPermissions);
+  await until('the last change', async () => (await powers()).includes(60));
+  assert.deepEqual((await powers()).sort(), [60, 75]);
 
   await turnTo('Playlists');
   await manager.locator('[role=row]::-p-text(Jukebox)').click();

@@ -61,12 +61,9 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   const [person, setPerson] = useState(everybody);
   const shown = useRef(person);
   shown.current = person;
-  const [drawn, setDrawn] = useState<{ values: Record<string, number>; reading: number }>();
-  const values = drawn?.values;
+  const [values, setValues] = useState<Record<string, number>>();
   const [failure, setFailure] = useState('');
   const asked = useRef(0);
-  // What this page has stored, and the last reading before that, which does not have it yet.
-  const stored = useRef(new Map<string, { value: number | undefined; reading: number }>());
   const mayChange = useMayWith(server, playlistId)('permission_modify');
   const of = useCallback(
     (id: number) => ({ ...onServer(server), playlistId, ...(id && { clientDatabaseId: id }) }),
@@ -86,7 +83,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       try {
         const now = await valuesOf(id);
         if (mine !== asked.current) return;
-        setDrawn({ values: now, reading: mine });
+        setValues(now);
         setFailure('');
       } catch (error) {
         if (mine === asked.current) setFailure(errorText(error));
@@ -97,7 +94,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   useEffect(() => {
     let isWanted = true;
     asked.current++; // an answer that is still on its way is about the person before
-    setDrawn(undefined);
+    setValues(undefined);
     void lastChange.then(() => (isWanted ? read(person) : undefined));
     return () => void (isWanted = false);
   }, [read, person]);
@@ -121,22 +118,26 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   }, [server, of]);
 
   const store = async (permission: string, value: number | undefined) => {
-    try {
-      const theirs = (await valuesOf(person))[permission];
-      // The user may have typed this number before the one that they typed first was drawn.
-      const own = stored.current.get(`${person} ${permission}`);
-      const before = own && drawn && own.reading >= drawn.reading ? own.value : values?.[permission];
-      const conflict = { permission, field: 'value', theirs, mine: value } as const;
-      const isNew = theirs !== before && theirs !== value;
-      if (isNew && !(await mayOverwrite(t('bot.playlist'), [conflict]))) return;
-      await request('bot:playlist-set-permission', { ...of(person), permission, value: value ?? null });
-      stored.current.set(`${person} ${permission}`, { value, reading: asked.current });
-    } finally {
-      if (shown.current === person) await read(person); // another may be chosen by now
-    }
+    const theirs = (await valuesOf(person))[permission];
+    const isNew = theirs !== values?.[permission] && theirs !== value;
+    const conflict = { permission, field: 'value', theirs, mine: value } as const;
+    if (isNew && !(await mayOverwrite(t('bot.playlist'), [conflict]))) return;
+    await request('bot:playlist-set-permission', { ...of(person), permission, value: value ?? null });
   };
   const change = (permission: string, value: number | undefined) => {
-    const done = lastChange.then(() => store(permission, value));
+    let mine = 0;
+    // The page shows a change at once, and the next change is compared with that. A field also stores its number when
+    // the user turns to another person, whose values are shown by then.
+    if (shown.current === person) {
+      mine = ++asked.current; // an answer that is still on its way does not have the change
+      setValues((now) => {
+        const { [permission]: _, ...others } = now ?? {};
+        return value === undefined ? others : { ...now, [permission]: value };
+      });
+    }
+    const done = lastChange
+      .then(() => store(permission, value))
+      .finally(() => (mine === asked.current ? read(person) : undefined));
     lastChange = done.catch(() => {});
     return atWork(() => done); // a number is often written right before its window closes
   };
