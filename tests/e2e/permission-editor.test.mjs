@@ -113,6 +113,11 @@ test('the permission editor', async (t) => {
     );
     await ask('permissions:add-group-client', { groupId: groups[11].id, clientDatabaseId });
     await shows(page, '.reason', '12 by Crew 12');
+    // Somebody changes the group, and the user comes back to the window.
+    const subject = { kind: 'server-group', groupId: groups[11].id };
+    await ask('permissions:set-value', { subject, name: permission, mode: 'value', value: 60 });
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    await shows(page, '.reason', '60 by Crew 12');
   });
 
   await t.test('a group is given to several at once, and shown as the server says', async () => {

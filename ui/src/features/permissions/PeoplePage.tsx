@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
+import { useOnFocus } from '../../components/useOnFocus';
 import { run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { isClient, useNode } from '../../stores/channelTree';
@@ -156,7 +157,8 @@ function PersonValues({ editing, person, twinId }: PersonValuesProps) {
   );
 }
 
-// Read again whenever his groups or his own values have changed.
+// Read again whenever the person's groups or own values have changed, and when the user comes back to the window:
+// no event says that the permissions of a group have changed.
 function useEffective(
   server: Server,
   clientDatabaseId: number,
@@ -170,7 +172,10 @@ function useEffective(
     failure: string;
   }>();
   const of = `${clientDatabaseId} ${channel}`;
+  const [visits, setVisits] = useState(0);
+  useOnFocus(() => setVisits((count) => count + 1)); // counts the first one, too
   useEffect(() => {
+    if (visits === 0) return;
     let isWanted = true;
     const read = async () =>
       request('connection:get-permission-overview', {
@@ -183,7 +188,7 @@ function useEffective(
       (error: unknown) => isWanted && setAnswer({ of, failure: errorText(error) }),
     );
     return () => void (isWanted = false);
-  }, [server, of, groups, entries]);
+  }, [server, of, groups, entries, visits]);
   return answer?.of === of ? answer : { failure: '' };
 }
 
