@@ -172,6 +172,11 @@ test('the permission editor', async (t) => {
     await heading('Pilots');
     const { id } = await named('Pilots');
     assert.equal(await valueOf(id), undefined);
+    // Its members leave the guests' group, and can do no less than before.
+    const valuesOf = (groupId) => ask('permissions:list-values', { kind: 'server-group', groupId });
+    const guests = await valuesOf((await named('Guest')).id);
+    assert.ok(guests.length > 0);
+    assert.deepEqual(await valuesOf(id), guests);
 
     await page.locator('.permission-head .select button').click();
     await page.locator('::-p-aria([name="Crew 9"][role="option"])').click();

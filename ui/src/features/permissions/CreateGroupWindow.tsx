@@ -1,13 +1,14 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Field } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
-import { onServer } from '../../stores/servers';
+import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import { useServer } from '../../components/ServerWindow';
 import type { WindowProps } from '../feature';
-import { isTaken, targetOf, useGroups } from './groups';
+import type { Group } from '../../backend/permissions';
+import { isTaken, standardGroup, targetOf, useGroups } from './groups';
 import { useMay } from '../../stores/rights';
 
 const types = [
@@ -24,14 +25,19 @@ export default function CreateGroupWindow({ params }: WindowProps) {
   const may = useMay(connectionId);
   const [name, setName] = useState('');
   const [type, setType] = useState(1);
-  const [template, setTemplate] = useState('');
+  const [chosen, setChosen] = useState<string>(); // the template, once the user has chosen one or none
+  const guests = useGuests(server, groups);
+  // Members of an empty group could do less than a guest: they lose the guests' group with the first other one.
+  const isForPeople = target === 'server' && type === 1;
+  const template = chosen ?? (isForPeople && guests ? String(guests.id) : '');
+  const isTemplateKnown = chosen !== undefined || !isForPeople || guests !== undefined;
   const taken = isTaken(groups, name);
   const offered = types.filter(({ needs }) => !needs || may(needs));
   return (
     <FormWindow
       title={t(`permissionGroup.create.${target}`)}
       action={t('permissionGroup.create')}
-      isReady={Boolean(server && name.trim()) && !taken}
+      isReady={Boolean(server && name.trim()) && !taken && isTemplateKnown}
       submit={() =>
         request('permissions:create-group', {
           ...onServer(server!),
@@ -61,7 +67,7 @@ export default function CreateGroupWindow({ params }: WindowProps) {
             { value: '', label: t('permissionGroup.empty') },
             ...(groups ?? []).map(({ id, name: label }) => ({ value: String(id), label })),
           ]}
-          onChange={setTemplate}
+          onChange={setChosen}
         />
       </div>
       {offered.length > 1 && (
@@ -71,10 +77,23 @@ export default function CreateGroupWindow({ params }: WindowProps) {
             label={t('permissionGroup.type')}
             value={String(type)}
             options={offered.map(({ value, label }) => ({ value: String(value), label: t(label) }))}
-            onChange={(chosen) => setType(Number(chosen))}
+            onChange={(wanted) => setType(Number(wanted))}
           />
         </div>
       )}
     </FormWindow>
   );
+}
+
+// The server group of everybody who is in no other. Null if the user may not know it, undefined until that is clear.
+function useGuests(server: Server | null, groups: Group[] | null): Group | null | undefined {
+  const [id, setId] = useState<number>();
+  useEffect(() => {
+    if (!server || !groups) return; // they are read anew with each login
+    let isWanted = true;
+    const take = (found = 0) => void (isWanted && setId(found));
+    standardGroup(server, 'server').then(take, () => take());
+    return () => void (isWanted = false);
+  }, [server, groups]);
+  return groups && id !== undefined ? (groups.find((group) => group.id === id) ?? null) : undefined;
 }
