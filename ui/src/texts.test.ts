@@ -17,7 +17,7 @@ test.each(Object.entries(locales))('%s holds the same texts and placeholders as 
     expect(placeholders(texts[key]!), key).toEqual(placeholders(text));
 });
 
-test('what people read in the place of words for callers tells them the same', async () => {
+test('the plain texts for users have the same placeholders as those for other programs', async () => {
   for (const [key, text] of Object.entries(plain))
     expect(placeholders(text), key).toEqual(placeholders(de[key as keyof typeof de]));
   vi.stubGlobal('document', { documentElement: {} });
@@ -33,7 +33,7 @@ test.each([
   expect(fillPlaceholders(text, { name: 'Ana' })).toBe(filled);
 });
 
-test('names and figures keep their direction among words from right to left', async () => {
+test('names and numbers keep their direction in right-to-left text', async () => {
   vi.stubGlobal('document', { documentElement: {} });
   await loadLanguage('fa');
   expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('\u20684.9 MB\u2069 از \u20687\u2069');
@@ -45,7 +45,7 @@ test('names and figures keep their direction among words from right to left', as
     expect(text, key).not.toMatch(/(^|[\s«(])[-.^~$@#+/][a-z\d]/i);
 });
 
-test('what the backend says stands in the language of the user, a failure within a failure, too', async () => {
+test("messages of the backend are in the user's language, even an error within an error", async () => {
   vi.stubGlobal('document', { documentElement: {} });
   await loadLanguage('en');
   const reason = { key: 'failure.deviceMissing', values: {} } as const;
@@ -55,7 +55,7 @@ test('what the backend says stands in the language of the user, a failure within
   expect(say('words of a server of its own')).toBe('words of a server of its own');
 });
 
-test('a ban that a server counts in seconds ends in days', async () => {
+test('the end of a long ban is shown in days, hours or minutes, not in seconds', async () => {
   vi.stubGlobal('document', { documentElement: {} });
   await loadLanguage('en');
   const said = (seconds: number) => say(`ban expires in ${seconds} seconds`);
@@ -74,7 +74,7 @@ test('a ban that a server counts in seconds ends in days', async () => {
 });
 
 // The C++ code writes the keys of failures where they happen, and its compiler does not know the texts.
-test('every failure of the backend has a text, and every text a failure', () => {
+test('every error of the backend has a text, and every such text is used', () => {
   const files = execFileSync('grep', ['-rhoE', '(starts_with.)?"(failure|refusal)\\.[A-Za-z]+"', '../src'], {
     encoding: 'utf8',
   });
@@ -89,17 +89,17 @@ test('every failure of the backend has a text, and every text a failure', () => 
   expect([...sent].sort()).toEqual(known);
 });
 
-test('figures stand as in the country whose words stand around them', async () => {
+test('numbers are written as in the country of the language', async () => {
   vi.stubGlobal('document', { documentElement: {} });
   await loadLanguage('pt');
   expect(formatNumber(12345.6, {})).toBe('12\u00a0345,6'); // "12.345,6" in Brazil
 });
 
-test('a server may name a time that no calendar has', () => {
+test('a time that no calendar has is shown as a dash', () => {
   for (const at of [9.2e18, -9.2e18, NaN]) expect(formatDate(at, 'moment')).toBe('–');
 });
 
-test('times follow a computer that travels', () => {
+test('times follow the computer into another time zone', () => {
   const shown = ['Europe/Berlin', 'Asia/Tokyo'].map((zone) => {
     vi.stubEnv('TZ', zone);
     return formatDate(Date.UTC(2026, 0, 5, 12), 'time');
@@ -108,7 +108,7 @@ test('times follow a computer that travels', () => {
   expect(shown).toEqual(['13:00', '21:00']);
 });
 
-test('a date has its day unless it is today, and its year unless it is this one', async () => {
+test('short dates have no day if they are today, and no year if they are this year', async () => {
   vi.stubGlobal('document', { documentElement: {} });
   await loadLanguage('de');
   vi.useFakeTimers({ now: new Date(2027, 0, 1, 9) });

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../dev/playedBackend';
 
-test('nobody is known by another identity than his favorite says, unless he agrees', async () => {
+test('a favourite never connects with another identity than its own, unless the user agrees', async () => {
   const backend = playBackend({ connected: false });
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true });
@@ -42,7 +42,7 @@ test('nobody is known by another identity than his favorite says, unless he agre
 });
 
 test.each(['a favorite', '"Connect again"'])(
-  'favorites learn the password that leads in after %s',
+  'favourites store the new password after connecting with %s',
   async (way) => {
     const backend = playBackend({ connected: false });
     vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });

@@ -52,7 +52,7 @@ test.each([
   expect(keyBinding(event)).toBe(binding);
 });
 
-test('shortcuts work on keyboards with other letters, and stay where the letters are on all others', () => {
+test('shortcuts work on keyboards without Latin letters, and follow the letters on all others', () => {
   expect(letterOf(press('л', 'KeyK'))).toBe('k');
   expect(letterOf(press('k', 'KeyV'))).toBe('k'); // Dvorak
   // Dvorak, too: the key at the place of W must not close the server
@@ -61,14 +61,14 @@ test('shortcuts work on keyboards with other letters, and stay where the letters
   expect(letterOf(press('Tab', 'Tab'))).toBe('Tab');
 });
 
-test('one is warned of talk keys with which one also writes', () => {
+test('keys that users also write with are recognised, to warn about them as talk keys', () => {
   for (const binding of ['v', 'ö', '.', 'shift+a', 'space', 'shiftleft', 'enter'])
     expect(isUsedToWrite(binding), binding).toBe(true);
   for (const binding of ['', 'f8', 'ctrl+v', 'controlleft', 'mouse4', 'numpad0', 'capslock'])
     expect(isUsedToWrite(binding), binding).toBe(false);
 });
 
-test('whoever is moved while he writes means no command with the rest of his word', () => {
+test('the rest of a word is no command if the user is moved to another channel while writing', () => {
   const at = (timeStamp: number, isField: boolean, key = 'm') => {
     const target = {
       closest: () => null,
@@ -90,7 +90,7 @@ test('whoever is moved while he writes means no command with the rest of his wor
   expect(at(3800, false)).toEqual(['m', 'm']);
 });
 
-test('a key that gets another use loses the one that it had', async () => {
+test('a key that gets a new use loses its old one', async () => {
   vi.stubGlobal('window', { kq: { ipc: async () => settings.get() } });
   const whisper = {
     id: 'Ana',
@@ -115,7 +115,7 @@ test('a key that gets another use loses the one that it had', async () => {
   expect(uses()).toEqual(['', 'f9']);
 });
 
-test('users who talk with a modifier can mute themselves meanwhile', () => {
+test('users who talk with a modifier key can mute themselves while they hold it', () => {
   const whisper = (binding: string) => ({ id: binding, binding }) as never;
   vi.spyOn(voice, 'get').mockReturnValue({ ...voiceState, pushToTalk: true });
   vi.spyOn(settings, 'get').mockReturnValue({
@@ -134,7 +134,7 @@ test('users who talk with a modifier can mute themselves meanwhile', () => {
   vi.restoreAllMocks();
 });
 
-test('a key of a picture in its own window has the time of ours', () => {
+test("a key press from a picture's own window gets an event of our window, with its time", () => {
   const kindOf = () =>
     class KeyboardEvent {
       constructor(readonly type: string) {}
@@ -152,7 +152,7 @@ test('a key of a picture in its own window has the time of ours', () => {
   expect(heard).toEqual([expect.any(Ours)]);
 });
 
-test('a busy page says of each key when it was pressed, and repeats nothing that is done', async () => {
+test('a busy page tells when each key was pressed, and does not repeat what the backend has done', async () => {
   const asked: unknown[] = [];
   const ipc = async (channel: string, payload: unknown) => void asked.push([channel, payload]);
   let tell = (_: object) => {};

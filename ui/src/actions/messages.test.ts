@@ -11,7 +11,7 @@ const { notices } = await import('../stores/dialogs');
 startServers();
 await vi.waitFor(() => expect(serverById('c1')?.tree.isLoaded).toBe(true));
 
-test('whoever has gone on to another conversation hears that his message did not arrive', async () => {
+test('a user who has gone on to another conversation is told that their message did not arrive', async () => {
   const server = serverById('c1')!;
   backend.answers['chat:send-message'] = () => Promise.reject(new Error('full'));
   server.chat.open('ch-1');
@@ -23,7 +23,7 @@ test('whoever has gone on to another conversation hears that his message did not
   expect(notices.get()).toMatchObject([{ text: expect.stringContaining('chat.unsent') }]);
 });
 
-test('of one who writes without a pause no more than a moment is lost with the page', () => {
+test('a crash of the page loses only a moment of a draft, even if the user writes without a pause', () => {
   const kept = () =>
     backend.calls.flatMap(({ channel, payload }) =>
       channel === 'chat:keep-draft' ? [(payload as { text: string }).text] : [],

@@ -3,7 +3,7 @@ import { isAtWork, oneByOne } from './oneByOne';
 
 vi.stubGlobal('window', { kq: { closeBy() {}, ipc: async () => null } });
 
-test('a refusal does not protect the others, and only those that are left are tried again', async () => {
+test('a refusal does not stop the rest, and only items that are left are tried again', async () => {
   const tried: string[] = [];
   let refused = 'bo';
   const all = oneByOne(

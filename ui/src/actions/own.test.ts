@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../dev/playedBackend';
 import * as world from '../../dev/world';
 
-test('a menu that stays open gives nobody on the next server in its tab the right to speak', async () => {
+test('a menu that stays open gives nobody the right to talk on the next server in the same tab', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door });
   vi.stubGlobal('document', { documentElement: {} });
@@ -17,7 +17,7 @@ test('a menu that stays open gives nobody on the next server in its tab the righ
   expect(backend.calls.map(({ channel }) => channel)).not.toContain('connection:set-client-talker');
 });
 
-test('a user whom another server hears is away on all with Enter, and back on all from any window', async () => {
+test('Enter sets a user whom another server hears away on all servers, and any window can end that', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true, documentElement: {} });

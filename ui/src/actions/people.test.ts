@@ -3,7 +3,7 @@ import { playBackend } from '../../dev/playedBackend';
 import * as world from '../../dev/world';
 import type { ClientNode } from '../backend/tree';
 
-test('an answer hits who the question was about: also by a new login, never by another that was there', async () => {
+test('a kick or move reaches the person in the question, even after a new login, but no other login of theirs', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });
@@ -43,7 +43,7 @@ test('an answer hits who the question was about: also by a new login, never by a
   expect(await answered(move, 3, 9)).toMatchObject([{ clientIds: [9] }]);
 });
 
-test('whoever turns round on his way into the wrong channel ends up in his own', async () => {
+test('a user who changes their mind while entering a channel ends up in their own', async () => {
   vi.resetModules();
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });

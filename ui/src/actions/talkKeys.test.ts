@@ -20,7 +20,7 @@ const element = (kind = '') => ({
   stopPropagation() {},
 });
 
-test('a key talks until it is let go, whatever is typed meanwhile', () => {
+test('a talk key works until it is released, whatever the user types in the meantime', () => {
   voice.set({ ...voiceState, keysEverywhere: false });
   settings.change({ pushToTalkKey: 'ctrl+f8', whisperHolds: [{ id: 'ann', binding: 'f9' }] as never });
   const key = (type: string, code: string, ctrlKey = false) =>
@@ -39,7 +39,7 @@ test('a key talks until it is let go, whatever is typed meanwhile', () => {
   expect(held()).toEqual(['ann', 'ann,push-to-talk', 'ann', '']);
 });
 
-test('a mouse button to talk leaves the focus where it is', () => {
+test('a mouse button for talking does not move the focus', () => {
   const isTaken = (button: number) => {
     const preventDefault = vi.fn();
     hear('mousedown', { button, preventDefault });
@@ -50,7 +50,7 @@ test('a mouse button to talk leaves the focus where it is', () => {
   expect([0, 2, 3].map(isTaken)).toEqual([false, false, true]);
 });
 
-test('a key to talk does nothing else, but for what the user means by it', () => {
+test('a talk key does nothing else, unless the user types, chooses keys or uses Tab', () => {
   const isTaken = (key: string, on = '', more = {}) => {
     const preventDefault = vi.fn();
     const code = key === ' ' ? 'Space' : `Key${key.toUpperCase()}`;

@@ -15,7 +15,7 @@ beforeEach(() => {
   vi.stubGlobal('window', { kq: { ipc } });
 });
 
-test('what was asked ahead answers the first who asks the same, and soon nobody', async () => {
+test('a request sent ahead answers the first equal request, but only for a short time', async () => {
   askAhead('connection:get-server-info', { connectionId: 'a' });
   expect(await request('connection:get-server-info', { connectionId: 'b' })).toBe(2);
   expect(await request('connection:get-server-info', { connectionId: 'a' })).toBe(1);
@@ -26,13 +26,13 @@ test('what was asked ahead answers the first who asks the same, and soon nobody'
   expect(await request('app:get-autostart')).toBe(5);
 });
 
-test('who takes an answer asked ahead hears why there is none', async () => {
+test('an equal request gets the error of a request that was sent ahead', async () => {
   answer = () => Promise.reject(new Error('not connected'));
   askAhead('app:get-autostart');
   await expect(request('app:get-autostart')).rejects.toThrow('not connected');
 });
 
-test('a window waits for what answers lead to, and not for a server that says nothing', async () => {
+test('a window waits for requests that follow from answers, but not for a silent server', async () => {
   const done: string[] = [];
   void request('app:get-autostart').then(() =>
     request('connection:get-quit-message').then(() => done.push('both')),

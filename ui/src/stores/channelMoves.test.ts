@@ -47,7 +47,7 @@ test('dragged channels land where the pointer is, and a line or a frame shows it
   }
 });
 
-test('without a mouse they go step by step', () => {
+test('without a mouse, channels move step by step', () => {
   const step = (moving: string[], way: 'up' | 'down' | 'in' | 'out') => {
     const landing = landingAfter(tree, moving, way);
     return landing ? `${landing.mode} ${landing.target}` : '';

@@ -24,7 +24,7 @@ test('rows stand in the order of the tree, and collapsed channels hide what is b
   expect(tree.channels().map(({ name }) => name)).toEqual(['Lobby', 'Games', 'Chess']);
 });
 
-test('talking wakes only the row of the one who talks', () => {
+test('when somebody talks, only their row is updated', () => {
   const tree = smallTree();
   const [ana, me, shape] = [vi.fn(), vi.fn(), vi.fn()];
   tree.watch('u-2', ana);
@@ -37,7 +37,7 @@ test('talking wakes only the row of the one who talks', () => {
   expect([ana, me, shape].map((each) => each.mock.calls.length)).toEqual([2, 0, 0]);
 });
 
-test('who else talks is known until he stops or leaves', () => {
+test('other people count as talking until they stop or leave', () => {
   const tree = smallTree();
   const talk = (clientId: number, talking: boolean) => tree.talk({ clientId, talking, whispering: false });
   talk(1, true);
@@ -51,7 +51,7 @@ test('who else talks is known until he stops or leaves', () => {
   expect([...tree.talking.get()]).toEqual([]);
 });
 
-test('a patch moves people, forgets those who left, and may come twice', () => {
+test('a patch moves people, removes those who have left, and may be applied twice', () => {
   const tree = smallTree();
   const patch = {
     changed: [

@@ -8,7 +8,7 @@ const say = (chat: Chat, text: string, where: string, seen = false, own = false)
 const texts = (chat: Chat, id: string) =>
   chat.state.get().conversations[id]!.lines.map((line) => line.kind === 'message' && line.message.text);
 
-test('private conversations open by themselves and keep the name of the other one', () => {
+test("a message from somebody opens a private conversation, which keeps the partner's name", () => {
   const chat = new Chat();
   expect(pm).toBe('pm-uid-a%2Fb%2Bc%3D');
   say(chat, 'hello', pm);
@@ -20,13 +20,13 @@ test('private conversations open by themselves and keep the name of the other on
   });
 });
 
-test('a private conversation tells whose it is among those who look alike', () => {
+test("the tab of a private conversation has a mark if two partners' names look the same", () => {
   const chat = new Chat();
   chat.addMessage({ ...message('hello', pm, 'Ana', false, 1_000), authorMark: 'a/b+c=' }, false);
   expect(chat.state.get().conversations[pm]).toMatchObject({ partner: 'Ana · a/b+c=' });
 });
 
-test('the mark stands above the first line that was not seen, until the conversation is left', () => {
+test('the unread mark stays above the first unread line until the user leaves the conversation', () => {
   const chat = new Chat();
   chat.open('ch-1');
   say(chat, 'seen', 'ch-1', true);
@@ -45,7 +45,7 @@ test('the mark stands above the first line that was not seen, until the conversa
   expect(chat.state.get().conversations['ch-1']).toMatchObject({ firstUnread: null });
 });
 
-test('the conversation follows the user into another channel, but not away from what he reads', () => {
+test('the chat follows the user into another channel, unless they are reading another conversation', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
   expect(chat.state.get().active).toBe('ch-1');
@@ -75,7 +75,7 @@ test('a channel that was left keeps its tab until its messages are read', () => 
   expect(chat.state.get().left).toEqual([]);
 });
 
-test('a channel that was left keeps its tab while something of the user has not arrived there', () => {
+test('a channel that was left keeps its tab while a message of the user is undelivered there', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
   const lost = chat.addUnsent('ch-1', 'lost');
@@ -93,7 +93,7 @@ test('a channel that was left keeps its tab while something of the user has not 
   expect(chat.state.get().left).toEqual(['ch-2']);
 });
 
-test('whoever is moved from channel to channel gets no endless row of tabs, and loses nothing of his own', () => {
+test('a user who is moved from channel to channel gets a limited number of tabs, and loses no text of their own', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
   chat.settleUnsent('ch-1', chat.addUnsent('ch-1', 'lost'), 'closed');
@@ -109,7 +109,7 @@ test('whoever is moved from channel to channel gets no endless row of tabs, and 
   expect(chat.drafts.get('ch-2')).toBe('half a sen');
 });
 
-test('messages of channels elsewhere open nothing without end', () => {
+test('messages from other channels open only a limited number of conversations', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
   say(chat, 'here', 'ch-1');
@@ -118,7 +118,7 @@ test('messages of channels elsewhere open nothing without end', () => {
   expect(chat.unread()).toBe(1);
 });
 
-test('old messages go before new ones, only once, and the oldest lines are dropped', () => {
+test('old messages are added once, above newer ones, and the oldest lines are dropped', () => {
   const chat = new Chat();
   const old = [message('a', 'ch-1', 'Ana', false, 1), message('b', 'ch-1', 'Ana', false, 2)];
   chat.addMessage(old[1]!, true);
@@ -132,7 +132,7 @@ test('old messages go before new ones, only once, and the oldest lines are dropp
   expect(texts(chat, 'ch-1').at(-1)).toBe('999');
 });
 
-test('long lines leave no more than a page can lay out, and always the newest one', () => {
+test('a conversation keeps only as many long lines as the page can lay out, but always the newest one', () => {
   const chat = new Chat();
   const long = 'x'.repeat(16_000);
   for (let i = 0; i < 100; i++) say(chat, i + long, 'ch-1', true);
@@ -146,7 +146,7 @@ test('long lines leave no more than a page can lay out, and always the newest on
   expect(texts(chat, 'ch-1')).toHaveLength(1);
 });
 
-test('only the same person goes on without a head of his own, whatever others call themselves', () => {
+test('only a message of the same person needs no header, whatever names others take', () => {
   const line = (authorUid?: string, authorClid?: number, author = 'Ana'): Line => ({
     kind: 'message',
     key: 0,
@@ -162,7 +162,7 @@ test('only the same person goes on without a head of his own, whatever others ca
   expect(follows(line('ana', 7), line('ana', 7, 'Annie'))).toBe(false);
 });
 
-test('whoever closes a conversation goes on in the one beside it', () => {
+test('closing a conversation opens the one beside it', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
   const shown = ['pm-1', 'pm-2', 'pm-3', 'pm-4'];
@@ -191,7 +191,7 @@ test('a conversation without a tab counts as read, and is kept only for a while'
   expect(texts(chat, 'ch-home')).toHaveLength(100);
 });
 
-test('what was begun counts after a move into another channel, not in a conversation that was closed', () => {
+test('a draft counts after a move into another channel, but not after its conversation was closed', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
   chat.drafts.set('ch-1', 'half a sen');
@@ -209,7 +209,7 @@ test('what was begun counts after a move into another channel, not in a conversa
   expect(chat.hasDraft()).toBe(true);
 });
 
-test('what was written stands there until it has arrived, or is sent again', () => {
+test('a sent message is shown as unsent until it has arrived or is sent again', () => {
   const chat = new Chat();
   const unsent = () => chat.state.get().conversations['ch-1']!.unsent;
   const [first, , third] = ['one', 'two', 'three'].map((text) => chat.addUnsent('ch-1', text));
@@ -225,7 +225,7 @@ test('what was written stands there until it has arrived, or is sent again', () 
   expect(unsent()).toEqual([]);
 });
 
-test('what has arrived though its answer was lost is no longer called undelivered', () => {
+test('a message that has arrived although the answer was lost is no longer shown as undelivered', () => {
   const chat = new Chat();
   const own = (text: string, time: number) => message(text, 'ch-1', 'Me', true, time);
   chat.addMessage(own('ok', 1_000), true);
@@ -236,7 +236,7 @@ test('what has arrived though its answer was lost is no longer called undelivere
   expect(chat.state.get().conversations['ch-1']!.unsent.map(({ text }) => text)).toEqual(['ok', 'lost']);
 });
 
-test('strangers cannot cover the window with tabs; what they write beyond that stands in the log', () => {
+test('unknown people cannot cover the window with tabs: from a limit on, their messages go to the log', () => {
   const chat = new Chat();
   say(chat, 'from a friend', pm);
   for (let i = 0; i < 3_000; i++) say(chat, `spam ${i}`, privateId(`uid${i}`, i));
@@ -248,7 +248,7 @@ test('strangers cannot cover the window with tabs; what they write beyond that s
   expect(texts(chat, pm)).toEqual(['from a friend', 'again']);
 });
 
-test('nor can a server that says what the user has written to ever new people', () => {
+test('a server cannot cover the window with tabs by making up messages from the user to new people', () => {
   const chat = new Chat();
   for (let i = 0; i < 3_000; i++) say(chat, `never said ${i}`, `pm-${i}`, false, true);
   expect(chat.state.get().privates).toHaveLength(20);
@@ -257,7 +257,7 @@ test('nor can a server that says what the user has written to ever new people', 
   expect(texts(chat, pm)).toEqual(['hello']);
 });
 
-test('what is on its way to a conversation that was closed opens it only if it does not arrive', () => {
+test('a message that is still being sent opens its closed conversation again only if it does not arrive', () => {
   const chat = new Chat();
   for (const failure of ['', 'no line']) {
     chat.open(pm);
@@ -269,7 +269,7 @@ test('what is on its way to a conversation that was closed opens it only if it d
   }
 });
 
-test('what was said while the connection was away stands in its place and counts as new', () => {
+test('messages from the time without a connection are sorted in and count as unread', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
   const at = (time: number, own = false) => message(`${time}`, 'ch-1', own ? 'Me' : 'Ana', own, time);
@@ -282,7 +282,7 @@ test('what was said while the connection was away stands in its place and counts
   expect([unread, firstUnread]).toEqual([3, lines[4]!.key]);
 });
 
-test('somebody types until he has written, stops or is forgotten, and opens no conversation by it', () => {
+test('"is typing" ends with a message, when the partner stops or after a timeout, and opens no conversation', () => {
   vi.useFakeTimers();
   const chat = new Chat();
   const isTyping = () => chat.state.get().conversations[pm]?.isTyping;

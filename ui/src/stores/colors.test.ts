@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
-test('a colour that cannot be read gets lighter or darker, and stays the same colour', async () => {
+test('an unreadable colour gets lighter or darker, but keeps its hue', async () => {
   vi.stubGlobal('CSSStyleSheet', class {});
   const { towardsText } = await import('./colors');
   const [light, dark] = [

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { notices, showNotice } from './dialogs';
 
-test('of more than three notices those that go by themselves give way first, then the oldest', () => {
+test('a fourth notice first replaces one that closes by itself, and otherwise the oldest', () => {
   const show = (text: string, stays: boolean) => {
     showNotice(text, false, undefined, stays);
     return notices.get().map((each) => each.text);

@@ -8,7 +8,7 @@ interface Form {
   powers: { join: number; modify: number } | null;
 }
 
-test('only what the user has changed is sent, whatever others change meanwhile', async () => {
+test('only what the user has changed is sent, whatever others change in the meantime', async () => {
   let server: Form = { name: 'Hall', topic: 'News', powers: { join: 5, modify: 7 } };
   const editing = new Editing(async () => server);
   const form = () => editing.form.get()!;
@@ -29,7 +29,7 @@ test('only what the user has changed is sent, whatever others change meanwhile',
   expect(editing.changes()).toEqual({ password: '' });
 });
 
-test('what cannot be read cannot be changed, and can be tried again', async () => {
+test('a form whose data cannot be read cannot be changed, and can be loaded again', async () => {
   let answer = (): Form => {
     throw new Error('refused');
   };
@@ -42,7 +42,7 @@ test('what cannot be read cannot be changed, and can be tried again', async () =
   expect([editing.failure.get(), editing.form.get()?.name]).toEqual(['', 'Hall']);
 });
 
-test('what somebody else has changed, too, is told once before it is replaced', async () => {
+test('the user is told once before they replace what somebody else has changed, too', async () => {
   const powers = { join: 5, modify: 7 };
   let server: Form = { name: 'Hall', topic: 'News', powers };
   const editing = new Editing(async () => server);
@@ -57,7 +57,7 @@ test('what somebody else has changed, too, is told once before it is replaced', 
   expect(editing.changes()).toEqual({ name: 'Lobby', powers: { join: 50 } });
 });
 
-test('a text that somebody else has changed meanwhile is saved only by who knows', async () => {
+test('a text that somebody else has changed is saved only after the user was told', async () => {
   let now = 'Helps on Fridays';
   const expectUnchanged = watchText('Description', '', () => Promise.resolve(now));
   await expect(expectUnchanged('Warned twice')).rejects.toThrow('form.changedMeanwhile');
@@ -67,7 +67,7 @@ test('a text that somebody else has changed meanwhile is saved only by who knows
   await expectUnchanged('Left');
 });
 
-test('a password that somebody else has set or taken away meanwhile is told without its letters', async () => {
+test('a password that somebody else has set or removed is a conflict, which does not show the password', async () => {
   interface Locked {
     password?: string;
     passwordSet: boolean;

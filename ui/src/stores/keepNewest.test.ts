@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { keepNewest } from './keepNewest';
 
-test('a thousand changes take two questions, and the last one is new', async () => {
+test('a thousand changes cause only two requests, and the last one reads the newest data', async () => {
   let [version, asked] = [0, 0];
   const seen: number[] = [];
   const readAgain = keepNewest(async () => {

@@ -3,7 +3,7 @@ import { playBackend } from '../../dev/playedBackend';
 import { voiceState } from '../../dev/world';
 import type { ClientFlag } from '../backend/tree';
 
-test('whoever is let talk where he is hears of it, unless he has just asked for it', async () => {
+test('a user who gets the right to talk in their channel is told, unless they have just asked for it', async () => {
   vi.useFakeTimers();
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
@@ -26,12 +26,12 @@ test('whoever is let talk where he is hears of it, unless he has just asked for 
   const bob = { clientIds: [2], channelIds: [] };
   for (const [why, state, asked, isTold] of [
     ['the room is heard', hears, Infinity, true],
-    ['he has just asked', hears, 5, false],
-    ['he asked long ago', hears, 600, true],
+    ['the user has just asked', hears, 5, false],
+    ['the user asked long ago', hears, 600, true],
     ['muted, or heard elsewhere', { ...hears, microphoneConnectionId: 'c2' }, Infinity, false],
-    ['by key', { ...hears, pushToTalk: true }, Infinity, false],
+    ['the user talks with a key', { ...hears, pushToTalk: true }, Infinity, false],
     [
-      'only one person hears him',
+      'only one person hears the user',
       { ...hears, whisperLists: [{ ...bob, connectionId: 'c1' }] },
       Infinity,
       false,
@@ -52,7 +52,7 @@ test('whoever is let talk where he is hears of it, unless he has just asked for 
   await become(false);
   told = 0;
   await become(true, [], 'ch-7');
-  expect(told, 'he has gone to another channel').toBe(0);
+  expect(told, 'the user has gone to another channel').toBe(0);
   await become(false, [], 'ch-8');
   await become(true, [], 'ch-8');
   expect(told, 'the server tells a moment later who may talk in the new channel').toBe(0);
@@ -63,5 +63,5 @@ test('whoever is let talk where he is hears of it, unless he has just asked for 
   vi.stubGlobal('BroadcastChannel', class {});
   (await import('../actions/own')).letTalk(connections.get().active!, [self.get()!], true);
   await become(true);
-  expect(told, 'the user has done it').toBe(0);
+  expect(told, 'the user has given it to themselves').toBe(0);
 });

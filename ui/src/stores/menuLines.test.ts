@@ -49,7 +49,7 @@ test('menus offer everything until it is known what the user may do, and follow 
   expect(may('c1', ban)).toBe(false);
 });
 
-test('nothing of the last login counts after it', async () => {
+test('the permissions of the last login do not count after it', async () => {
   const { backend, may } = await start();
   may('c1', ban);
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
@@ -61,7 +61,7 @@ test('nothing of the last login counts after it', async () => {
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
 });
 
-test('what only the channel denies is named, until somebody changes the groups', async () => {
+test("actions that only the channel denies are named, until somebody changes the user's groups", async () => {
   const { backend, change, may, offered } = await start();
   const { startServers, serverById } = await import('./servers');
   startServers();
@@ -95,7 +95,7 @@ test('what only the channel denies is named, until somebody changes the groups',
   clock.mockRestore();
 });
 
-test('what another channel group has let him do elsewhere, or a channel that is gone, is no loss', async () => {
+test('actions that another channel group or a deleted channel has allowed are not named', async () => {
   const { change, may, offered } = await start();
   const { startServers, serverById } = await import('./servers');
   startServers();

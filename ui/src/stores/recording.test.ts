@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../dev/playedBackend';
 
-test('a take is stored once, however often the user says stop', async () => {
+test('a recording is stored once, however often the user clicks "stop"', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   const { startRecording, stopRecording } = await import('./recording');
@@ -25,7 +25,7 @@ test('a take is stored once, however often the user says stop', async () => {
   });
 });
 
-test('that a take would be lost is said for as long as it is true', async () => {
+test('the warning that a recording would be lost stays as long as that is true', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   const { findRecording } = await import('./recording');
@@ -42,7 +42,7 @@ test('that a take would be lost is said for as long as it is true', async () => 
   expect([said(true, true), said(false, true), said(false, false)]).toEqual([1, 0, 0]);
 });
 
-test('the user reads that a server does not show their recording, once it was told twice', async () => {
+test('the user is told that a server does not show their recording, after two requests to the server', async () => {
   vi.resetModules();
   vi.useFakeTimers();
   const backend = playBackend();

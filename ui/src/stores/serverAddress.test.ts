@@ -17,6 +17,6 @@ test.each([
   ['voice.example\u200f', 'voice.example'],
   ['\u202egro.elpmaxe.eciov', '\u202egro.elpmaxe.eciov'], // seems to be voice.example.org
   ['نامه\u200cای.example\u200c', 'نامه\u200cای.example'],
-])('of "%s" the address is "%s"', (entered, address) => {
+])('"%s" is cleaned to the address "%s"', (entered, address) => {
   expect(cleanAddress(entered)).toBe(address);
 });

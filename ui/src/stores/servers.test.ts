@@ -17,7 +17,7 @@ async function start() {
   return servers;
 }
 
-test('a page that comes later knows the servers and follows them', async () => {
+test('a page that is opened later knows the servers and follows their changes', async () => {
   const { connections, serverById, activateServer } = await start();
   backend.emit('connection:on-state-changed', { connectionId: 'c2', state: 'reconnecting' });
   backend.emit('connection:on-talking-changed', {
@@ -32,7 +32,7 @@ test('a page that comes later knows the servers and follows them', async () => {
   expect(connections.get().active).toBe(serverById('c2'));
 });
 
-test("the seconds of a server's time online wake no view; all other news do", async () => {
+test("the seconds of a server's uptime do not redraw anything, but all other changes do", async () => {
   const { status } = (await start()).serverById('c1')!;
   await vi.waitFor(() => expect(status.get().info).toBeTruthy());
   const changes = async (news: object) => {
@@ -67,7 +67,7 @@ test('a tab that goes to another server begins with empty conversations', async 
   expect(connections.get().active).toBe(serverById('c1'));
 });
 
-test('what is said where the user is counts as missed, also on a server that he has not looked at yet', async () => {
+test("messages in the user's channel count as unread, even on a server that they have not looked at yet", async () => {
   const { serverById } = await start();
   const { chat, tree } = serverById('c2')!;
   await vi.waitFor(() => expect(tree.self.get()).toBeTruthy());
@@ -75,7 +75,7 @@ test('what is said where the user is counts as missed, also on a server that he 
   await vi.waitFor(() => expect(chat.unread()).toBe(1));
 });
 
-test('what a flood brings is taken all together, in its order', async () => {
+test('a flood of messages is handled all together, in order', async () => {
   const { state } = (await start()).serverById('c1')!.chat;
   const texts = () =>
     state.get().conversations['ch-1']?.lines.map((line) => line.kind === 'message' && line.message.text);
@@ -84,7 +84,7 @@ test('what a flood brings is taken all together, in its order', async () => {
   await vi.waitFor(() => expect(texts()).toEqual(Array.from({ length: 100 }, (_, i) => `${i}`)));
 });
 
-test('each login asks for the history once, and so does a channel that the user comes into', async () => {
+test('the history is requested once after each login, and whenever the user enters a channel', async () => {
   const { serverById } = await start();
   const asked = () =>
     backend.calls
@@ -105,7 +105,7 @@ test('each login asks for the history once, and so does a channel that the user 
   expect(asked().slice(5)).toEqual(['ch-4', 'ch-2']);
 });
 
-test('a tab that comes to the front is no new login', async () => {
+test('a tab that comes to the front does not count as a new login', async () => {
   const { onLogin } = await start();
   const logins: string[] = [];
   onLogin((id) => logins.push(id));
@@ -114,7 +114,7 @@ test('a tab that comes to the front is no new login', async () => {
   expect(logins).toEqual(['c1', 'c1']);
 });
 
-test('the end of a ban stays where it is when the tab comes to the front again', async () => {
+test('the end of a ban stays the same time when the tab comes to the front again', async () => {
   const { status } = (await start()).serverById('c1')!;
   const { say, loadLanguage } = await import('../texts');
   vi.stubGlobal('document', { documentElement: {} });
@@ -138,7 +138,7 @@ test('the end of a ban stays where it is when the tab comes to the front again',
   vi.useRealTimers();
 });
 
-test('who was looked at is forgotten with the line: his number is that of somebody else then', async () => {
+test('a lost connection deselects people, because their client numbers may belong to others afterwards', async () => {
   const { treeView } = (await start()).serverById('c1')!;
   const lookedAt = (current: string) => {
     treeView.change({ current, selected: new Set([current]) });
@@ -151,7 +151,7 @@ test('who was looked at is forgotten with the line: his number is that of somebo
 });
 
 test.each([true, false])(
-  'what was begun in a channel that has gone stays there, gone at once: %s',
+  'a draft in a deleted channel stays as an undelivered message, deleted at once: %s',
   async (atOnce) => {
     const { chat, tree } = (await start()).serverById('c1')!;
     const self = tree.self.get()!;

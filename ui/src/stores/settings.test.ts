@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../dev/playedBackend';
 import { readSettings } from './settings';
 
-test('of a damaged file, what can be used is used', () => {
+test('the valid values of a damaged settings file are used', () => {
   const hold = {
     id: 'a',
     binding: 'f8',
@@ -29,7 +29,7 @@ test('of a damaged file, what can be used is used', () => {
   });
 });
 
-test('what lay in the old storage is taken over once, and other windows hear of changes', async () => {
+test('settings from the old storage are imported once, and other windows hear of changes', async () => {
   const backend = playBackend();
   const old = JSON.stringify({ nickname: 'Mira', lastAddress: 'harbour.example' });
   vi.stubGlobal('window', { kq: backend.door });

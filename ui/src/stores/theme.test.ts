@@ -18,7 +18,7 @@ test.each([
   expect(asksForOutsidePictures(css)).toBe(asks);
 });
 
-test("our own look has the user's scheme, a theme its own or the dark one", () => {
+test("our own look has the user's colour scheme, a theme its own or the dark one", () => {
   const light = { ...settings.get(), colorScheme: 'light' as const };
   const look = { id: 'a', css: '', persisted: true };
   expect(colorScheme({ ...look, id: '' }, light)).toBe('light');
@@ -26,7 +26,7 @@ test("our own look has the user's scheme, a theme its own or the dark one", () =
   expect(colorScheme({ ...look, colorScheme: 'light' }, settings.get())).toBe('light');
 });
 
-test('the template for themes has the colours that hold without one', async () => {
+test('the theme template has the colours of the look without a theme', async () => {
   const tokens = (file: string) => {
     const css = readFileSync(new URL(file, import.meta.url), 'utf8');
     const ours = css.slice(css.search(/^(:where\()?:root/m));

@@ -31,7 +31,7 @@ test('speed and time left follow the last seconds', () => {
   expect(pace(transfers.list.get()[0]!, now + 16_000)!.speed).toBe(20);
 });
 
-test('each file stands in the list once, whoever tells of it first', async () => {
+test('each file is in the list once, whether the answer or the event comes first', async () => {
   const transfers = new Transfers(() => 1);
   const ends: Record<string, (error: Error | null) => void> = {};
   const all = ['a', 'b', 'c'].map((name) =>
@@ -58,14 +58,14 @@ test('each file stands in the list once, whoever tells of it first', async () =>
   expect(shown(transfers)).toEqual([]);
 });
 
-test('one that the user has stopped is no failure', () => {
+test('a transfer that the user has stopped is no failure', () => {
   const transfers = new Transfers(() => 1);
   transfers.take(progress({}));
   transfers.take(progress({ status: 'error', words: 'Cancelled', kind: 'stopped' }));
   expect(shown(transfers)).toEqual([]);
 });
 
-test('one that has failed stays in the list, however many arrive after it', () => {
+test('a failed transfer stays in the list, however many files arrive after it', () => {
   const transfers = new Transfers(() => 1);
   const all = Array.from({ length: 300 }, (_, id) => ({ id, name: `${id}`, path: `/${id}` }));
   for (const each of all) transfers.take(progress({ ...each, status: 'waiting' }));
@@ -75,7 +75,7 @@ test('one that has failed stays in the list, however many arrive after it', () =
   expect(shown(transfers).at(-1)).toBe('0 error full');
 });
 
-test('how far all are together counts what waits and what has arrived', () => {
+test('the total progress includes waiting and finished files', () => {
   const transfers = new Transfers(() => 1);
   const share = () => summary(transfers.list.get(), transfers.passed, 1).share;
   const large = { id: 2, path: '/b', totalBytes: 3000 };

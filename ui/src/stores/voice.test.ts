@@ -50,6 +50,6 @@ test.each([
   ['ctrl+f8', 'ctrl+alt+f8', true],
   ['controlleft', 'controlleft', true],
   ['', null, false],
-])('the key %s with %s pressed', (binding, pressed, is) => {
+])('binding "%s" with "%s" pressed: %s', (binding, pressed, is) => {
   expect(isPressed(binding, pressed)).toBe(is);
 });

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../dev/playedBackend';
 import { voiceState } from '../../../dev/world';
 
-test('a password is asked for once, and never told to another server in the same tab', async () => {
+test('a channel password is asked for once, and never sent to another server in the same tab', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true });

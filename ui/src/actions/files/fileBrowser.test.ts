@@ -8,7 +8,7 @@ const { followDrops } = await import('./droppedPaths');
 const { dialogs } = await import('../../stores/dialogs');
 const { loadLanguage } = await import('../../texts');
 
-test('nothing is replaced unasked, neither by what is there nor by another of the same name', async () => {
+test('an upload replaces neither an existing file nor another one of the same name unasked', async () => {
   backend.answers['connection:list-channel-files'] = () => [
     { name: 'plan.txt', type: 'file', size: 1, path: '/' },
   ];
@@ -28,7 +28,7 @@ test('nothing is replaced unasked, neither by what is there nor by another of th
   await vi.waitFor(() => expect(sent()).toEqual(['/a/readme.txt']));
 });
 
-test('what is deleted is what the question was about, whatever folder is open by then', async () => {
+test('the files in the question are deleted, whatever folder is open by then', async () => {
   const deleted: string[] = [];
   const names = ['a.txt', 'b.txt', 'c.txt'];
   backend.answers['connection:list-channel-files'] = ({ path = '/' }) =>
@@ -51,7 +51,7 @@ test('what is deleted is what the question was about, whatever folder is open by
   expect(deleted).toEqual(['/plans a.txt', '/plans b.txt', '/plans c.txt', '/plans b.txt']);
 });
 
-test('what has come there while a file waited is replaced only if the user agrees', async () => {
+test('a file that appears while an upload waits is replaced only if the user agrees', async () => {
   const sent: unknown[] = [];
   backend.answers['connection:list-channel-files'] = () => [];
   backend.answers['connection:upload-channel-file'] = (file) => {
@@ -73,7 +73,7 @@ test('what has come there while a file waited is replaced only if the user agree
   await vi.waitFor(() => expect(sent).toEqual(expected));
 });
 
-test('folders are not left out of a download without a word', async () => {
+test('the user is told that a download leaves out folders', async () => {
   vi.stubGlobal('document', { documentElement: {} });
   await loadLanguage('en');
   const fetched: unknown[] = [];
@@ -93,7 +93,7 @@ test('folders are not left out of a download without a word', async () => {
   await vi.waitFor(() => expect(fetched).toEqual(['a.txt', 'b.txt']));
 });
 
-test('what may have been slipped to the user is uploaded only after a question', async () => {
+test('dropped files that the user may never have seen are uploaded only after a question', async () => {
   const hidden = '/home/ada/.ssh/id_ed25519';
   backend.answers['connection:list-channel-files'] = () => [];
   backend.answers['files:list-out-of-sight'] = ({ paths }) =>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { localNames } from './listing';
 
-test('what others call their files names files in the chosen folder, one for each', () => {
+test('file names from other users become different, visible files in the chosen folder', () => {
   const chosen = ['a.txt', '../../a.txt', '.bashrc', '..', 'photo\u202egpj.sh', 'b\\c.txt', '', '/'];
   expect(localNames(chosen)).toEqual([
     'a.txt',
