@@ -107,8 +107,8 @@ function showNext(): Promise<void> {
   return showRoute();
 }
 
-// The user's input is finished, so the question about it is answered, too: shows the route that waited.
-// Returns whether there was one.
+// When the user's input is saved or gone, this shows the route that waited for it. Returns whether there was
+// one.
 function showWaiting(): boolean {
   const isWaiting = isAsking();
   if (isWaiting) void showNext();
@@ -174,7 +174,7 @@ async function startLanguage(): Promise<string> {
 
 const waitingRoute = '#waiting';
 
-// Preloads the code of all windows, see vite.config.ts: the next window finds there what it needs.
+// Preloads the code of all windows, see vite.config.ts, so that the next window has it when it opens.
 function fetchWindows(): void {
   const links = document.getElementById('windows') as HTMLTemplateElement | null;
   if (links) document.head.append(links.content);
@@ -227,7 +227,7 @@ async function start(): Promise<void> {
   window.addEventListener('hashchange', changeRoute);
   insteadOfClosing(showWaiting);
   Window = await (code ?? loadRoute());
-  // Waits shortly for answers that the program has at hand: drawing takes longer, and would be done twice.
+  // Waits a moment for answers that the program has at hand: drawing takes longer, and would be done twice.
   if (!isMain) await answersWithin(40);
   render();
 }

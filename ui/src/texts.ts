@@ -52,7 +52,7 @@ export function currentLanguage(): string {
 // Brazilian Portuguese.
 const locales: Record<string, string> = { en: englishHere(), fa: 'fa-u-nu-latn', pt: 'pt-PT' };
 
-// Countries where people read English write dates in different ways, so the system's country counts.
+// Countries where people read English write dates in different ways, so the system's country decides.
 function englishHere(): string {
   const country = new Intl.Locale(globalThis.navigator?.language || 'en').region;
   return `en-${country ?? 'GB'}`;
@@ -165,7 +165,7 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions): 
   return isolated(format.format(value));
 }
 
-// A negative value is unknown.
+// A negative value means unknown.
 export const percent = (value: number): string =>
   value < 0 ? '–' : formatNumber(value / 100, { style: 'percent', maximumFractionDigits: 1 });
 

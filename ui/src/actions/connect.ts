@@ -118,7 +118,8 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
 }
 
 async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: boolean): Promise<void> {
-  // The user knows about these: `askAboutServerKey` asks them, or they have given up the attempt themselves.
+  // The user knows about these two errors: `askAboutServerKey` asks them, or they have given up the attempt
+  // themselves.
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);
   if (errorKind(error) !== 'password') throw error;

@@ -107,7 +107,7 @@ test('a key that gets a new use loses its old one', async () => {
   chooseHotkey('microphone-toggle', 'f9');
   chooseTalkKey('f9'); // or the user would mute themselves by talking
   expect(uses()).toEqual(['f9', undefined]);
-  changeWhispers([{ ...whisper, binding: 'f9' }], 'f9'); // one key for both is a whisper
+  changeWhispers([{ ...whisper, binding: 'f9' }], 'f9'); // the talk key may also be a whisper key
   expect(uses()).toEqual(['f9', 'f9']);
   chooseHotkey('sound-toggle', 'f9');
   expect(uses()).toEqual(['', '', 'sound-toggle']);

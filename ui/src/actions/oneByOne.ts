@@ -24,8 +24,8 @@ export async function finishWork(patience: number): Promise<void> {
   while (isAtWork() && performance.now() < end) await new Promise((done) => setTimeout(done, 20));
 }
 
-// For actions on several items at once: if one is refused, the others are still done, and when the user tries
-// again, only those that are left.
+// For actions on several items at once. If one is refused, the others are still done. If the user tries
+// again, only the items that are left are included.
 export function oneByOne<T>(
   items: T[],
   nameOf: (item: T) => string,

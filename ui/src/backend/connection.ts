@@ -183,6 +183,7 @@ declare module './channels' {
     'connection:on-place-lost': { connectionId: string }; // reconnected, but in another channel
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
-    'connection:on-favorites-held': null; // not connected: last time, the program ended soon after that
+    // The favourites were not connected at the start, because last time the program ended soon after that.
+    'connection:on-favorites-held': null;
   }
 }

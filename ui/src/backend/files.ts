@@ -14,7 +14,7 @@ export interface TransferProgress {
   connectionId: string;
   direction: 'upload' | 'download';
   name: string;
-  path: string; // with the name
+  path: string; // includes the name
   bytesTransferred: number;
   totalBytes: number;
   percent: number;
@@ -60,7 +60,7 @@ declare module './channels' {
     ];
   }
   interface Events {
-    // Before the server has accepted the transfer.
+    // Sent before the server has accepted the transfer.
     'connection:on-file-transfer-waiting': TransferProgress;
     'connection:on-file-transfer-progress': TransferProgress;
     // Only sent to the window on which the user has dropped files from the desktop, at about the same time as

@@ -169,7 +169,7 @@ export interface UserInfo {
 
 declare module './channels' {
   interface Requests {
-    // From then on events tell how this node changes, until the next login.
+    // After this request events tell how the node changes, until the next login.
     'connection:select-node': [OnServer<{ nodeId: string }>, string];
 
     'connection:get-editable-server-properties': [OnServer, ServerForm | null];

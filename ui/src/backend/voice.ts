@@ -85,7 +85,7 @@ export interface RecordingState {
   seconds: number;
   mostSeconds: number;
   waiting: boolean; // a finished recording is not stored yet
-  // the disk takes no more of it, so the end of the program would lose it
+  // The recording can no longer be written to the disk: the end of the program would lose it.
   inMemoryOnly: boolean;
   whyInMemory: Words;
 }

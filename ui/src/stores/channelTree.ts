@@ -24,7 +24,7 @@ export class ChannelTree {
   readonly shape = new Store(0);
   // The user's own node.
   readonly self = new Store<ClientNode | null>(null);
-  // The other people who are talking, where the user may hear them.
+  // Other people who are talking now, where the user may hear them.
   readonly talking = new Store<ReadonlySet<string>>(new Set());
   private nodes = new Map<string, FlatNode>();
   private watchers = new Map<string, Set<() => void>>();

@@ -39,7 +39,7 @@ export interface ChatState {
 const keptLines = 500;
 // The browser lays out all lines at once: more letters than this would freeze the page for seconds.
 const keptLetters = 125_000;
-export const strangers = 20; // at most so many private conversations wait to be looked at
+export const strangers = 20; // limit for private conversations that the user has not looked at yet
 const typingLasts = 8_000; // ms after the last sign that the partner is typing
 // Limits the tabs of channels that the user has left. Open ones and undelivered messages do not count.
 const keptLeft = 10;
@@ -67,7 +67,8 @@ export class Chat {
   readonly drafts = new Map<string, string>();
   readonly pictures = new Map<string, number>(); // number of pictures that wait to be sent, by conversation
   readonly draftsRead = new Store(false); // the drafts from before this page was loaded are restored
-  // True until the message field has the focus: the server may not be in front yet.
+  // Asks for the focus in the message field. It stays true until the field has the focus, since the server
+  // may not be in front yet.
   readonly wantsToWrite = new Store(false);
   // The unread lines that the user has just come to, by opening their conversation or returning to the
   // window.
@@ -109,7 +110,7 @@ export class Chat {
       { kind: 'message', key: this.nextKey++, message },
       seen || message.own === true,
     );
-    // A server could send messages of any number of channels in which the user is not.
+    // Limits the conversations of channels where the user is not: a server could make up any number of them.
     this.putAsideWithoutTab(id);
   }
 
@@ -209,7 +210,7 @@ export class Chat {
     this.put({ ...this.conversation(id), lines: [], unread: 0, firstUnread: null });
   }
 
-  // Nobody reports that a partner has stopped typing, so it ends after a timeout. This never opens a
+  // Nobody reports that a partner has stopped typing, so "is typing" ends after a timeout. It never opens a
   // conversation.
   setTyping(id: string, isTyping: boolean): void {
     const known = this.state.get().privates.includes(id) ? this.conversation(id) : undefined;
@@ -429,8 +430,8 @@ export function follows(before: Line | undefined, line: Line): boolean {
   );
 }
 
-// Whether a line is this message. Ids are new after each login, so the server's time, the author and the text
-// count.
+// Whether a line is this message. Ids are new after each login, so this compares the server's time, the
+// author and the text.
 const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>
   line.kind === 'message' &&
   line.message.timestamp === timestamp &&

@@ -6,7 +6,7 @@ import { Store } from './store';
 export interface DialogButton {
   label: string;
   kind?: 'primary' | 'danger';
-  // The dialog stays open until this has succeeded, and shows a failure.
+  // The dialog stays open until this function has succeeded, and shows its error.
   run?: (input: string) => unknown;
 }
 

@@ -33,7 +33,7 @@ function withChanges<T extends object>(before: T, changes: Changes<T>): T {
 }
 
 export interface Conflict {
-  path: string[]; // names of the member and of those nested in it
+  path: string[]; // names of the nested members that lead to the value: ['powers', 'join']
   mine: unknown;
   theirs: unknown;
 }

@@ -37,7 +37,8 @@ test('the warning that a recording would be lost stays as long as that is true',
     backend.emit('voice:on-recording-changed', state);
     return notices.get().length;
   };
-  expect([said(true, true), said(true, false)]).toEqual([1, 0]); // the recording fits on the disk again
+  // the recording can be stored on the disk again
+  expect([said(true, true), said(true, false)]).toEqual([1, 0]);
   // A dialog asks where to store it.
   expect([said(true, true), said(false, true), said(false, false)]).toEqual([1, 0, 0]);
 });

@@ -3,13 +3,14 @@ import type { Catalog } from '../backend/permissions';
 import { Store, useStore } from './store';
 import { type Server, serverById } from './servers';
 
-// What the user may do on each connection. The pages only leave out what would be refused; the server decides.
+// What the user may do on each connection. The pages only use this to hide what the server would refuse: the
+// server decides.
 
 export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
 const pause = 200; // ms; the server sends each permission in a message of its own
-const afterMove = 2_000; // ms; permissions that change later than this after a move have another reason
+const afterMove = 2_000; // ms after a move to another channel; later changes have another reason
 
 export type PowerOf = (permission: string) => number;
 const unlimited: PowerOf = () => Infinity;
@@ -19,7 +20,7 @@ const powerBy =
   (name) =>
     !known.has(name) || values[name] === -1 ? Infinity : (values[name] ?? 0);
 
-// A permission that the server does not know at all cannot be missing.
+// The user cannot lack a permission that the server does not know at all.
 const mayBy =
   (values: Record<string, number>, known: ReadonlySet<string>): May =>
   (...anyOf) => {

@@ -38,7 +38,7 @@ export interface Settings {
   previewsExplained: boolean;
   eventSounds: boolean;
   eventVolume: number; // percent
-  // what the main window's close button does while the user is on a server
+  // What the close button of the main window does while the user is on a server.
   closing: 'ask' | 'hide' | 'quit';
   awayEverywhere: boolean; // "away" was last set on all servers; stored, because two windows have "I am back"
   treeWidth: number; // width of a part of the main window in pixels; 0 = default
@@ -115,7 +115,8 @@ export function readSettings(stored: object): Settings {
   };
 }
 
-// While our own changes are on their way to the backend, events about earlier ones would undo the later ones.
+// Events are ignored while our own changes are on their way to the backend: an event about an earlier change
+// would undo the later ones.
 let onTheirWay = 0;
 const take = (preferences: object) => void (onTheirWay || settings.set(readSettings(preferences)));
 

@@ -31,7 +31,8 @@ function rest(): void {
   const sheets = document.adoptedStyleSheets;
   if (sheets.every(({ disabled }) => disabled === hasPlainQuestion())) return;
   for (const sheet of sheets) sheet.disabled = hasPlainQuestion();
-  if (!hasPlainQuestion()) theme.change({}); // code that reads its colours may have got our own
+  // Makes other code read the theme's colours again: it may have read those of our own look in the meantime.
+  if (!hasPlainQuestion()) theme.change({});
 }
 
 declare global {
