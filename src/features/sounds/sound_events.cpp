@@ -76,13 +76,13 @@ constexpr std::pair<std::string_view, std::string_view> event_keys[] = {
     {"SOUND_PLAYBACK_UNMUTED", "sound.activated"},
     {"STATUS_SET_AWAY", "away_activated"},
     {"STATUS_SET_PRESENT", "away_deactivated"},
-    // Only we have these.
+    // Events that other voice clients do not have.
     {"USER.BANNED", "user.banned"},
     {"FILE.UPLOAD.FINISHED", "file.upload.finished"},
     {"FILE.DOWNLOAD.FINISHED", "file.download.finished"},
 };
 
-// Events that sound like another one when they have no sound of their own.
+// The second event gets the sound of the first if it has none itself.
 constexpr std::pair<const char*, const char*> related_events[] = {
     {"server.edited.self", "server.edited"},
     {"connection.banned", "user.banned"},
@@ -91,7 +91,8 @@ constexpr std::pair<const char*, const char*> related_events[] = {
     {"group.channel.changed.self", "group.channel.changed"},
 };
 
-// Where packs have these sounds without saying so: files, or (without ending) the file of another event.
+// Where to look for an event's sound if the pack does not list one: the names of files, or (without ".wav")
+// another event, whose file is used.
 struct Fallback {
     const char* event;
     std::array<std::string_view, 4> candidates;
@@ -177,7 +178,7 @@ void add_fallbacks(SoundFiles& files, const fs::path& folder) {
 std::set<std::string_view> sound_event_names() {
     std::set<std::string_view> names;
     for (auto& [key, name] : event_keys)
-        if (name != "user.moved") names.insert(name);  // other events borrow its file
+        if (name != "user.moved") names.insert(name);  // never played itself; other events use its file
     return names;
 }
 
@@ -207,7 +208,8 @@ SoundFiles sounds_by_name(const fs::path& folder) {
 
 PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
     PackSettings pack;
-    std::vector<std::pair<std::string, std::string>> sounds;  // the last file of each key, at its first place
+    // A key that is listed twice keeps its first place and its last file.
+    std::vector<std::pair<std::string, std::string>> sounds;
     for (auto& [section, key, value] : read_entries(text)) {
         if (section == "info" && !value.empty()) {
             auto name = lower(key);
@@ -236,7 +238,7 @@ PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
     for (const auto& [stem, file] : sounds_by_name(folder))
         if (stem.contains('.') || stem == "away_activated" || stem == "away_deactivated")
             files.try_emplace(stem, file);
-    // Nobody wants to hear that a list is empty.
+    // No sound for an empty whisper list: nobody wants to hear that.
     std::erase_if(files, [](const auto& each) {
         return each.first == "whisper.list.empty" ||
                lower(each.first + "\n" + each.second).contains("whisperlist_is_empty");

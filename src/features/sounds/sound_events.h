@@ -10,25 +10,27 @@
 
 namespace kq {
 
-// Which file of a sound pack's folder is heard at which event: "channel.joined" -> "moved.wav".
+// Which file of a sound pack is played at which event: "channel.joined" -> "moved.wav".
 using SoundFiles = std::map<std::string, std::string>;
-inline constexpr std::size_t most_sounds =
-    500;  // that are read; pages get them all, and know some sixty events
+// How many sounds are read from one pack. Pages receive all of them, but know only some sixty events.
+inline constexpr std::size_t most_sounds = 500;
 
-// The `settings.ini` that packs of other voice clients bring.
+// What the `settings.ini` of a pack for other voice clients says.
 struct PackSettings {
     std::string name = "Imported Soundpack";
     std::optional<std::string> author, version;
-    SoundFiles files;  // also what follows from the folder's other files
+    SoundFiles files;  // includes sounds that are found only by their file names
 };
 PackSettings read_pack_settings(std::string_view text, const fs::path& folder);
 
-// All events that have a sound, in their order.
+// The names of all events that have a sound.
 std::set<std::string_view> sound_event_names();
-// The one with this name, or with this key in other clients, in upper or lower case. "" = none.
+// Finds the event with this name, or with this key in packs for other clients. Upper and lower case may
+// differ. "" = none.
 std::string_view sound_event_called(const std::string& name);
 
-// Sound files right in the folder that are named after an event: "channel.joined.wav".
+// The sound files right in the folder by their names without ending, which are those of events:
+// "channel.joined.wav".
 SoundFiles sounds_by_name(const fs::path& folder);
 
 }  // namespace kq

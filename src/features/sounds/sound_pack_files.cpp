@@ -7,13 +7,13 @@
 namespace kq {
 namespace {
 
-// "Settings.INI" will do. Empty when there is none.
+// Finds a file whatever the case of its letters, such as "Settings.INI". Empty if there is none.
 fs::path file_named(const fs::path& folder, std::string_view name) {
     auto found = find_pack_file(folder, name);
     return found ? folder / *found : fs::path();
 }
 
-// A long one would take twenty times its size of the memory.
+// Refuses long files: parsed JSON takes twenty times the file's size in memory.
 Json read_json(const fs::path& file) {
     auto text = file.empty() ? fail("") : read_file(file, 4 << 20);
     return text ? parse_json(*text).value_or(Json()) : Json();
@@ -151,10 +151,10 @@ std::optional<SoundPack> load_sound_pack(const fs::path& folder) {
         if (trim(pack.name).empty() || pack.id == prefix) pack.name = pack.id;
     }
     auto described = pack.files.size();
-    pack.files.merge(sounds_by_name(folder));  // what is there already stays
+    pack.files.merge(sounds_by_name(folder));  // does not replace known sounds
     bool is_told = found->format == "fnm2" && pack.files.size() == described;
     if (!is_told && !found->is_damaged)
-        (void)write_pack(pack, found->format == "hw3" ? "hw3" : "folder");  // a folder may be read-only
+        (void)write_pack(pack, found->format == "hw3" ? "hw3" : "folder");  // the folder may be read-only
     return pack;
 }
 

@@ -4,27 +4,32 @@
 
 namespace kq {
 
-// The folder of one pack: `settings.ini` as other voice clients write it, or `pack.json` and `mapping.json`,
-// or only sounds that are named after events.
+// Reads and writes the folder of a sound pack. The pack is described by `settings.ini`, as other voice
+// clients write it, or by our own files `pack.json` and `mapping.json`, or only by the names of its sounds,
+// which are those of events.
 
-// The folder, or the first one right in it that has a description.
+// Where the pack's files are: `folder`, or the first folder right in it that has a description or, failing
+// that, sounds.
 fs::path find_pack_root(const fs::path& folder);
 
-// As it stands there; none when there is neither a description nor a sound. `format` says where it comes
-// from.
+// A pack as its folder describes it. `format` is the kind of description: "hw3" is `settings.ini`, "fnm2" our
+// own files, "folder" only the names of the sounds.
 struct PackDescription {
     SoundPack pack;
     std::string format;
-    bool is_damaged = false;  // one of the files has a mistake, which somebody may want to mend
+    // `pack.json` or `mapping.json` has a mistake; they are left alone, because the user may want to mend it
+    bool is_damaged = false;
 };
-// In the store `settings.ini` comes first, since it is the one that people write; elsewhere our own files do.
+// If an installed pack has both descriptions, `settings.ini` counts, because that is the one that users edit.
+// In a pack from elsewhere our own files count. `read_pack` returns nothing if there is neither a description
+// nor a sound.
 enum class PackOrigin { store, elsewhere };
 std::optional<PackDescription> read_pack(const fs::path& folder, PackOrigin origin = PackOrigin::store);
 
-// Brings pack.json and mapping.json up to date.
+// Writes `pack.json` and `mapping.json` if they have to change.
 Result<> write_pack(const SoundPack& pack, std::string_view format);
 
-// The pack in the store's folder; what its own files do not say yet is written down.
+// Reads an installed pack. What `pack.json` and `mapping.json` do not say yet is added to them.
 std::optional<SoundPack> load_sound_pack(const fs::path& folder);
 
 }  // namespace kq

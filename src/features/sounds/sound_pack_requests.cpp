@@ -19,7 +19,7 @@
 namespace kq {
 namespace {
 
-constexpr seconds longest_wait(3);  // of a sound that tells what happens: later it is old news
+constexpr seconds longest_wait(3);  // An announcement that had to wait longer is not played: it is old news.
 
 std::string content_type(const fs::path& file) {
     static constexpr std::pair<std::string_view, const char*> types[] = {
@@ -33,7 +33,8 @@ std::string content_type(const fs::path& file) {
     return "application/octet-stream";
 }
 
-// "/imported/ID/FILE" or "/ID/FILE", each segment encoded by itself.
+// Reads the file that an address names: "/imported/ID/FILE" or "/ID/FILE", with each segment percent-encoded
+// by itself.
 Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) {
     path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
     auto segments = split(path, '/');
@@ -45,7 +46,7 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
     auto found = folder ? find_pack_file(*folder, file) : std::nullopt;
     if (!found) return fail("Not found");
     PageFile page{TRY(read_file(*folder / *found)), content_type(*found)};
-    // Previews are called ".png" also when they are drawings.
+    // Preview pictures are called ".png" even if they are SVG.
     if (page.type == "image/png" && page.content.starts_with('<')) page.type = "image/svg+xml";
     if (page.type.starts_with("image/") && page.type != "image/svg+xml") {
         auto most = may_move(page.content) ? most_moving_pixels : most_drawn_pixels;
@@ -61,7 +62,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
                      std::function<Result<>(const fs::path& file, double volume, SoundTurn)> play) {
     auto packs = std::make_shared<const SoundPacks>(std::move(packs_));
     packs->finish_imports();
-    // Answers with what a function on the pool gives.
+    // Adds a request that `function` answers on the thread pool.
     auto answer = [&, packs](const char* channel, auto function) {
         router.add(channel, [&runtime, packs, function](IpcRequest& request) -> Task<Json> {
             co_return co_await runtime.on_pool(
@@ -105,7 +106,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     router.add("soundpack:create-folder", [&, packs](IpcRequest& request) -> Task<Json> {
         auto name = request.payload.is_string() ? request.payload.get<std::string>() : std::string();
         auto pack = CO_TRY(co_await runtime.on_pool([&] { return packs->create(name); }));
-        co_await desktop.open_folder(pack.folder);  // the pack is there in any case
+        co_await desktop.open_folder(pack.folder);  // if this fails, the pack has been created all the same
         co_return Json{{"ok", true}, {"path", pack.folder.string()}, {"id", pack.id}};
     });
     router.add("soundpack:open-folder", [&, packs](IpcRequest&) -> Task<Json> {
@@ -114,12 +115,13 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
         co_return Json{{"ok", true}, {"path", folder.string()}};
     });
 
-    // One after the other: a pack may have sounds that take seconds, and a busy server has many events.
+    // Sounds are read one at a time: a pack may have sounds that take seconds, and a busy server causes many
+    // events.
     auto reading = std::make_shared<Turns>(1);
-    auto newest = std::make_shared<std::uint64_t>(0);  // of those that end the one before
+    auto newest = std::make_shared<std::uint64_t>(0);  // number of the newest sound with `SoundTurn::now`
     router.add(
         "voice:play-local-sound", [&, packs, play, reading, newest](IpcRequest& request) -> Task<Json> {
-            // A fraction; whatever is no number counts as all of it.
+            // From 0 to 1. A value that is no number means full volume.
             double volume = lenient_number_at(request.payload, "volume").value_or(1);
             auto word = request.text("turn");
             auto turn = word == "next" ? SoundTurn::next : word == "now" ? SoundTurn::now : SoundTurn::beside;

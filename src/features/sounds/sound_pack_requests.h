@@ -11,9 +11,9 @@ namespace kq {
 struct Program;
 SoundPacks sound_packs_of(const Program& program);
 
-// The sounds of events: the requests "soundpack:...", "voice:play-local-sound", and the packs' files under
-// fnm-soundpack://localhost/imported/ID/FILE. `play` lets the user hear a file, with a volume in percent; it
-// runs on the pool.
+// The sounds of events: answers the requests "soundpack:..." and "voice:play-local-sound", and serves the
+// packs' files to pages under fnm-soundpack://localhost/imported/ID/FILE. `play` plays a file to the user,
+// with a volume in percent; it is called on the thread pool.
 void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events& events, SoundPacks packs,
                      Painter& painter,
                      std::function<Result<>(const fs::path& file, double volume, SoundTurn)> play);

@@ -26,7 +26,7 @@ bool is_spoken(std::string_view id) {
     return std::ranges::find(spoken_packs, id) != std::end(spoken_packs);
 }
 
-// How earlier programs called these packs.
+// The ids that earlier versions used for these packs, and today's.
 constexpr std::pair<std::string_view, std::string_view> old_ids[] = {
     {"fnm2", "imported-fnm2"},
     {"kleiner-mops", "imported-kleiner-mops"},
@@ -60,7 +60,8 @@ Result<> unpack_pack(const fs::path& archive, const fs::path& folder) {
     return unpacked;
 }
 
-// Copies the sounds that the pack names into its new folder and leaves it with those that were there.
+// Copies the sounds that the pack lists into its new folder. Sounds whose file is missing are taken off the
+// list.
 Result<> copy_sounds(SoundPack& pack, const fs::path& source) {
     SoundFiles copied;
     std::uint64_t size = 0;
@@ -69,7 +70,7 @@ Result<> copy_sounds(SoundPack& pack, const fs::path& source) {
         if (!found) continue;
         auto name = found->filename();
         std::error_code error;
-        // Whoever takes one sound out of a folder full of music does not want to copy that.
+        // The size is limited in case the user has chosen one sound in a folder full of music.
         size += fs::file_size(source / *found, error);
         if (size > ArchiveLimits().size) return fail("failure.packLarge");
         fs::copy_file(source / *found, pack.folder / name, fs::copy_options::skip_existing, error);
@@ -160,7 +161,7 @@ ActiveSoundPack SoundPacks::active() const {
     if (auto time = member(stored, "updatedAt"); time && time->is_number())
         active.updated_at = lenient_integer_at(stored, "updatedAt");
     if (exists(id)) return active;
-    // The same pack may have come back under another name.
+    // The user may have installed the same pack again, under another id.
     auto again = active.catalog_id.empty() ? std::nullopt : find_by_catalog_id(active.catalog_id);
     auto found = again ? again->id : resolve(id);
     if (found && *found != id) {
@@ -294,7 +295,7 @@ std::optional<fs::path> SoundPacks::copy_from_program(const std::string& id, con
     auto path = safe_relative_path(file);
     if (!path) return {};
     std::vector<fs::path> candidates{*path, path->filename()};
-    if (!path->has_parent_path())  // they speak several languages
+    if (!path->has_parent_path())  // spoken packs have a folder for each language
         for (const auto& language : {current_locale(), std::string("en")})
             candidates.push_back(language / *path);
     for (const auto& candidate : candidates) {

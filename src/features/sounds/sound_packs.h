@@ -11,8 +11,8 @@ struct SoundPack {
     std::string id, name;
     fs::path folder;
     std::optional<std::string> author, version;
-    std::optional<std::string> catalog_id;  // of the offer that it was downloaded from
-    std::optional<std::string> image_file;  // a preview of it, in its folder
+    std::optional<std::string> catalog_id;  // if it was downloaded from the catalog
+    std::optional<std::string> image_file;  // a preview, in the pack's folder
     SoundFiles files;
 
     Json json() const;  // for pages
@@ -22,41 +22,44 @@ struct ActiveSoundPack {
     std::string id = "speech";
     std::string catalog_id;
     std::optional<std::int64_t> updated_at;  // Unix milliseconds
-    bool is_stored = false;                  // the user has chosen
+    bool is_stored = false;                  // false = the default: the user has chosen none
 };
 
-// The sound packs: those that the user has installed, folders below `soundpacks/` in the data folder, and
-// those that come with the program. Nothing is kept in memory, so a pack may be changed by hand at any time.
-// Every function reads or writes files: for the pool.
+// The sound packs: those that the user has installed, each a folder below `soundpacks/` in the data folder,
+// and those that come with the program. Nothing is cached in memory, so the user may edit a pack at any time.
+// Every function reads or writes files, so call them on the thread pool.
 class SoundPacks {
   public:
     // `program_file` reads a file of the frontend: "/soundpacks/speech/de/connection.connected.wav".
     using ProgramFile = std::function<std::optional<std::string>(const std::string& path)>;
     SoundPacks(fs::path data, fs::path program_folder, ProgramFile program_file);
 
-    fs::path folder() const;  // made when it is missing
+    fs::path folder() const;  // of the installed packs; created if it is missing
     std::vector<SoundPack> installed() const;
     std::optional<SoundPack> find_by_catalog_id(std::string_view catalog_id) const;
-    std::optional<fs::path> folder_of(std::string_view id) const;  // of an installed one
+    std::optional<fs::path> folder_of(std::string_view id) const;  // of an installed pack
 
     ActiveSoundPack active() const;
-    Result<std::string> choose(
-        std::string_view id) const;              // the id that was stored: old names lead to new ones
-    Result<> remove(std::string_view id) const;  // in place of the active one "speech" is chosen
+    // Returns the id that was stored. It is another one if earlier versions used `id` for the same pack.
+    Result<std::string> choose(std::string_view id) const;
+    Result<> remove(std::string_view id) const;  // if the active pack is removed, "speech" is chosen
 
-    Result<SoundPack> create(std::string_view name) const;  // with nothing in it but what explains it
-    // A folder, an archive, or a file that lies in the pack's folder. What is in folder() already stays
-    // there.
+    // An empty pack with a file that explains how to fill it.
+    Result<SoundPack> create(std::string_view name) const;
+    // Imports a pack from its folder, from an archive, or by any file in the pack's folder. What is already
+    // in `folder()` is not copied.
     Result<SoundPack> import(const fs::path& source, const std::string& catalog_id = "") const;
 
-    // The same for an offer of the catalog. It takes the place of the pack that came from the same offer,
-    // which comes back when this fails.
+    // Installs a pack from the catalog. It replaces the pack that was installed from the same offer. If the
+    // installation fails, that pack is restored.
     Result<SoundPack> install(const fs::path& archive, const std::string& catalog_id) const;
 
-    // A sound of any pack as a file on the disk. What only lies within the program is copied once.
+    // Finds a sound of any pack as a file on the disk. A sound that is built into the program is first copied
+    // to the disk, once.
     std::optional<fs::path> find_sound(const std::string& id, const std::string& file) const;
-    void remove_old_copies() const;  // made by other versions of the program
-    // At the start: what was under way when the program was killed is gone, and the packs are as before it.
+    void remove_old_copies() const;  // copies of built-in sounds, made by other versions of the program
+    // Call this at the start. If the program was killed during an import, this removes what is unfinished and
+    // restores the packs that were there before.
     void finish_imports() const;
 
   private:

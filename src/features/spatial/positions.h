@@ -9,18 +9,20 @@
 
 namespace kq {
 
-// Where the user has put the clients of one connection around himself: he stands at (0, 0) and looks towards
-// negative uiZ, positive uiX is to his right. Positions are remembered by nickname, in "spatial-3d.json".
+// Where the user has placed the people of one server around themselves. The user is at (0, 0) and looks
+// towards negative uiZ; positive uiX is to their right. Places are remembered by nickname, in
+// "spatial-3d.json".
 class Positions {
   public:
     explicit Positions(const Json& file);  // null = nothing remembered
 
-    void forget_numbers();  // people have new ones from now on; their names stay
-    // Carries out a page's request; true when the file has changed.
+    void forget_numbers();  // for a new login, with new client numbers; places by nickname stay
+    // Carries out a page's request. Returns true if `file` has changed and must be stored.
     bool change(const Json& request, const std::string& connection_id);
 
-    const Json& state() const { return current; }  // as the pages see it
-    // Where a client is heard: at his place, else where somebody of his name stood the last time.
+    const Json& state() const { return current; }  // for the pages
+    // How loud each ear hears a client, by the client's place, or else by where a person of that nickname
+    // stood the last time.
     StereoGains gains(const std::string& connection_id, std::uint16_t client_id,
                       const std::string& nickname) const;
     Json file() const;

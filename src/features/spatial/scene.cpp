@@ -17,7 +17,8 @@ struct Place {
     Scope plugin;
 };
 
-// On one server, by client. Numbers last for a login, and somebody else may get that of one who has left.
+// The places on one server, by client number, for one login. The unique id is compared, because the number of
+// a person who has left may go to another person.
 struct Places {
     std::map<std::uint16_t, Place> all;
 
@@ -73,7 +74,7 @@ Scene::Scene(TabRegistry& tabs_, std::function<void()> changed_)
 
 void Scene::lead(const Scope& plugin, const std::string& name) {
     if (!leaders.of(plugin)) leaders.set(plugin, name);
-    is_on = is_led();  // not if the plugin has ended
+    is_on = is_led();  // false if the plugin has ended meanwhile
     changed();
 }
 

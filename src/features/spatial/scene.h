@@ -10,37 +10,38 @@
 
 namespace kq {
 
-// Where somebody is in a plugin's world, like a game. Height changes nothing.
+// Where a person is in a plugin's world, for example in a game. The height has no effect on the sound.
 struct Pose {
     double x = 0, y = 0, z = 0;
     double yaw = 0;                // in degrees: 0 looks towards positive z, 90 towards positive x
-    std::optional<double> range;   // of his voice
-    std::optional<double> volume;  // in place of what the distance says
-    std::optional<bool> alive;     // the dead are silent
+    std::optional<double> range;   // how far the voice can be heard
+    std::optional<double> volume;  // replaces the volume that follows from the distance
+    std::optional<bool> alive;     // false = dead in the game, so nobody hears them
 };
 Pose read_pose(const Json& pose);
-double loudness(const Pose& listener, const Pose& speaker);  // 1 = as the user hears him anyway
+double loudness(const Pose& listener, const Pose& speaker);  // 1 = as loud as without the scene
 
-// Where plugins put the user and the others: whoever is near is louder. While a plugin leads, those on the
-// server that hears the user are silent until they have a place. All plugins share one scene; what one has
-// put there goes with it.
+// Where plugins place the user and other people: the nearer a person, the louder. While a plugin leads the
+// scene, people on the server that hears the user are silent until they have a place. All plugins share one
+// scene. A plugin's places disappear when it ends.
 class Scene {
   public:
-    // `changed`: what state() tells.
+    // `changed` is called when `state` has changed.
     Scene(TabRegistry& tabs, std::function<void()> changed);
 
     void lead(const Scope& plugin, const std::string& name);
-    void leave(const Scope& plugin);  // everybody sounds as before, until a plugin leads again
-    void clear();                     // the same, and nobody has a place any more
+    void leave(const Scope& plugin);  // people sound as usual until a plugin leads again
+    void clear();                     // like `leave`, and removes all places
     void put_user(const Pose& pose);
     void put(const Scope& plugin, Tab& tab, std::uint16_t client_id, const Pose& pose);
     void forget(Tab& tab, std::uint16_t client_id);
-    // The user has said how he hears this person, which holds until a plugin puts him somewhere.
+    // Called when the user has set how they hear this person. The scene then leaves that person's volume
+    // alone until a plugin places them again.
     void leave_to_user(const std::string& unique_id);
 
     bool is_led() const { return !leaders.all().empty(); }
-    // The server that the scene is about: that which hears the user, and when he has muted himself, where
-    // people stand.
+    // The server that the scene is about: the one that hears the user. While the user is muted, it is a
+    // server where people have places.
     std::shared_ptr<Tab> stage() const;
     double loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;
     Json state() const;  // for the pages
@@ -48,10 +49,10 @@ class Scene {
   private:
     TabRegistry& tabs;
     const std::function<void()> changed;
-    Wishes<std::string> leaders;  // their names
+    Wishes<std::string> leaders;  // the names of the leading plugins
     bool is_on = false;
     Pose user;
-    std::set<std::string> left_to_user;  // unique ids
+    std::set<std::string> left_to_user;  // unique ids of people whose volume the user has set
 };
 
 }  // namespace kq

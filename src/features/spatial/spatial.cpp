@@ -13,7 +13,7 @@ namespace {
 constexpr const char* places_file = "spatial-3d.json";
 constexpr milliseconds between_events{100};
 
-// What cannot be understood is kept aside.
+// A damaged file is moved aside instead of being overwritten.
 Json read_places(const fs::path& folder) {
     return update_json_file(
                folder, places_file, [](Json&) {}, [](const Json& file) { return file.is_object(); })
@@ -53,7 +53,7 @@ Task<Json> Spatial::change(const IpcRequest& request) {
     co_return state();
 }
 
-// Games move people all the time.
+// Tells the pages of changes, but not more often than every 100 ms: games move people all the time.
 void Spatial::show() {
     auto tell = [this] { emit_event(tabs.events, "voice:on-spatial-changed", state()); };
     news.act(tabs.runtime, tell, news.last() + between_events);

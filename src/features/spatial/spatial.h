@@ -8,8 +8,8 @@
 
 namespace kq {
 
-// Where the others are heard: where the user has put them, and how near a plugin says they are. As long as a
-// plugin leads, the pages see its places and change nothing.
+// Spatial sound: where the user has placed the other people, and how near they are in a plugin's world. While
+// a plugin leads, pages show the plugin's places and cannot change anything.
 class Spatial {
   public:
     explicit Spatial(Program& program);
@@ -25,7 +25,7 @@ class Spatial {
     void show();
 
     TabRegistry& tabs;
-    Scope login;  // whose people the positions speak of
+    Scope login;  // the login whose client numbers `positions` uses
     const std::function<void(Json)> keep;
     OneForAll news;
 };

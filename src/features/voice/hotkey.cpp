@@ -53,7 +53,7 @@ const std::map<std::string_view, std::vector<KeyCode>> key_names{
     {"-", {0xbd, 0x6d}},
 };
 
-// The number after a prefix, "f12"; none when there is none from `low` to `high`.
+// Reads the number behind a prefix, such as 12 in "f12". Returns nothing if it is not from `low` to `high`.
 std::optional<KeyCode> number_after(std::string_view prefix, std::string_view key, KeyCode low,
                                     KeyCode high) {
     if (!key.starts_with(prefix)) return {};
@@ -62,7 +62,7 @@ std::optional<KeyCode> number_after(std::string_view prefix, std::string_view ke
     return *number;
 }
 
-// Empty when it is no key.
+// The key's codes; empty if the text names no key.
 std::vector<KeyCode> parse_key(std::string_view key) {
     if (auto named = key_names.find(key); named != key_names.end()) return named->second;
     if (auto number = number_after("numpad", key, 0, 9)) return {0x60 + *number};

@@ -9,23 +9,24 @@
 
 namespace kq {
 
-// Keys that are pressed together, as the pages write them: "ctrl+shift+x", "mouse4".
+// Keys that are pressed together. Pages write them like "ctrl+shift+x" or "mouse4".
 struct Hotkey {
-    // Each is pressed when one of its codes is: "ctrl" is left or right.
+    // The codes of each key. Any one of them is enough: "ctrl" is the left or the right key.
     std::vector<std::vector<KeyCode>> keys;
     bool ends_with_mouse = false;
     bool operator==(const Hotkey&) const = default;
 };
 
-// None when a part of the text is no key.
+// Returns nothing if any part of the text names no key.
 std::optional<Hotkey> parse_hotkey(std::string_view text);
 
-// The same keys as desktops write them, "CTRL+SHIFT+x"; empty for those that have no name of all desktops.
+// Writes a binding the way desktops do, like "CTRL+SHIFT+x". Empty if a key has no name that all desktops
+// know.
 std::string shortcut_wish(std::string_view binding);
 
 bool is_pressed(const Hotkey& hotkey, const std::set<KeyCode>& pressed);
 
-// Whoever presses the longer one presses this one, too: F8 is part of Ctrl+F8.
+// Whether pressing the longer hotkey also presses the shorter one: F8 is part of Ctrl+F8.
 bool is_part_of(const Hotkey& hotkey, const Hotkey& longer);
 
 }  // namespace kq

@@ -9,7 +9,8 @@ void pass_on(Voice& voice, const std::string& action) {
     const bool is_done = voice.sound_keys.close_at_once(action);
     emit_event(voice.tabs.events, "voice:on-hotkey-action",
                {{"action", action}, {"isDone", is_done}, {"time", unix_milliseconds()}});
-    // It may hang in the panel, where nobody sees that.
+    // Makes the watchdog check the main window's page: if it hangs while the window is hidden in the panel,
+    // nobody would notice.
     voice.sound_keys.ask_page("main", [] {});
 }
 

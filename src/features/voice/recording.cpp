@@ -17,8 +17,8 @@ std::string_view text_of(std::span<const std::uint8_t> bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// The take as far as it has come. Whoever puts another file in this one's place, or removes it, need not
-// wait for the last write: that goes to the old one.
+// The recording so far, written to the disk while it runs. If another file takes its place, or it is deleted,
+// nobody has to wait for a write that is still running: that one goes to the old file, which stays open.
 class Draft {
   public:
     explicit Draft(const fs::path& path) : file(::open(path.c_str(), O_WRONLY | O_CLOEXEC)) {}
@@ -27,13 +27,13 @@ class Draft {
         if (file >= 0) ::close(file);
     }
 
-    // What found no place is tried again the next time.
+    // If a write fails, for example on a full disk, the next call writes the same samples again.
     Result<> add_from(Recorder& recorder) {
         for (;;) {
             auto sound = recorder.samples_from(samples);
             if (sound.empty()) return {};
             TRY(write_at(wav_header(0).size() + samples * sizeof sound[0], sound));
-            TRY(write_at(0, wav_header(samples + sound.size())));  // tells only of what is there
+            TRY(write_at(0, wav_header(samples + sound.size())));  // the header counts only written samples
             samples += sound.size();
         }
     }
@@ -61,7 +61,8 @@ Recording::Recording(Runtime& runtime_, Events& events_, Recorder& recorder_, co
 Task<> Recording::start() {
     if (waits) co_return fail("failure.recordingWaits");
     if (recorder.is_running()) co_return Result<>();
-    // Before the take begins, so that it stands before whatever is done with the file when it ends.
+    // The file is created before the recording starts. Otherwise this write could overwrite the finished
+    // recording.
     auto begun =
         co_await runtime.on_pool([file = kept_file] { return write_file(file, text_of(wav_header(0))); });
     if (recorder.is_running()) co_return Result<>();
@@ -80,7 +81,8 @@ Task<> Recording::write_along() {
         if (!is_running() || started != own) co_return Result<>();
         auto added = co_await runtime.on_pool([draft, file = kept_file, &recorder = recorder]() -> Result<> {
             TRY(draft->add_from(recorder));
-            return expect_data_folder(file);  // else nobody would find it there
+            // Fails if the user's data folder is gone: nobody would find the file.
+            return expect_data_folder(file);
         });
         if (!is_running() || started != own) co_return Result<>();
         tell_kept(added);
@@ -111,7 +113,8 @@ Task<> Recording::keep() {
     co_return Result<>();
 }
 
-// It is not lost yet: the disk may have room later, or where the user wants it.
+// A failed write is no error for the caller: the recording is still in memory. The disk may have room later,
+// or the user may store it on another one.
 Task<> Recording::write_take() {
     auto turn = co_await writing.take(runtime);
     if (!take) co_return Result<>();
@@ -139,7 +142,8 @@ Task<> Recording::store(std::string path) {
         if (take) return write_document(path, text_of(*take));
         return write_document(path, TRY(read_file(file, 1 << 30)));
     });
-    // Meanwhile it may have been stored twice or discarded, and the next take runs or waits.
+    // During the write the user may have stored the recording a second time or discarded it, and may even
+    // have made the next one.
     if (!waits || started != own) co_return Result<>();
     CO_TRY(std::move(written));
     co_return co_await discard();
@@ -148,7 +152,7 @@ Task<> Recording::store(std::string path) {
 Task<> Recording::discard() {
     if (recorder.is_running())
         CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
-    auto turn = co_await writing.take(runtime);  // or the file would come back
+    auto turn = co_await writing.take(runtime);  // a write that still runs would bring the file back
     take.reset();
     waits = false;
     co_await runtime.on_pool([file = kept_file] {
@@ -195,7 +199,7 @@ void add_recording_requests(Router& router, Recording& recording) {
         CO_TRY(co_await recording.store(request.text("path")));
         co_return nullptr;
     });
-    // The take in one piece, for whoever stores it himself.
+    // Returns the whole recording to a page that stores it itself.
     router.add("voice:stop-recording", [&recording](IpcRequest& request) -> Task<Json> {
         if (!request.flag("discard")) co_return co_await recording.take_out();
         CO_TRY(co_await recording.discard());

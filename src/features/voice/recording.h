@@ -7,22 +7,21 @@
 
 namespace kq {
 
-// A take of the conversation. Once it has ended it waits, over an end of the program too, until it is stored
-// where the user wants it or he discards it. Of one that the program did not live to end, all but the last
-// seconds wait.
+// Records the conversation. A finished recording is kept, even if the program ends, until the user stores it
+// somewhere or discards it. If the program crashes while it records, only the last seconds are lost.
 class Recording {
   public:
     Recording(Runtime& runtime, Events& events, Recorder& recorder, const fs::path& data_dir);
 
     Task<> start();
-    Task<> finish();                 // ends the take, if there is one, and keeps it
-    Task<> store(std::string path);  // where the user wants it
+    Task<> finish();                 // ends a running recording and keeps it
+    Task<> store(std::string path);  // moves the kept recording to where the user wants it
     Task<> discard();
-    Task<Json> take_out();  // ends it and gives it away, as the pages get it
+    Task<Json> take_out();  // ends the recording and returns it to the page
 
     bool is_running() const { return recorder.is_running(); }
     bool is_waiting() const { return waits; }
-    Json state() const;  // as the pages get it
+    Json state() const;  // for the pages
 
   private:
     using Take = std::shared_ptr<const std::vector<std::uint8_t>>;
@@ -30,21 +29,21 @@ class Recording {
     Task<> keep();
     Task<> write_take();
     Task<> keep_later(Take own);
-    Task<> write_along();  // for the case that the program does not live to end it
+    Task<> write_along();  // saves what a crash would lose
     void tell_kept(const Result<>& kept);
-    double seconds() const;  // since it has begun
+    double seconds() const;  // since the recording started
 
     Runtime& runtime;
     Events& events;
     Recorder& recorder;
     const fs::path kept_file;
-    Take take;  // none = it lies in the file
+    Take take;  // the finished recording; null = it is in `kept_file`
     bool waits;
-    // The disk takes none or not all of it, so the program's end would lose it.
+    // The disk did not take all of the recording, so it would be lost if the program ended now.
     bool is_in_memory_only = false;
     Words why_in_memory;
-    Turns writing{1};         // of the file with the whole take
-    SharedAnswers<> endings;  // the page may ask just as the program ends
+    Turns writing{1};         // one write of the whole recording at a time
+    SharedAnswers<> endings;  // a page and the program's end may both call `finish`
     Time started;
 };
 

@@ -32,13 +32,13 @@ void SoundKeys::click(const std::string& action, const std::string& window, std:
 void SoundKeys::press(const std::string& action, const std::string& window, std::int64_t time) {
     left.erase(action);
     if (auto known = pressed.extract(action)) time = std::min(time, known.mapped());
-    // Silence counts however late it comes, and whatever the clock says.
+    // Muting always counts, however late the page reports the key and whatever the clock says.
     if (closes(action)) return turn(action, true);
     const auto now = unix_milliseconds();
-    if (is_done_until > now) is_done_until = 0;  // the clock has been put back
+    if (is_done_until > now) is_done_until = 0;  // the clock has been set back
     if (silent_page == window || time <= is_done_until) return;
-    // Whoever has waited in vain for an open microphone does not expect it any more, and what he has pressed
-    // since then was to take it back.
+    // After this time (ms) the user no longer expects the key to open the microphone, and whatever they have
+    // pressed since was meant to undo it.
     constexpr std::int64_t too_late = 3000;
     if (now - time > too_late)
         is_done_until = now;
@@ -56,7 +56,8 @@ bool SoundKeys::close_at_once(const std::string& action) {
 
 void SoundKeys::leave_to_page(const std::string& action, const std::string& window) {
     if (silent_page == window) {
-        // The window still shows what was open before: nobody presses a key there to open it.
+        // A hung window still shows the state from before. So a user who presses a key there wants to mute,
+        // never to open.
         close_at_once(action);
         is_done_until = unix_milliseconds();
         return;
@@ -73,8 +74,9 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         log_warning("[keys] the page in front is silent: its keys close the microphone without it");
         silent_page = window;
         for (auto& action : std::exchange(left, {})) close_at_once(action);
-        // It may be our own windows that hang. Then the keys reach the page only when they go on, as if they
-        // had just been pressed: its second answer comes after them.
+        // If our own windows hang rather than the page, the page receives the keys only after they go on, as
+        // if they had just been pressed. Its second answer comes after those keys, so only then does it count
+        // as alive.
         ask_page(window, [this, window] { ask_page(window, [this, window] { begin_page(window); }); });
         co_return Result<>();
     });

@@ -10,27 +10,31 @@
 
 namespace kq {
 
-// Keys that open or close the microphone and the loudspeakers. Our pages carry them out, as only they know
-// when a key writes or chooses something. But they may hang, and silence does not wait for them: what a key
-// closes is closed here, and a page that comes to it late changes nothing any more. Runtime thread only.
+// Keys that mute and open the microphone and the loudspeakers. Our pages handle these keys, because only a
+// page knows whether a key types text or selects something. But a page may hang, and muting must not wait for
+// it: then the backend mutes at once, and if the page handles the key later, that changes nothing. Runtime
+// thread only.
 class SoundKeys {
   public:
     explicit SoundKeys(TabRegistry& tabs) : tabs(tabs) {}
 
-    // Whether the page in a window is alive. Ours that are asked have less time to react.
+    // Asks the page in a window whether it reacts, and calls `answered` if so. Once one of our pages was
+    // asked, the watchdog gives it less time.
     std::function<void(const std::string& window, std::function<void()> answered)> ask_page =
         [](auto&, auto answered) { answered(); };
 
-    // A window's page carries out a key that was pressed at this time (ms, by the wall clock).
+    // Called when the page in `window` handles a key that was pressed at `time` (Unix milliseconds).
     void press(const std::string& action, const std::string& window, std::int64_t time);
-    // The same by mouse. The page may have passed over the key before: that says nothing about the click.
+    // Like `press`, but for a mouse click. If the page has ignored the key before, the time of that key press
+    // does not count for the click.
     void click(const std::string& action, const std::string& window, std::int64_t time);
-    // Pressed where no page of ours hears it. False = the rest is the main page's.
+    // For a key that none of our pages has received. Mutes at once if the key does that. If not, returns
+    // false, and the main window's page has to handle the key.
     bool close_at_once(const std::string& action);
-    // Pressed where this window's page hears it, too, if it does not hang.
+    // For a key that the page in `window` has received, too. Mutes only if that page hangs.
     void leave_to_page(const std::string& action, const std::string& window);
 
-    // The page of a window is alive, or a new one: the one before it will not answer any more.
+    // Called when the page in a window answers again, or a new page has replaced the hung one.
     void begin_page(const std::string& window);
 
     static constexpr milliseconds patience{250};
@@ -40,12 +44,13 @@ class SoundKeys {
     void turn(const std::string& action, bool closes);
 
     TabRegistry& tabs;
-    std::set<std::string> left;  // to a page that has not answered yet
-    // When those were that a page has not come to yet: it does not know how long our windows have kept them.
+    std::set<std::string> left;  // actions that wait for a page's answer
+    // When each key was pressed that no page has handled yet. A page cannot know this time if our windows
+    // hung and passed the key on late.
     std::map<std::string, std::int64_t> pressed;
     std::uint64_t waits = 0;
-    std::string silent_page;         // the window whose page was waited for in vain
-    std::int64_t is_done_until = 0;  // whatever was pressed until then
+    std::string silent_page;         // the window whose page hangs
+    std::int64_t is_done_until = 0;  // keys pressed until then no longer open anything
 };
 
 }  // namespace kq

@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-// Sliders send numbers, old pages texts.
+// Reads a number from a number or a text: sliders send numbers, old pages send texts.
 std::optional<double> lenient_number(const Json* value) {
     if (!value) return {};
     if (value->is_number()) return value->get<double>();
@@ -34,7 +34,7 @@ void set_noise_suppression(VoiceSettings& settings, std::uint32_t strength) {
     settings.rnnoise = strength != 0;
 }
 
-// Merges a page's settings into the stored ones; a value of the wrong form leaves all as they were.
+// Merges a page's settings into the stored ones. If any value has the wrong type, none of them is changed.
 void apply_settings(VoiceSettings& settings, const Json& payload) {
     if (payload.is_object()) {
         Json merged = voice_settings_json(settings);
@@ -80,7 +80,7 @@ Json device_list(const AudioDevices& devices) {
             {"outputs", std::move(outputs)}};
 }
 
-// What pages change: each is stored, told to all pages, and then answered.
+// ---- Requests that change settings. Each change is stored and sent to all pages before the answer.
 
 void set_input(VoiceSettings& settings, const DeviceChoice& choice) {
     settings.input_device_id = choice.id.empty() ? "default" : choice.id;
@@ -177,7 +177,7 @@ void change(Voice& voice, const std::function<void(VoiceSettings&)>& apply) {
     voice.show_state();
 }
 
-// What pages ask for.
+// ---- Other requests
 
 Json get_state(Voice& voice, IpcRequest&) {
     return voice.state();
@@ -186,7 +186,7 @@ Json get_state(Voice& voice, IpcRequest&) {
 Json mute(Voice& voice, IpcRequest& request) {
     auto tab = voice.tabs.active_tab();
     if (request.payload != true && tab && !tab->session.is_connected())
-        open_microphone_again(voice.tabs);  // nobody would hear him on this one
+        open_microphone_again(voice.tabs);  // nobody hears the user on the active tab
     else
         set_input_muted(voice.tabs, request.payload == true);
     return voice.state();
@@ -206,7 +206,7 @@ Json recover_capture(Voice& voice, IpcRequest&) {
     return nullptr;
 }
 
-// The devices begin anew only where others are chosen.
+// Reopens the sound devices only if the settings choose different ones.
 Json apply_at_start(Voice& voice, IpcRequest& request) {
     auto devices = [&] {
         VoiceSettings settings = voice.engine.settings();
@@ -253,7 +253,7 @@ constexpr std::pair<const char*, Json (*)(Voice&, IpcRequest&)> requests[] = {
     {"voice:play-test-sound", play_test_sound},
 };
 
-// The windows that show how loud the microphone is, until their pages have gone.
+// The windows that show the microphone's level. Each counts until it stops the test or its page is gone.
 class LevelTests {
   public:
     explicit LevelTests(Voice& voice) : voice(voice) {}

@@ -7,9 +7,10 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_strangers = 64;  // at a time; more only come when a server makes them up
-constexpr std::size_t most_waiting = 100;   // packets, two seconds
-constexpr auto remembered = seconds(10);    // after his last word: then his number may be somebody else's
+constexpr std::size_t most_strangers = 64;  // at a time; if there are more, the server has invented them
+constexpr std::size_t most_waiting = 100;   // packets of one person: two seconds
+// After the last packet; then the client number may belong to another person.
+constexpr auto remembered = seconds(10);
 
 }  // namespace
 
@@ -38,7 +39,8 @@ std::optional<VoicePacket> Strangers::let_through(Tab& tab, VoicePacket packet,
         [tab = tab.shared_from_this(), stranger, clid, play = std::move(play)]() -> Task<> {
             auto rows =
                 co_await send_request(tab, "clientinfo", {{"clid", std::to_string(clid)}}, {}, seconds(2));
-            // Who is not told of can't have been silenced by the user either: he is heard.
+            // If the server does not say who it is, the voice is played: the user cannot have muted an
+            // unknown person.
             PropertyMap properties = rows && !rows->empty() ? std::move(rows->front()) : PropertyMap();
             for (auto& [key, value] : properties) value = limited_text(clean_property(key, value));
             stranger->properties = std::move(properties);

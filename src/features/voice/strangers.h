@@ -8,20 +8,22 @@
 
 namespace kq {
 
-// People who whisper from channels out of view: the server tells of them only when it is asked. Until then
-// their voice waits, so that nobody is heard who was silenced. Kept for each tab.
+// People who whisper to the user from channels that the user cannot see. The server describes such a person
+// only on request. Until it answers, their voice packets wait, so that nobody is heard whom the user has
+// muted. Each tab has its own.
 class Strangers {
   public:
-    // The packet, once it is known whose it is; none while that is asked, and `play` gets it later.
+    // Returns the packet if the speaker is known. If not, asks the server, returns nothing, and passes the
+    // packet to `play` later.
     std::optional<VoicePacket> let_through(Tab& tab, VoicePacket packet,
                                            std::function<void(VoicePacket)> play);
 
-    const PropertyMap* find(std::int64_t clid) const;  // null when he is not known
-    void clear() { people.clear(); }                   // numbers mean others from now on
+    const PropertyMap* find(std::int64_t clid) const;  // null = unknown
+    void clear() { people.clear(); }  // after a new login, when client numbers belong to others
 
   private:
     struct Stranger {
-        std::optional<PropertyMap> properties;  // none = asked for
+        std::optional<PropertyMap> properties;  // none = the server has not answered yet
         std::vector<VoicePacket> waiting;
         Time heard;
     };

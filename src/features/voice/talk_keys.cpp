@@ -37,7 +37,8 @@ void TalkKeys::configure_whispers(const Json& list) {
                                     lookup_translation("shortcut.whisper", {{"name", key.label}})});
         reached[id] = std::move(key);
     }
-    // Whoever holds a key that no longer whispers still talks to a few, and all would hear it.
+    // The whisper key was removed while the user holds it. They may go on speaking to a few people, and all
+    // would hear it, so the microphone is muted.
     if (whispers_now && std::ranges::none_of(whisper_keys, [&](auto& binding) {
             return is_down(binding) || is_down_on_desktop(binding);
         }))
@@ -58,8 +59,8 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         if (description.empty()) description = lookup_translation("hotkeys." + id);
         keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
-    // A key that is held already was not pressed for this action. Of keys that are watched only from now on,
-    // pass_over() finds out.
+    // A key that is held already was not pressed for this action. For keys that the keyboard watches only
+    // from now on, `pass_over` finds that out.
     for (auto& key : keys)
         if (is_pressed(key.hotkey, pressed.keys)) pressed_actions.insert(key.id);
     actions.set(owner, {std::move(keys), std::move(pressed_key)});
@@ -88,8 +89,8 @@ void TalkKeys::lose_keys_of_page(const std::string& window) {
     follow_keys();
 }
 
-// Closes the microphone when nobody sees any more whether a whisper key is held: the user may still talk to a
-// few.
+// Mutes the microphone if a whisper key was held and nobody can see any more whether it still is. The user
+// may go on speaking to a few people, and all would hear it.
 void TalkKeys::keep_whisper_from_all() {
     if (std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && !is_down(binding) && !is_down_on_desktop(binding);
@@ -109,7 +110,8 @@ bool TalkKeys::is_own_page_in_front() const {
 }
 
 void TalkKeys::rest_for(const Scope& page, bool chooses) {
-    // From here on nobody sees whether a whisper key is held: the user may still talk to a few.
+    // While the user chooses a key, nobody sees whether a whisper key is still held. The user may go on
+    // speaking to a few people, and all would hear it.
     if (chooses && std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && is_pressed(binding.hotkey, pressed.keys);
         }))
@@ -168,7 +170,8 @@ void TalkKeys::offer_shortcuts() {
     keyboard.watch_shortcuts(std::move(shortcuts), [this](std::optional<DesktopShortcuts> now) {
         runtime.post([this, now = std::move(now)]() mutable {
             auto before = std::exchange(desktop, std::move(now));
-            // Whenever some keys change, also those of others, the desktop forgets which are pressed.
+            // Whenever shortcuts change, even those of other programs, the desktop forgets which keys are
+            // pressed.
             if (before && (!desktop || (desktop->keys.empty() && !before->keys.empty())))
                 keep_whisper_from_all();
             if (before && desktop && !choosing.all().empty()) desktop->keys = std::move(before->keys);
@@ -188,15 +191,17 @@ bool TalkKeys::is_down_on_desktop(const Binding& binding) const {
     return desktop && desktop->pressed.contains(binding.id);
 }
 
-// Of keys that go down together the longest chord counts: whoever presses Ctrl+F8 does not mean F8.
+// If several hotkeys are pressed at once, only the longest counts: a user who presses Ctrl+F8 does not mean
+// F8.
 bool TalkKeys::is_part_of_any(const Binding& binding, const std::vector<Binding>& chords) const {
     return std::ranges::any_of(chords, [&](const Binding& chord) {
         return is_part_of(binding.hotkey, chord.hotkey) && is_down(chord);
     });
 }
 
-// Nor does he mean it once Ctrl is let go: what was part of a whisper key must be pressed anew. Only a
-// whisper that was there before the longer one goes on. The desktop has chords of its own.
+// Whether the user means to talk or whisper with this key. After Ctrl+F8 they do not mean F8 even when Ctrl
+// is released first: a key that was part of a longer whisper key must be pressed anew. Only a whisper that
+// ran before the longer key was pressed goes on. For the desktop's shortcuts the desktop decides this itself.
 bool TalkKeys::means_someone(const Binding& binding) {
     if (!is_down(binding))
         used_up.erase(binding.id);
@@ -206,13 +211,15 @@ bool TalkKeys::means_someone(const Binding& binding) {
 }
 
 void TalkKeys::follow_keys() {
-    // A whisper goes on while the screen hangs: without it all would hear the user.
+    // While the X server hangs, nobody sees that a key is released, so push-to-talk ends. A whisper goes on:
+    // if it ended, all would hear the user.
     bool talks = push_to_talk && means_someone(*push_to_talk) && !pressed.screen_hangs;
     std::vector<std::string> held;
     for (auto& binding : whisper_keys)
         if (means_someone(binding)) held.push_back(binding.id);
-    // Pages report a push-to-talk key too, so only a change of our own counts. When one key does both, all of
-    // the channel hear him neither before the few nor after them.
+    // Pages also report the push-to-talk key (`set_ptt_held`), so this sets it only when our own state
+    // changes. If one key both talks and whispers, the order matters: otherwise the whole channel would hear
+    // the user for a moment before and after the whisper.
     bool talk_changes = std::exchange(talk_pressed, talks) != talks;
     if (talk_changes && !talks) engine.set_ptt_held(false);
     whispers.hold(std::move(held));
@@ -220,14 +227,15 @@ void TalkKeys::follow_keys() {
 
     auto before = std::move(pressed_actions);
     pressed_actions.clear();
-    std::vector<std::function<void()>> done;  // at last: they may change what is watched
+    // Called last, because an action may change which keys are watched.
+    std::vector<std::function<void()>> done;
     for (auto& [owner, wish, _] : actions.all())
         for (auto& binding : wish.keys) {
             bool is_held_on_desktop = is_down_on_desktop(binding);
             if (!is_held_on_desktop && !is_down(binding)) continue;
             if (!pressed_actions.insert(binding.id).second) continue;
-            // In our own windows the pages see the user's keys themselves, but for those that the desktop
-            // takes.
+            // In our own windows the pages receive the user's keys themselves, except for keys that the
+            // desktop takes as shortcuts.
             bool is_for_page = owner.token() == whispers.user.token() && pressed.own_window_in_front &&
                                is_own_page_in_front() && !binding.hotkey.ends_with_mouse &&
                                !is_held_on_desktop;

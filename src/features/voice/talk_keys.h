@@ -15,65 +15,68 @@
 
 namespace kq {
 
-// Decides by keys when the user talks, when he whispers, and which actions the pages carry out: push-to-talk,
-// whisper keys, which are held while he whispers to certain people, and hotkey actions. Works whatever window
-// is in front. Runtime thread only.
+// Global keys: push-to-talk, whisper keys, which let the user speak to certain people while they are held,
+// and hotkeys for other actions. They work whichever window has the focus. Runtime thread only.
 class TalkKeys {
   public:
     TalkKeys(Runtime& runtime, VoiceEngine& engine, Keyboard& keyboard, Whispers& whispers);
 
     void configure_push_to_talk(bool enabled, std::string_view binding);
     void configure_whispers(const Json& list);
-    // Keys that do something: `pressed` hears the id, which nobody else uses. They end with their owner. A
-    // key that is held already has been pressed for something else.
+    // Sets the owner's hotkeys. `pressed` receives the id of the pressed one; ids are unique among all
+    // owners. The hotkeys are removed when the owner's scope ends. A key that is already held does not count
+    // as pressed.
     void configure_actions(const Scope& owner, const Json& actions,
                            std::function<void(const std::string& id)> pressed);
 
-    // The window whose page hears the user's keys itself: none during a menu or dialog, nor where somebody
-    // else's page is in front.
+    // The window whose page receives the user's keys itself. Empty while a menu or dialog is open, or a page
+    // from outside is in front.
     std::string page_in_front;
-    // Where in a page of ours the keys go, until it says otherwise or has gone.
+    // Where the keyboard focus is within a page of ours. Holds until the page reports a change or is gone.
     struct Focus {
         std::string window;
-        bool is_in_frame = false;       // somebody else's page hears them instead
-        std::set<std::string> written;  // actions whose keys only write something there
+        bool is_in_frame = false;       // a page from outside receives the keys
+        std::set<std::string> written;  // actions whose keys only type text there
     };
     void set_focus(const Scope& page, Focus focus) { focuses.set(page, std::move(focus)); }
-    // An action of the user's that the page in front hears itself.
+    // Called when the user presses a hotkey that the page in front receives, too, and handles.
     std::function<void(const std::string& id)> leave_to_page = [](auto&) {};
 
-    // While the user chooses a key there, none does anything, and the desktop leaves to the page those that
-    // it watches for us: he may choose one that he has already.
+    // While a page lets the user choose a key, no key does anything, and the desktop gives up our shortcuts,
+    // so that the page receives their keys: the user may choose one that is already in use.
     void rest_for(const Scope& page, bool chooses);
 
-    // Keys that a page sees itself, where this keyboard cannot: ids of whispers, and the one for
-    // push-to-talk. Held until it says otherwise, or has gone; and while one is held it says so again and
-    // again: of a page that hangs nobody would hear that the key was let go.
+    // Where the program may not watch the keyboard, a page reports which push-to-talk and whisper keys are
+    // held: `talk_key_id` and the ids of whisper keys. A report counts until the next one, or until the page
+    // is gone. While a key is held the page has to repeat the report within `held_for`: if the page hangs,
+    // nobody would hear that the key was released.
     static constexpr std::string_view talk_key_id = "push-to-talk";
     static constexpr milliseconds held_for{1500};
     void set_held_in_page(const std::string& window, Scope page, std::set<std::string> ids);
-    // It no longer sees whether they are held. Whoever whispers then may go on speaking: to nobody, rather
-    // than to all.
+    // The page can no longer see whether its keys are held. A user who was whispering may go on speaking, so
+    // the microphone is muted: then nobody hears them, rather than everybody.
     void lose_keys_of_page(const std::string& window);
     std::function<void()> close_microphone = [] {};
     bool sees_all_keys() const { return keyboard.sees_all_keys(); }
 
-    // Where the desktop watches the keys for us, the user chooses them there, and these are its words for
-    // them, by the ids above. None where it does not; empty as long as he does not want it.
+    // On some desktops programs may not watch keys, but the desktop offers shortcuts, whose keys the user
+    // chooses in its own settings. `desktop_shortcuts` has the desktop's names for these keys, by the ids
+    // above. It has no value on other desktops, and is empty as long as the user does not want such
+    // shortcuts.
     void use_desktop_shortcuts(bool wanted);
     void open_desktop_settings() { keyboard.open_shortcut_settings(); }
     const std::optional<DesktopShortcuts>& desktop_shortcuts() const { return desktop; }
     bool works_in_background(std::string_view id) const {
         return sees_all_keys() || (desktop && desktop->keys.contains(std::string(id)));
     }
-    std::function<void()> changed = [] {};  // what the keys are on the desktop
+    std::function<void()> changed = [] {};  // the desktop's shortcuts have changed
 
   private:
     struct Binding {
         std::string id;
         Hotkey hotkey;
-        std::string text = "";         // as the pages write it
-        std::string description = "";  // for the desktop
+        std::string text = "";         // as pages write it: "ctrl+f8"
+        std::string description = "";  // shown in the desktop's settings
     };
     struct Actions {
         std::vector<Binding> keys;
@@ -83,11 +86,12 @@ class TalkKeys {
     void watch();
     void offer_shortcuts();
     void follow_keys();
-    void keep_whisper_from_all();                   // when its key is lost from sight
-    void pass_over(const std::set<KeyCode>& keys);  // for actions, as long as they are held
-    const Focus* focus_in_front() const;            // null = the page there has told of none
+    void keep_whisper_from_all();  // mutes if nobody can see whether the whisper key is still held
+    // Ignores actions whose keys were held before they were watched.
+    void pass_over(const std::set<KeyCode>& keys);
+    const Focus* focus_in_front() const;  // null = the page in front has reported none
     bool is_own_page_in_front() const;
-    bool is_down(const Binding& binding) const;  // as this keyboard or a page says
+    bool is_down(const Binding& binding) const;  // reported by the keyboard or a page
     bool is_down_on_desktop(const Binding& binding) const;
     bool is_part_of_any(const Binding& binding, const std::vector<Binding>& chords) const;
     bool means_someone(const Binding& binding);
@@ -104,7 +108,7 @@ class TalkKeys {
     Wishes<bool> choosing{[this] { watch(); }};
 
     PressedKeys pressed;
-    std::set<KeyCode> watched, fresh;  // the fresh ones until the keyboard has told of them
+    std::set<KeyCode> watched, fresh;  // `fresh`: newly watched, until the keyboard first reports them
     std::uint64_t watches = 0;
     struct HeldKeys {
         std::set<std::string> ids;
@@ -116,7 +120,8 @@ class TalkKeys {
     std::optional<DesktopShortcuts> desktop;
     bool talk_pressed = false;
     std::set<std::string> pressed_actions;
-    std::set<std::string> used_up;  // talk and whisper keys that were part of a longer whisper key
+    // Keys to talk or whisper that were part of a longer whisper key and must be pressed anew.
+    std::set<std::string> used_up;
 };
 
 }  // namespace kq

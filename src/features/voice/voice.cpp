@@ -13,7 +13,8 @@
 namespace kq {
 namespace {
 
-// Nobody sees him in the tree, so he might be taken for somebody there.
+// A person who whispers from a channel that the user cannot see. The name always gets a mark: the user cannot
+// look the person up in the tree, and could take them for somebody who is there.
 Json stranger_json(const std::string& connection_id, const PropertyMap& stranger) {
     constexpr std::size_t longest_name = 100;
     auto unique_id = prop_text(stranger, "client_unique_identifier");
@@ -26,7 +27,7 @@ Json stranger_json(const std::string& connection_id, const PropertyMap& stranger
 
 Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& keyboard)
     : tabs(tabs_),
-      // The engine speaks from its own threads.
+      // The engine calls these functions on its own threads.
       engine(
           audio, load_voice_settings(tabs.data_dir),
           {.uplink =
@@ -90,7 +91,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         tab.of<Strangers>().clear();
         close_after_sleep();
     });
-    // Whoever is missing in a whisper may come, and the other way round.
+    // The people whom a whisper reaches may come and go.
     for (auto command :
          {"notifycliententerview", "notifyclientleftview", "notifychannelcreated", "notifychannelshow",
           "notifychanneledited", "notifychanneldeleted", "notifychannelhide"})
@@ -99,7 +100,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         });
     keys.changed = whispers.changed = [this] { show_state(); };
     keys.close_microphone = [this] {
-        // Whoever pushes a key to talk says the rest to nobody anyway.
+        // With push-to-talk and no key held, the microphone transmits nothing anyway.
         if (!engine.settings().push_to_talk || engine.is_ptt_held()) close_microphone();
     };
     add_sound_requests(router, *this);
@@ -182,7 +183,8 @@ void Voice::close_after_sleep() {
     if (now - std::exchange(slept_before, now) <= long_sleep) return;
     emit_event(tabs.events, "voice:on-long-sleep", nullptr);
     if (engine.settings().push_to_talk) return;
-    // Or it opens by itself, with the sound or once he is back.
+    // Also closes a microphone that is muted now but would open by itself: with the sound, or when the user
+    // is no longer away.
     auto is_open = [](const auto& tab) {
         const Session& session = tab->session;
         const auto now =
@@ -218,7 +220,8 @@ void Voice::set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, c
     wishes.set(owner, now);
 }
 
-// Looked up for each packet: a number that has gone to somebody else brings him nothing of its last owner.
+// Looked up anew for each packet, so that a client number that now belongs to another person does not bring
+// them the old owner's settings.
 ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t client_id) const {
     ClientAudio audio;
     auto tab = tabs.find(connection_id);
@@ -249,7 +252,8 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
 
 void add_voice(Program& program) {
     auto& voice = program.keep<Voice>(program.router, program.tabs, program.audio, program.keyboard);
-    // A page that is asked and does not answer is taken for dead, also out of sight.
+    // Running a script makes the watchdog expect an answer from the page, even in a hidden window. Without
+    // one the page counts as hung.
     voice.sound_keys.ask_page = [&windows = program.windows](const std::string& window, auto answered) {
         windows.runtime.spawn([&windows, window, answered]() -> Task<> {
             co_await windows.desktop.run_script(window, "0", windows.pages().origin);

@@ -11,67 +11,73 @@
 
 namespace kq {
 
-// How somebody beside the user wants a person to be heard: factors on what the user has chosen. Only what is
-// given changes.
+// How a plugin wants a person to be heard. `volume` is a factor on the volume that the user has chosen.
+// Members without a value change nothing.
 struct AudioFactors {
     std::optional<double> volume;
     std::optional<bool> muted;
 };
 
-// The user's voice on the open tabs: connects the engine with them, and answers the channels "voice:...".
-// Runtime thread only.
+// The user's voice on all tabs. Connects the voice engine with the tabs, and answers the requests
+// "voice:...". Runtime thread only.
 class Voice {
   public:
     Voice(Router& router, TabRegistry& tabs, AudioSystem& audio, Keyboard& keyboard);
     Voice(const Voice&) = delete;
 
-    Json state() const;  // as the pages see it
-    void show_state();   // "voice:on-state-changed", if there is something new
+    Json state() const;  // for the pages
+    void show_state();   // emits "voice:on-state-changed" if the state has changed
 
-    void close_microphone();  // on every server
-    // Who opens his laptop in the morning does not think of the evening before. Who talks by key need not.
+    void close_microphone();  // mutes the user on every server
+    // Mutes the user after the computer has slept for long: a user who opens the laptop in the morning does
+    // not think of last evening's microphone. Not with push-to-talk, where nobody hears them without a key.
     void close_after_sleep();
     std::function<std::int64_t()> slept = seconds_slept;
 
-    // How the user wants to hear a person, whatever number he has now.
+    // How the user wants to hear a person, whatever client number that person has.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
-    // For a client, as long as he is there. Holds until the owner ends, or the user himself decides about
-    // that person.
+    // Applies while the client is on the server, until the owner's scope ends or the user changes this
+    // person's volume or mute themselves.
     void set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, const AudioFactors& change);
-    // Whoever puts people somewhere says here where they are heard. Asked for each packet; all of them count.
+    // A feature that places people around the user adds a function here, which returns how loud each ear
+    // hears a person. All of them are called for each voice packet, and their results are multiplied.
     using Place = std::function<StereoGains(Tab& tab, std::uint16_t client_id, const PropertyMap& client)>;
     std::vector<Place> places;
-    // The user has chosen how he hears somebody.
+    // Called when the user has changed the volume or mute of a person.
     std::vector<std::function<void(const std::string& unique_id)>> choices;
-    // How a client is heard when all have had their say: his voice, and whatever else comes from him.
+    // How a client is heard, from the user's settings, `set_factors` and `places` together. Counts for the
+    // client's voice and for every other sound that they send.
     ClientAudio audio_of(const std::string& connection_id, std::uint16_t client_id) const;
 
     TabRegistry& tabs;
     VoiceEngine engine;
-    // As they are now, for the next start.
+    // Stores the present settings for the next start.
     void keep_settings() const { keep(engine.settings()); }
     Whispers whispers;
     TalkKeys keys;
     SoundKeys sound_keys{tabs};
     Recording recording;
-    Scope sent_sound;  // the last that a plugin has played to the others: they hear one at a time
+    // The last sound that a plugin has sent to the other people. The next one ends it, because they hear one
+    // at a time.
+    Scope sent_sound;
 
   private:
     void play(const std::string& connection_id, VoicePacket packet);
-    const PropertyMap* person(Tab& tab, std::int64_t clid) const;  // in view or not; null = unknown
+    // Also for people whom the user cannot see; null = unknown.
+    const PropertyMap* person(Tab& tab, std::int64_t clid) const;
 
     const std::function<void(VoiceSettings)> keep;
-    // By unique id.
+    // By the person's unique id.
     std::map<std::string, ClientAudio> people;
-    using Login = std::pair<std::string, std::uint16_t>;  // connection and number there
+    using Login = std::pair<std::string, std::uint16_t>;  // connection and client number
     std::map<std::string, std::map<Login, Wishes<AudioFactors>>> factors;
     Json shown_state;
     std::int64_t slept_before = slept();
 };
 
-// Devices, settings and sounds.
+// Requests about devices, sound settings and sounds.
 void add_sound_requests(Router& router, Voice& voice);
-// Push-to-talk, whispers and hotkeys.
+// Requests about push-to-talk, whispers and hotkeys.
 void add_talk_key_requests(Router& router, Voice& voice);
 
 }  // namespace kq

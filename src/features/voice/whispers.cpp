@@ -27,7 +27,7 @@ std::vector<std::uint16_t> client_ids_at(const Json& object, std::string_view ke
     return ids;
 }
 
-// Nobody has the id 0.
+// No person and no channel has the id 0.
 template <class Id>
 std::vector<Id> without_zero(std::vector<Id> ids) {
     std::erase(ids, 0);
@@ -138,7 +138,8 @@ void Whispers::whisper_to(const Target& target, std::uint64_t wanted) {
                                 : std::pair("list_empty", "failure.whisperEmpty");
     auto error = make_error(key);
     Json words = words_json(error);
-    // The user may be looking at another server than the one where his microphone is open.
+    // The error names the server, because the user may be looking at another server than the one where their
+    // microphone is open.
     if (tab && key == std::string_view("failure.whisperUnreachable"))
         words = words_json(make_error("failure.whisperNobodyOn", {{"server", tab->session.label}}));
     emit_event(tabs.events, "voice:on-whisper-error",
@@ -177,7 +178,7 @@ void Whispers::go_on() {
 void Whispers::begin(const std::string& id) {
     const WhisperKey& key = keys.at(id);
     auto tab = speaking_tab(tabs);
-    // People are the same everywhere. A channel's number means another one on each server.
+    // Unique ids name the same people on every server, but a channel's number means another channel on each.
     bool has_its_channels = key.server.empty() || (tab && key.server == server_of(*tab));
     auto unique_ids = key.unique_ids;
     const Audience* chosen = nullptr;

@@ -11,51 +11,55 @@
 
 namespace kq {
 
-// The people and channels behind a key that whispers to them while it is pressed.
+// Whom the user reaches while they hold a whisper key.
 struct WhisperKey {
     std::vector<std::string> unique_ids;
     std::vector<std::uint64_t> channel_ids;
     std::vector<std::uint16_t> client_ids;
     std::string label;
-    std::string server;              // whose the channels are; empty = whichever hears the user
-    bool to_chosen = false;          // also to whom somebody beside the user has chosen last: a plugin
-    std::uint64_t target_count = 0;  // as many as the user had chosen
+    std::string server;              // the server of the channels; empty = the one that hears the user
+    bool to_chosen = false;          // also reaches the people whom a plugin has chosen last
+    std::uint64_t target_count = 0;  // how many people and channels the user has chosen
 };
-WhisperKey read_whisper_key(const Json& entry);  // as the pages describe it
+WhisperKey read_whisper_key(const Json& entry);  // from a page's request
 
-// Whom a whisper reaches: who was chosen for one, whom each whisper key means, and who alone hears the user
-// on a server while no whisper is held. Runtime thread only.
+// Decides whom a whisper reaches: the chosen target or the people behind a whisper key. Also keeps the
+// whisper lists: the only people on a server who hear the user while no whisper is held. Runtime thread only.
 class Whispers {
   public:
     Whispers(TabRegistry& tabs, VoiceEngine& engine);
 
-    // Whose our pages' choices are: what one has begun, any other may change or end.
+    // The owner of all that our pages choose, so one page may change or end what another has begun.
     const Scope user;
 
-    std::function<void()> changed = [] {};  // whom a whisper reaches
+    std::function<void()> changed = [] {};  // called when a whisper reaches other people
 
-    // The last one who chooses decides, until his choice ends with him or he takes it back. Numbers of people
-    // mean those who have them now, on the server that the target names ("connectionId") or else on the one
-    // that hears the user.
-    void choose_target(const Scope& owner, Json target);  // as the pages describe it; null = none
-    Json target() const;  // during a whisper those whom it reaches, whoever chooses others meanwhile
-    // What our pages begin is the user's: any of them may end it.
-    void start();  // to the chosen target
+    // Chooses whom `start` whispers to. The newest choice counts, until its owner's scope ends or the owner
+    // withdraws it with null. Client numbers mean the people who have them now, on the server in
+    // "connectionId", or without one on the server that hears the user. `target` has the form that pages use.
+    void choose_target(const Scope& owner, Json target);
+    Json target() const;  // during a whisper its own target, even if another has been chosen since
+    // Any page of ours may end a whisper that another has begun.
+    void start();  // whispers to the chosen target
     void stop();
 
-    void set_keys(std::map<std::string, WhisperKey> keys);  // by id
-    // The keys that are held now. The first one pressed begins a whisper, of several at once the first in the
-    // list; another waits until a release has ended it, and begins then, without a word for all in between.
+    void set_keys(std::map<std::string, WhisperKey> keys);  // by the key's id
+    // Takes the whisper keys that are held now. The first key pressed begins a whisper; of several pressed at
+    // once it is the first in the list. Another key waits until that whisper has ended, and begins its own at
+    // once, so that not a word in between reaches everybody.
     void hold(std::vector<std::string> ids);
     bool is_held_by(const std::string& id) const { return engine.is_whispering() && source == id; }
-    // Who hears the whisper that is held, while people come, go and get other numbers. None = no whisper.
+    // The people whom the present whisper reaches, also when they come, go or get other client numbers. None
+    // = no whisper.
     std::optional<WhisperTargets> reached() const;
 
-    // Who hears the user on a server while no whisper is held: kept while he is muted, over a new login,
-    // while another server hears him, and for the next start. What he has said to a few is never for all only
-    // because he was elsewhere. A channel that has got another name is not the one that he has chosen.
-    Result<> set_list(const Json& list);                       // the server as for a target
-    std::optional<WhisperTargets> list(const Tab& tab) const;  // who is there; none = everybody hears
+    // A whisper list: who hears the user on a server while no whisper is held. It is kept while the user is
+    // muted, after a new login, while another server hears them, and for the next start: what they say to a
+    // few must never reach everybody only because they were elsewhere in the meantime. A channel that has
+    // another name now counts as another channel, and hears nothing.
+    Result<> set_list(const Json& list);  // "connectionId" as in `choose_target`
+    // Those who are there now; none = all hear the user.
+    std::optional<WhisperTargets> list(const Tab& tab) const;
     void follow_microphone();
 
   private:
@@ -67,8 +71,9 @@ class Whispers {
     std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
     void keep_lists();
     void begin(const std::string& id);
-    void go_on();  // with the next key that is held, or with none
-    // Whispers to whoever of the audience is there: to nobody, rather than to everybody, if nobody is.
+    void go_on();  // begins the whisper of the next held key, or stops
+    // Whispers to the members of the audience who are there. If there are none, nobody hears the user, rather
+    // than everybody.
     void whisper_to(const Target& target, std::uint64_t wanted);
 
     TabRegistry& tabs;
@@ -77,10 +82,10 @@ class Whispers {
     std::map<std::string, WhisperKey> keys;
     std::vector<std::string> held;
     Wishes<Target> targets{[this] { changed(); }};
-    Target held_target;  // of the present whisper, or the last one
-    std::string source;  // the key or list that started the present whisper; empty = neither
+    Target held_target;  // of the present or the last whisper
+    std::string source;  // what started the present whisper: the id of a key or list; may be empty
     std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server
-    Time complain_at;  // not before: one error is enough for an impatient user
+    Time complain_at;  // no error before this time: an impatient user presses the key again and again
 };
 
 }  // namespace kq
