@@ -13,7 +13,7 @@ struct Description {
     std::uint64_t revision = 0;
 };
 
-// `connection` is the tab that the window is for, "" = none.
+// `connection` is the window's tab; "" = none.
 Json description_state(const Json& payload, const std::string& connection) {
     Json state{{"mode", text_at(payload, "mode") == "form" ? "form" : "server"},
                {"initialDescription", text_at(payload, "initialDescription")},

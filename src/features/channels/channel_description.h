@@ -4,8 +4,9 @@
 
 namespace kq {
 
-// The window in which the user writes a channel's description. It only hands the text to the other pages, as
-// a preview while he writes and once more when he is done; the page that asked for it tells the server.
+// The window in which the user writes a channel's description. It only sends the text to other pages: as a
+// preview while the user types, and once more when they are done. The page that has opened the window then
+// sends the text to the server.
 void add_description_window(Router& router, Windows& windows);
 
 }  // namespace kq

@@ -10,7 +10,7 @@ namespace {
 
 bool lies_in(const RecordList& channels, std::int64_t cid, std::int64_t other) {
     auto channel = channels.find(cid);
-    for (std::size_t i = 0; channel && i < channels.size(); ++i) {  // the parents may form a loop
+    for (std::size_t i = 0; channel && i < channels.size(); ++i) {  // limited: the parents may form a loop
         auto parent = channel_parent_id(*channel);
         if (parent == other) return true;
         channel = channels.find(parent);
@@ -40,7 +40,7 @@ Result<std::vector<ChannelMove>> plan_channel_moves(const RecordList& channels,
     ChannelMove next{.parent = channel_parent_id(*target_channel), .order = *target_id};
     if (mode == "before") {
         next.order = prop_int(*target_channel, "channel_order");
-        // The channel above may be on its way itself.
+        // If the channel above the target is one of those that move, the next one above it counts.
         for (std::size_t i = 0; i < moving.size() && std::ranges::count(moving, next.order); ++i)
             if (auto above = channels.find(next.order)) next.order = prop_int(*above, "channel_order");
     } else if (mode != "after") {

@@ -12,8 +12,9 @@ struct ChannelMove {
     bool operator==(const ChannelMove&) const = default;
 };
 
-// Moves that bring the channels ("ch-5") together "before" or "after" the target, or else into it, in the
-// order in which they are named. A channel never moves into itself, and what lies in a moved one comes along.
+// Plans the moves that put the channels ("ch-5") next to each other, in the given order: "before" or "after"
+// the target, or else into it. A channel is never moved into itself. The channels within a moved one move
+// with it.
 Result<std::vector<ChannelMove>> plan_channel_moves(const RecordList& channels,
                                                     const std::vector<std::string>& ids,
                                                     std::string_view target, std::string_view mode);

@@ -57,7 +57,8 @@ Task<Json> edit_details(const Info& info, IpcRequest& request) {
     PropertyMap channel = known ? *known : PropertyMap();
     if ((refresh || !known) && tab->session.is_connected()) {
         auto fresh = co_await ask_for_channel(info, tab, *cid);
-        // A form without its description says that it may not be read: only the server can know that.
+        // A form without a description tells the user that they may not read it. Only the server knows
+        // whether that is so: if it has not answered, this request fails.
         bool is_refused = !fresh && fresh.error().server_code != 0;
         if (!fresh && (!known || (!is_refused && !channel.contains("channel_description"))))
             co_return std::unexpected(fresh.error());
@@ -91,7 +92,8 @@ void apply_edit(const Info& info, Tab& tab, std::int64_t cid, const Parameters& 
     merge_channel(info, tab, cid, properties);
 }
 
-// A line for each of the first that could not be set.
+// Sets which powers people need in the channel. Returns a line for each that could not be set, for the first
+// four.
 Task<Words> set_needed_powers(std::shared_ptr<Tab> tab, std::int64_t cid, Json wanted) {
     Words failures;
     int lines = 0;

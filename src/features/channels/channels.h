@@ -4,10 +4,10 @@
 
 namespace kq {
 
-// Making, editing, moving, subscribing and deleting them.
+// Requests to create, edit, move, delete and subscribe to channels.
 void add_channel_requests(Router& router, const Info& info);
 
-// One command on the server that the request is about.
+// Sends one command to the server of the tab that the request is about.
 Task<Json> run_tab_command(TabRegistry& registry, const IpcRequest& request, std::string command,
                            Parameters params);
 

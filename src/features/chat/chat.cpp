@@ -25,13 +25,15 @@ namespace {
 constexpr std::size_t kept_messages = 10'000;
 constexpr std::size_t kept_bytes = 32 << 20;
 constexpr std::size_t most_history = 80;
-constexpr std::size_t most_shown = 500, most_shown_bytes = 512 << 10;  // a page shows no more
-constexpr std::size_t most_drafts = 50, longest_draft = 1 << 20;       // letters
+// The most that a page gets of one conversation.
+constexpr std::size_t most_shown = 500, most_shown_bytes = 512 << 10;
+constexpr std::size_t most_drafts = 50, longest_draft = 1 << 20;  // length in characters
 constexpr std::size_t most_writers = 1000;
-constexpr std::size_t most_open = 20;  // more than anybody reads; strangers can begin any number
+constexpr std::size_t most_open = 20;  // private chats: strangers can open any number, nobody reads more
 
-// Conversations are named "pm-uid-<unique id>", "pm-<client id>", "server-root" (pages also say "server") or
-// "ch-<channel id>". Messages are filed by the other side of the conversation.
+// The name of the conversation that a message belongs to: "pm-uid-<unique id>", "pm-<client id>",
+// "server-root" (pages also say "server") or "ch-<channel id>". A private conversation is named after the
+// partner, whoever of the two has written the message.
 std::string conversation_of(Tab& tab, const PropertyMap& message) {
     const Session& session = tab.session;
     auto mode = prop_i64(message, "targetmode"), partner = prop_i64(message, "invokerid");
@@ -59,16 +61,17 @@ struct ChatTarget {
 void seen_at(Tab& tab, std::string unique_id, std::int64_t client, std::int64_t wrote_from = 0) {
     auto& known = tab.of<ChatState>().last_seen_at;
     if (client == tab.session.own_clid || client < 1 || unique_id.empty()) return;
-    std::erase_if(known, [&](auto& each) { return each.second.client == client; });  // the number is his now
+    // The client number now belongs to this person, and no longer to the one who had it before.
+    std::erase_if(known, [&](auto& each) { return each.second.client == client; });
     if (known.size() == most_writers) known.clear();
     known[std::move(unique_id)] = {client, wrote_from, tab.registry.runtime.now()};
 }
 
-// A login that he has lost is gone by then. One that stays is another computer, and he sits where he has
-// written.
+// After a lost line the server drops the partner's old login within this time. If it is still there, the
+// partner has two computers: write to the one they last wrote from.
 constexpr std::chrono::minutes until_lost_logins_end(2);
 
-// 0 = he is not there.
+// The client number to which messages for a person go; 0 = the person is not on the server.
 Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id) {
     const Session& session = tab->session;
     auto& known = tab->of<ChatState>().last_seen_at;
@@ -81,7 +84,7 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     if (auto client = other_computer()) {
         auto found = co_await expect_person(tab, client, unique_id);
         const bool is_gone = !found && found.error().kind == somebody_else;
-        // Unless he has written meanwhile.
+        // If the partner has written during the request, that message counts and not this answer.
         if ((found || is_gone) && client == other_computer())
             seen_at(*tab, unique_id, is_gone ? known.at(unique_id).client : client);
     }
@@ -89,14 +92,16 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     auto last_client = last == known.end() ? 0 : last->second.client;
     std::int64_t newest = 0;
     for (const auto& client : session.clients) {
-        // The user's own second login has the same.
+        // Leaves out this client itself: the user may write to their own second login, which has the same
+        // unique id.
         if (client.id == session.own_clid ||
             prop_text(client.properties, "client_unique_identifier") != unique_id)
             continue;
         if (client.id == last_client) co_return last_client;
         newest = client.id;
     }
-    // Perhaps he is in a channel that the user does not see into.
+    // The partner may be in a channel that the user cannot see. Then only the server knows whether they are
+    // there.
     bool is_unseen = last_client && !session.clients.find(last_client);
     if (is_unseen && co_await expect_person(tab, last_client, unique_id)) co_return last_client;
     co_return newest;
@@ -110,15 +115,15 @@ Task<ChatTarget> find_target(std::shared_ptr<Tab> tab, std::string conversation)
     }
     if (conversation.starts_with("pm-")) co_return ChatTarget{"1", conversation.substr(3)};
     if (conversation == "server" || conversation == "server-root") co_return ChatTarget{"3", "0"};
-    // Servers take anything but a number for the user's own channel, and what was meant for one is read by
-    // all.
+    // If the id is not a number, servers send the message to the user's own channel, and everybody there
+    // reads what was not meant for them.
     auto cid = parse_integer(bare_channel_id(conversation)).value_or(0);
     if (cid < 1) co_return fail("failure.channelInvalid");
     co_return ChatTarget{"2", std::to_string(cid)};
 }
 
 std::size_t cost(const Json& message) {
-    std::size_t bytes = 1000;  // about what names and numbers take
+    std::size_t bytes = 1000;  // roughly what the names and numbers take
     for (auto key : {"text", "author", "authorUid", "channelId"}) bytes += text_at(message, key).size();
     return bytes;
 }
@@ -135,7 +140,7 @@ void forget_old(ChatState& chat, std::size_t new_bytes) {
     messages.erase(messages.begin(), messages.end() - std::ptrdiff_t(newest));
 }
 
-// Somebody else has the same name, as far as one can see.
+// Whether the author's name looks like that of another person.
 bool looks_shared(Tab& tab, const Json& message) {
     auto node = tab.tree.client(integer_at(message, "authorClid").value_or(0));
     bool is_marked = node && text_at((*node)["meta"], "uid") == text_at(message, "authorUid") &&
@@ -174,7 +179,8 @@ void message_arrived(Tab& tab, const Command& entry) {
     emit_tab_event(tab, "chat:on-message", std::move(message));
 }
 
-// Whoever is known by his unique id keeps his conversation when he comes back under another client id.
+// If the partner's unique id is known, it names the conversation. So the conversation goes on when the
+// partner comes back with another client id.
 std::string lasting_name(const Session& session, const std::string& conversation) {
     if (!conversation.starts_with("pm-")) return conversation;
     auto client = session.clients.find(parse_integer(conversation.substr(3)).value_or(0));
@@ -191,12 +197,12 @@ Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
         tab, "conversationhistory",
         {{"cid", std::to_string(*cid)}, {"message_count", std::to_string(most_history)}});
     if (!rows && !rows.error().server_code)
-        co_return std::unexpected(rows.error());  // the next one asks again
+        co_return std::unexpected(rows.error());  // no answer: the next call asks again
     read.insert(conversation);
     auto told = rows.value_or(std::vector<PropertyMap>());
     if (auto until = chat.cleared.find(conversation); until != chat.cleared.end())
         std::erase_if(told, [&](auto& row) { return prop_int(row, "timestamp") <= until->second; });
-    // Some servers give more than was asked for, the newest first or last.
+    // Some servers return more messages than requested, with the newest first or last.
     if (told.size() > most_history) {
         if (prop_int(told.front(), "timestamp") < prop_int(told.back(), "timestamp"))
             std::ranges::rotate(told, told.end() - std::ptrdiff_t(most_history));
@@ -212,8 +218,8 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
-    tab->of<ChatState>().closed.erase(conversation);  // pages ask when they open it
-    (void)co_await read_history(tab, conversation);   // without it there is still what the tab has heard
+    tab->of<ChatState>().closed.erase(conversation);  // pages ask when they open the conversation
+    (void)co_await read_history(tab, conversation);   // if it fails, the page gets what the tab has received
     std::vector<Json> found;
     auto& chat = tab->of<ChatState>();
     std::size_t bytes = 0;
@@ -230,7 +236,7 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     co_return std::vector(found.rbegin(), found.rend());
 }
 
-// The private conversations that stand open, for a page that has lost them; the newest last.
+// The open private conversations, with the newest last. A page asks for them when it was loaded anew.
 Json open_conversations(Tab& tab) {
     auto& chat = tab.of<ChatState>();
     std::vector<Json> found;
@@ -258,15 +264,15 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     auto time = lenient_integer_at(request.payload, "timestamp").value_or(-1);
     auto cid = channel_of_node(conversation);
     if (!cid || time < 0) co_return fail("Ungültige Kanalnachricht");
-    // Of a longer time the server would take an older message when somebody else has deleted this one
-    // already.
+    // The span is a single moment. With a longer one the server would delete an older message if somebody
+    // else has already deleted this one.
     auto reply = co_await send_request(tab, "conversationmessagedelete",
                                        {{"cid", std::to_string(*cid)},
                                         {"cpw", hash_password(request.text("password"))},
                                         {"timestamp_begin", std::to_string(time)},
                                         {"timestamp_end", std::to_string(time)},
                                         {"limit", "1"}});
-    // Without a result it was gone already.
+    // An empty result means that the message was already deleted.
     if (!reply && !says_empty(reply.error())) co_return std::unexpected(reply.error());
     auto& messages = tab->of<ChatState>().messages;
     auto deleted = std::ranges::find_if(messages, [&](const Json& message) {
@@ -276,7 +282,8 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     co_return nullptr;
 }
 
-// All of them when `conversation` is "". The server keeps what it has, but that does not come back.
+// Removes the messages of a conversation, or all messages if `conversation` is "". They stay in the server's
+// history, but `read_history` does not bring them back.
 void clear_messages(ChatState& chat, const std::string& conversation) {
     std::erase_if(chat.messages, [&](const Json& message) {
         auto place = text_at(message, "channelId");
@@ -287,7 +294,7 @@ void clear_messages(ChatState& chat, const std::string& conversation) {
     });
 }
 
-// The user writes to somebody, or has closed their conversation.
+// Tells the partner that the user is typing to them, or has closed the conversation.
 Task<Json> send_status(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     auto conversation = request.text("channelId");
@@ -334,7 +341,8 @@ void add_chat(Program& program) {
     TabRegistry& registry = program.tabs;
     add_chat_pictures(router, registry, painter_of(program));
     registry.follow("notifytextmessage", message_arrived);
-    // Who has lost his line comes back under another number. His old login is deaf, and stays for a while.
+    // A partner who has lost the connection comes back with another client number. The old login stays for a
+    // while, but nobody reads what is sent there, so messages go to the new one.
     registry.follow("notifycliententerview", [](Tab& tab, const Command& entry) {
         auto who = limited_text(prop_text(entry.params, "client_unique_identifier"));
         bool has_come = prop_i64(entry.params, "cfid") < 1 && prop_i64(entry.params, "reasonid") == 0;
@@ -350,7 +358,8 @@ void add_chat(Program& program) {
     });
     registry.follow("notifyclientchatcomposing", status_arrived);
     registry.follow("notifyclientchatclosed", status_arrived);
-    // What is said in a channel only those in it hear: whoever comes back has missed something.
+    // Only the people in a channel receive its messages. So a user who comes back to a channel has missed
+    // some, and its history must be read again.
     registry.follow("notifyclientmoved", [](Tab& tab, const Command& entry) {
         const Session& session = tab.session;
         if (prop_i64(entry.params, "clid") == session.own_clid)
@@ -361,7 +370,7 @@ void add_chat(Program& program) {
         auto tab = find_current_tab(registry, request);
         if (!tab) co_return fail("failure.notConnected");
         auto target = CO_TRY(co_await find_target(tab, request.text("channelId")));
-        // The message is kept when the server sends it back.
+        // The server sends the message back to its author, and only then is it stored and shown.
         CO_TRY(co_await send_request(
             tab, "sendtextmessage",
             {{"targetmode", target.mode}, {"target", target.id}, {"msg", request.text("text")}}));
@@ -384,7 +393,8 @@ void add_chat(Program& program) {
             drafts[conversation] = first_characters(text, longest_draft);
         co_return nullptr;
     });
-    // Only the page knows what the user has seen, and what he is writing right now.
+    // What the user would lose by leaving the server. Only the page knows which messages are unread and what
+    // the user is typing right now.
     router.add("chat:keep-losses", [&](IpcRequest& request) -> Task<Json> {
         if (auto tab = registry.find(request.text("connectionId"))) {
             auto& losses = tab->of<TabLosses>();

@@ -10,24 +10,27 @@
 
 namespace kq {
 
-// What a tab keeps of its conversations.
+// The conversations of a tab.
 struct ChatState {
-    std::deque<Json> messages;     // as the pages got them, the newest 10,000 and of those about 32 MiB
-    std::size_t new_bytes = 0;     // since their sizes were added up
-    std::set<std::string> closed;  // private ones, until somebody writes there again
-    std::map<std::string, std::int64_t> cleared;  // the time of the last message that the user has removed
+    std::deque<Json> messages;     // in the form that pages receive; at most 10,000, and about 32 MiB
+    std::size_t new_bytes = 0;     // received since the size of all messages was last measured
+    std::set<std::string> closed;  // private conversations that are closed until the partner writes again
+    // By conversation: the time of the newest message that the user has removed.
+    std::map<std::string, std::int64_t> cleared;
     LookAlikes authors;
-    // The number under which each person was heard of last; by unique id.
+    // The client number from which each person was last heard of, by unique id.
     struct LastSeen {
         std::int64_t client = 0;
-        std::int64_t wrote_from = 0;  // when he has only come there, and wrote from elsewhere before
+        // If the person is new at `client` and has not written from there yet: the client that they last
+        // wrote from.
+        std::int64_t wrote_from = 0;
         Time since;
     };
     std::map<std::string, LastSeen> last_seen_at;
-    std::map<std::string, std::string> drafts;  // what stands in the message field, by conversation
+    std::map<std::string, std::string> drafts;  // the text in the message field, by conversation
 };
 
-// Those whose history is here, and nothing has been missed since. Kept for each login.
+// The conversations whose history has been read, and which have missed nothing since. One set for each login.
 struct ReadHistories {
     std::set<std::string> conversations;
 };

@@ -26,7 +26,7 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
                    const std::vector<PropertyMap>& rows, const Session& session) {
     auto now = unix_milliseconds();
     auto self = session.clients.find(session.own_clid);
-    std::multimap<std::int64_t, const Json*> known;  // by their time
+    std::multimap<std::int64_t, const Json*> known;  // by time
     for (const Json& message : messages)
         if (text_at(message, "channelId") == conversation) known.emplace(time_of(message), &message);
     std::vector<Json> missed;
@@ -44,7 +44,7 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
             return text_at(*each.second, "text") == text && text_at(*each.second, "author") == author;
         });
         if (same != end) {
-            known.erase(same);  // each message stands for one row
+            known.erase(same);  // a known message matches one row only
             continue;
         }
         Json message{{"id", "hist-" + conversation + "-" + std::to_string(time) + "-" + std::to_string(i)},

@@ -6,8 +6,9 @@
 
 namespace kq {
 
-// Adds what the server has kept of a conversation, as it answers "conversationhistory", without the messages
-// that are there already. All conversations of the tab stay in the order of time.
+// Adds the server's history of a conversation, its answer to "conversationhistory", to the tab's messages.
+// Messages that are there already are not added again. The messages of all conversations stay ordered by
+// time.
 void merge_history(std::deque<Json>& messages, const std::string& conversation,
                    const std::vector<PropertyMap>& rows, const Session& session);
 

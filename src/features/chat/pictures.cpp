@@ -18,15 +18,15 @@ namespace kq {
 namespace {
 
 constexpr std::size_t largest = 8 << 20;
-constexpr std::int64_t most_pixels = 64'000'000;  // 256 MiB while it is painted
+constexpr std::int64_t most_pixels = 64'000'000;  // a decoded picture of that size takes 256 MiB
 constexpr const char* folder = "/chat-images";
 
-// How a page wants a picture: small, between the lines of a conversation, which can hold hundreds; large; or,
-// when it does not say, the file itself.
-constexpr QSize in_line{640, 440}, large{4096, 3900};  // pixels, for screens that show two for one
-constexpr std::size_t light_enough = 150'000;          // bytes: a small picture stays as it is
+// The sizes that a page can ask for: "small" for the lines of a conversation, which can hold hundreds of
+// pictures, and "large". If it names no size, it gets the file itself.
+constexpr QSize in_line{640, 440}, large{4096, 3900};  // pixels, enough for high-DPI screens
+constexpr std::size_t light_enough = 150'000;          // bytes: up to here a small picture is not scaled
 
-// In which size it is painted for that; none = it stays as it is.
+// The size to which a picture must be scaled for that; none = the page gets the file unchanged.
 Result<std::optional<QSize>> size_for(const std::string& picture, std::string_view view) {
     if (picture_type(picture).empty()) return fail("not a picture");
     bool is_large = view == "large";
@@ -53,7 +53,7 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
     auto type = picture_type(*bytes);
     if (type.empty()) co_return fail(lookup_translation("chat.noPicture"));
     auto channel = CO_TRY(channel_id_arg(request.payload));
-    // It may tell where the user lives.
+    // A photo's metadata may tell where the user lives, so it is removed.
     if (type == "image/jpeg") {
         bytes = CO_TRY(co_await registry.runtime.on_pool([&] { return jpeg_alone(std::move(*bytes)); }));
         request.payload["data"] = Json::binary({bytes->begin(), bytes->end()});
@@ -64,7 +64,7 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
         "img-" + std::to_string(unix_milliseconds()) + "-" + random_hex(6) + "." + std::string(ending);
     const Json answer{{"cid", channel}, {"path", folder}, {"name", name}, {"size", bytes->size()}};
 
-    // It may be there already.
+    // Fails if the folder exists already, which does not matter.
     if (auto tab = connected_tab(registry, request))
         (void)co_await send_request(*tab, "ftcreatedir",
                                     {{"cid", std::to_string(channel)},
@@ -83,8 +83,9 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
     auto name = request.text("name");
     if (channel.value_or(-1) < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
         co_return fail("failure.requestInvalid");
-    // Anybody can write of any number of pictures: whoever reads it must not look like an attacker.
-    // One that the user has clicked at does not queue up with those.
+    // Anybody can send messages with any number of pictures. Loading them all at once would make the reader
+    // look like an attacker to the server, so small pictures wait for their turn. A picture that the user has
+    // clicked on does not.
     std::shared_ptr<void> turn;
     if (request.text("view") == "small")
         turn = co_await take_picture_turn(tab, PictureKind::large, Haste::first);
@@ -102,7 +103,8 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
     co_return url ? Json(std::move(*url)) : Json();
 }
 
-// Of what the user is about to send: he may have it from anybody.
+// A picture that the user is about to send. It is checked like those of others, because the user may have it
+// from anybody.
 Task<Json> preview(Runtime& runtime, Painter& painter, IpcRequest& request) {
     auto bytes = payload_bytes(request.payload);
     if (!bytes || bytes->size() > largest) co_return nullptr;

@@ -6,7 +6,8 @@
 
 namespace kq {
 
-// Pictures in the conversation of a channel: they lie among its files, and a message names them.
+// Pictures in a channel's conversation. They are stored among the channel's files, and the messages name
+// them.
 void add_chat_pictures(Router& router, TabRegistry& registry, Painter& painter);
 
 }  // namespace kq

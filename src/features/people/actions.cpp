@@ -82,7 +82,7 @@ void add_action_requests(Router& router, TabRegistry& registry) {
 
     router.add("connection:set-recording", [&](IpcRequest& request) -> Task<Json> {
         bool recording = request.flag("recording");
-        // The recording goes on whatever the server thinks of it.
+        // An error from the server is ignored, because the recording goes on anyway.
         if (auto tab = find_current_tab(registry, request))
             (void)co_await send_request(tab, "clientupdate",
                                         {{"client_is_recording", recording ? "1" : "0"}});

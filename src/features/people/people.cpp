@@ -26,7 +26,7 @@ const char* flag(bool value) {
     return value ? "1" : "0";
 }
 
-// What the server says of somebody now, and how long his packets take.
+// Asks the server for the present properties of a client, and for their ping.
 Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
     Parameters params{{"clid", std::to_string(clid)}};
     auto until = tab->registry.runtime.now() + 2s;
@@ -43,12 +43,14 @@ Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
                 if (key != "cid" && key != "clid" && key != "ctid" && key != "client_flag_talking" &&
                     (key != "client_badges" || clid != session.own_clid))
                     learn(key, value);
-    // Only now: what the server tells of him meanwhile is newer.
+    // The wait begins only after the answer above was stored. Otherwise that answer would overwrite newer
+    // properties that arrive during the wait.
     auto told = figures ? co_await figures->wait(until) : std::nullopt;
     if (told && *told)
         for (const auto& row : **told)
             if (auto ping = number_of(row, "connection_ping", -1); ping >= 0)
-                // 0 is an unknown one, and less than 1 would be taken for seconds.
+                // 0 means that the ping is unknown. A value below 1 would be taken for seconds, so it becomes
+                // 1.
                 learn("connection_ping", std::to_string(ping > 0 ? std::max(std::llround(ping), 1LL) : 0));
     publish_session_state(*tab);
     co_return Result<>();
@@ -120,7 +122,7 @@ Task<Json> set_channel_group(const Info& info, IpcRequest& request) {
 void set_away(const Info& info, Tab& tab, bool away, const std::string& message) {
     Session& session = tab.session;
     bool was_away = std::exchange(session.away, away);
-    // Who goes away again without a word keeps the one he has.
+    // If the user is away already and says so again without a message, the present message stays.
     if (!away || !message.empty()) session.away_message = message;
     if (session.is_connected()) {
         if (away != was_away)

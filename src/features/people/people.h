@@ -4,9 +4,10 @@
 
 namespace kq {
 
-// What is known of them, the right to talk, descriptions, groups, and what the user says of himself.
+// Requests about people: their properties, the right to talk, descriptions, groups, and the user's own
+// status, such as "away".
 void add_people_requests(Router& router, const Info& info);
-// Moving, poking, kicking; the own name and channel.
+// Requests to move, poke and kick people, and to change the user's own name and channel.
 void add_action_requests(Router& router, TabRegistry& registry);
 
 }  // namespace kq

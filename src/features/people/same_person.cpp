@@ -10,10 +10,10 @@ Task<> expect_person(std::shared_ptr<Tab> tab, std::int64_t client_id, std::stri
     constexpr const char* key = "client_unique_identifier";
     if (auto client = tab->session.clients.find(client_id)) {
         if (prop_text(*client, key) == unique_id) co_return Result<>();
-    } else if (tab->session.is_connected()) {  // perhaps in a channel that the user does not see into
+    } else if (tab->session.is_connected()) {  // the person may be in a channel that the user cannot see
         auto rows = co_await send_request(tab, "clientinfo", {{"clid", std::to_string(client_id)}});
         if (rows && !rows->empty() && prop_text(rows->front(), key) == unique_id) co_return Result<>();
-        // Else nobody has said who it is.
+        // Any other error does not tell who has the id, so it is not `somebody_else`.
         if (!rows && refusal_kind(rows.error()) != refusal::person_unknown)
             co_return std::unexpected(rows.error());
     }

@@ -13,12 +13,12 @@ namespace {
 
 constexpr char poke_window[] = "poke-received";
 constexpr std::size_t most_pokes = 50;
-constexpr std::size_t longest_message = 1000, longest_name = 100;  // honest ones have 100 letters, and 30
+constexpr std::size_t longest_message = 1000, longest_name = 100;  // usually 100 and 30 characters at most
 constexpr std::int64_t repeat_ms = 1999;
 constexpr seconds pause{5};
-constexpr Size size{420, 148};  // when it comes up; it grows with what is in it, and stays on the screen
+constexpr Size size{420, 148};  // when the window appears; it grows with its content, within the screen
 constexpr double margin = 12;   // from the edge of the screen
-constexpr double bars = 76;     // the title of the main window, and its tabs
+constexpr double bars = 76;     // height of the main window's title and tabs
 
 std::string first_filled(std::string text, std::string otherwise) {
     return trim(text).empty() ? std::move(otherwise) : std::move(text);
@@ -26,11 +26,11 @@ std::string first_filled(std::string text, std::string otherwise) {
 
 struct Pokes {
     std::vector<Json> list;  // the newest first
-    Time rest{};             // until then the window does not come up again
-    bool wait = false;       // to be shown, for that
+    Time rest{};             // the window does not appear again before this time
+    bool wait = false;       // `tell_of_pokes` waits for `rest`
 };
 
-// Also by whoever tells of them: a click there would lead to nothing.
+// The main window forgets the pokes, too: otherwise a click on its notice would lead to nothing.
 void forget_pokes(Windows& windows) {
     windows.of<Pokes>().list.clear();
     send_to_window(windows, "main", "app:on-poke-received-updated", Json::array());
@@ -48,12 +48,13 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main) {
     co_return Result<>();
 }
 
-// In a corner, where it covers no question of the main window. In the upper one stands the cross of whatever
-// is maximised. Where the user works in the main window and that reaches into the lower one, he writes there,
-// and what he clicks to send it: then below its bars.
+// Where the poke window appears: in the lower right corner of the screen, where it covers no dialog of the
+// main window. The upper corner has the close button of maximised windows. If the main window has the focus
+// and reaches into the lower corner, the user is typing there and needs the button beside the text: then the
+// poke window appears at the main window's right edge, below its title and tabs.
 boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
     auto state = co_await windows.desktop.window_state(poke_window);
-    if (state && state->visible) co_return std::nullopt;  // the user may have moved it
+    if (state && state->visible) co_return std::nullopt;  // the user may have moved the window
     auto screen = co_await windows.desktop.screen_of("main");
     if (!screen) co_return std::nullopt;
     Position place{screen->work_position.x + screen->work_size.width - size.width - margin,
@@ -66,7 +67,7 @@ boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
     co_return place;
 }
 
-// Whoever watches it would read what comes up there.
+// Whether the user shares the whole desktop. Then everybody who watches it would read the pokes.
 bool is_desktop_shown(const Windows& windows) {
     return std::ranges::any_of(windows.tabs.tabs, [](const std::shared_ptr<Tab>& tab) {
         auto& own = tab->of_login<MediaState>().of(Video::screen).running;
@@ -74,7 +75,8 @@ bool is_desktop_shown(const Windows& windows) {
     });
 }
 
-// Above all others. Who has not asked for it goes on writing where he is.
+// Shows the window above all others. Unless the user has asked for it, they keep the focus where they are
+// typing.
 void show_poke_window(Windows& windows, std::optional<Position> position, bool is_asked_for) {
     windows.desktop.change_window(poke_window, {.title = lookup_translation("poke.receivedTitle"),
                                                 .position = position,
@@ -85,8 +87,9 @@ void show_poke_window(Windows& windows, std::optional<Position> position, bool i
                                                 .attention = !is_asked_for});
 }
 
-// Not at every poke: one who pokes without end would not let the user put the window away. Where it would
-// take the keyboard from him, it does not come up, and the main page tells him.
+// Shows the window, but not at every poke: somebody who pokes without end would keep the user from putting it
+// away. If the desktop lets the window appear only with the focus, it stays hidden, and the main page tells
+// the user.
 Task<> tell_of_pokes(Windows& windows) {
     auto& pokes = windows.of<Pokes>();
     if (std::exchange(pokes.wait, true)) co_return Result<>();
@@ -116,12 +119,12 @@ Json build_poke(const Json& payload, const std::string& server_name, std::int64_
               {"message", shortened(trimmed_text_at(payload, "message"), longest_message)},
               {"serverName", shortened(server, longest_name)},
               {"timestamp", lenient_integer_at(payload, "timestamp").value_or(now)}};
-    for (auto known : {"invokerUid", "connectionId", "address"})  // by which the user answers
+    for (auto known : {"invokerUid", "connectionId", "address"})  // needed to answer the poke
         if (auto text = text_at(payload, known); !trim(text).empty()) poke[known] = text;
     return poke;
 }
 
-// False when it only repeats the newest one, less than two seconds later.
+// Returns false if the poke only repeats the newest one, less than two seconds later.
 bool add_poke(std::vector<Json>& pokes, Json poke) {
     if (!pokes.empty()) {
         const Json& newest = pokes.front();
@@ -155,7 +158,7 @@ Task<> open_poke_window(Windows& windows, const IpcRequest& request) {
     co_return Result<>();
 }
 
-// Hidden, for a fast first poke.
+// Creates the window while it is not needed yet, hidden, so that the first poke appears fast.
 Task<> prepare_poke_window(Windows& windows) {
     if (windows.open.contains(poke_window)) co_return Result<>();
     if (auto created = co_await create_poke_window(windows, false); !created)
@@ -181,7 +184,8 @@ void keep_pokes_on_top(Windows& windows) {
         windows.desktop.change_window(poke_window, {.always_on_top = true});
 }
 
-// Once it was needed, the window of pokes is always there, but hidden: nobody would see that one flash.
+// Makes the poke window flash if it is visible, otherwise the main window. The poke window is only hidden
+// when it is closed, so it may exist where nobody would see it flash.
 Task<> ask_for_attention(Windows& windows) {
     keep_pokes_on_top(windows);
     auto pokes = co_await windows.desktop.window_state(poke_window);
