@@ -5,7 +5,7 @@
 
 namespace kq {
 
-// What those who run a server do there: bans, privilege keys, complaints, messages for people who are not
+// Requests for those who run a server: bans, privilege keys, complaints, messages for people who are not
 // online, query logins, the client database, temporary passwords, the server's log.
 void add_admin_requests(Router& router, TabRegistry& tabs);
 

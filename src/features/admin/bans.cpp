@@ -41,7 +41,7 @@ std::string duration(const IpcRequest& request) {
         std::max(lenient_integer_at(request.payload, "durationSeconds").value_or(0), std::int64_t(0)));
 }
 
-// How long, and why.
+// The duration and the reason of a ban.
 Parameters ban_terms(const IpcRequest& request) {
     Parameters params{{"time", duration(request)}};
     if (auto reason = trimmed_text_at(request.payload, "reason"); !reason.empty())
@@ -109,17 +109,18 @@ Task<std::set<std::int64_t>> ban_ids(std::shared_ptr<Tab> tab) {
     co_return ids;
 }
 
-// Servers cannot change a ban: the new one comes first, then the old one goes, so that nobody slips through.
+// Servers cannot change a ban. So this adds a new ban and then deletes the old one: in this order the person
+// is banned all the time.
 Task<Json> edit_ban(TabRegistry& tabs, IpcRequest& request) {
     auto id = CO_TRY(required_number(request, "banId", 0));
     auto ban = CO_TRY(new_ban(request));
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto before = CO_TRY(co_await ban_ids(tab));
-    // Whoever was let in again meanwhile must not be banned anew.
+    // If somebody has lifted the ban in the meantime, the person must not be banned again.
     if (!before.contains(id)) co_return fail("failure.banGone", refusal::nothing_there);
     CO_TRY(co_await add(tab, std::move(ban)));
     auto after = CO_TRY(co_await ban_ids(tab));
-    // Some servers change the old ban when a new one resembles it.
+    // If the new ban resembles the old one, some servers change the old one. Then there is nothing to delete.
     bool is_new = !std::ranges::includes(before, after);
     if (is_new && after.contains(id)) CO_TRY(co_await remove(tab, id));
     co_return nullptr;
@@ -138,7 +139,7 @@ Task<Json> list_triggers(TabRegistry& tabs, IpcRequest& request) {
     co_return records_of(rows, trigger_record);
 }
 
-// The first of the properties that says something.
+// The first of these properties that is not blank.
 std::string told(const PropertyMap& row, Names names) {
     for (auto name : names)
         if (auto text = first_text(row, {name}); !trim(text).empty()) return std::string(trim(text));
@@ -151,7 +152,7 @@ Task<std::string> hardware_id(std::shared_ptr<Tab> tab, PropertyMap client) {
     auto id = told(client, hardware_names);
     auto unique_id = told(client, {"client_unique_identifier"});
     if (!id.empty() || unique_id.empty()) co_return id;
-    // Some servers tell it only here.
+    // Some servers tell the hardware id only in their client database.
     auto rows = co_await ask_for_records(tab, "clientdbfind", {{"pattern", unique_id}}, {"uid", "details"});
     for (auto& row : rows.value_or(Rows()))
         if (first_text(row, {"client_unique_identifier"}, unique_id) == unique_id)
@@ -159,7 +160,7 @@ Task<std::string> hardware_id(std::shared_ptr<Tab> tab, PropertyMap client) {
     co_return id;
 }
 
-// The name as a pattern that fits nobody else.
+// A regular expression that matches only this name.
 std::string exact_pattern(std::string_view name) {
     std::string pattern = "^";
     for (char c : name) {
@@ -169,8 +170,8 @@ std::string exact_pattern(std::string_view name) {
     return pattern + "$";
 }
 
-// Who of the people on the server has a name that fits the pattern. It may come from others, and some
-// patterns need years for one name: there it gives up.
+// Finds the people on the server whose names match a ban's regular expression. It may come from others, and
+// some expressions need years for one name, so the search gives up at a limit.
 Task<Json> test_pattern(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     std::vector<std::pair<std::int64_t, QString>> people;
@@ -198,7 +199,7 @@ struct BanKind {
     std::string value;  // "" = the server does not tell it
 };
 
-// What can be banned of somebody beside his identity.
+// What a person can be banned by, beside their identity.
 Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, PropertyMap client) {
     std::vector<BanKind> kinds;
     if (flag_at(payload, "banIp", true))
@@ -214,9 +215,10 @@ Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, Pr
 
 constexpr auto for_ever = std::numeric_limits<std::int64_t>::max();
 
-// Whether there is such a ban already, and it lasts for so many seconds.
+// Whether such a ban exists already and lasts for at least `wanted` more seconds.
 Task<bool> is_banned(std::shared_ptr<Tab> tab, BanKind by, std::int64_t wanted) {
-    constexpr std::int64_t moment = 60;  // since somebody else with the same address was banned
+    // Another person with the same address may have been banned up to so many seconds ago.
+    constexpr std::int64_t moment = 60;
     auto now = unix_milliseconds() / 1000;
     for (auto& ban : CO_TRY(co_await ask_for_list(tab, "banlist"))) {
         auto duration = first_integer(ban, {"duration", "time"});
@@ -226,7 +228,8 @@ Task<bool> is_banned(std::shared_ptr<Tab> tab, BanKind by, std::int64_t wanted) 
     co_return false;
 }
 
-// A ban that is there already does as well, unless it ends sooner.
+// Adds a ban. If the server refuses it because there is one already, that is fine, unless the old one ends
+// sooner.
 Task<> ban_by(std::shared_ptr<Tab> tab, BanKind by, Parameters terms) {
     auto time = prop_i64({terms.begin(), terms.end()}, "time");
     auto added = co_await order(tab, "banadd", with(std::move(terms), by.name, by.value));
@@ -268,7 +271,8 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
 
     const auto terms = ban_terms(request);
     Json banned = Json::array(), missing = Json::array();
-    // First what takes power over him: who lacks it must not ban the address of an administrator, either.
+    // The first step needs power over the person. A user who lacks it must not ban the address of an
+    // administrator, either.
     if (by_uid) {
         CO_TRY(co_await order(tab, "banclient", with(terms, "clid", clid)));
         banned.push_back("uid");
@@ -278,7 +282,8 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
             kick.emplace_back("reasonmsg", reason);
         CO_TRY(co_await order(tab, "clientkick", std::move(kick)));
     }
-    // He is gone by now, so nobody can try again: what is refused does not keep the rest from being done.
+    // The person is no longer on the server, so the user cannot try again. So if one kind of ban is refused,
+    // the others are still added.
     std::string refused;
     Error reason;
     for (auto& by : kinds) {
@@ -290,7 +295,7 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
         if (auto done = co_await ban_by(tab, by, terms); !done) {
             refused += (refused.empty() ? "" : ", ") + std::string(kind);
             reason = done.error();
-            if (!reason.server_code) break;  // it does not answer
+            if (!reason.server_code) break;  // the server does not answer
         } else {
             banned.push_back(kind);
         }

@@ -37,7 +37,7 @@ Task<Json> list_people(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     Json people = Json::array();
     std::set<std::int64_t> seen;
-    // A server that ignores where to start would answer with the same page for ever.
+    // `received` limits the loop: a server that ignores "start" would send the same page for ever.
     for (std::size_t received = 0; people.size() < most_listed && received < most_received;) {
         auto rows = CO_TRY(co_await ask_for_list(
             tab, "clientdblist", {{"start", std::to_string(start)}, {"duration", std::to_string(size)}}));

@@ -5,7 +5,7 @@
 namespace kq {
 namespace {
 
-// At each reading of the list. Whoever asks for many names at once is shut out.
+// How many names are requested each time the list is read. A client that requests many at once is shut out.
 constexpr int most_asked = 20;
 
 // Names by unique id, as the server has told them in this login.
@@ -38,7 +38,8 @@ Task<Json> list_messages(TabRegistry& tabs, IpcRequest& request) {
             names[sender] = asked++ < most_asked ? co_await name_of_person(tab, sender) : sender;
         messages.push_back(message_record(row, names[sender]));
     }
-    std::erase_if(names, [](auto& known) { return known.first == known.second; });  // asked in vain
+    // If the server sent no name, ask again next time.
+    std::erase_if(names, [](auto& known) { return known.first == known.second; });
     tab->of_login<KnownSenders>().names = std::move(names);
     co_return messages;
 }

@@ -8,7 +8,7 @@
 namespace kq {
 namespace {
 
-// `failure`: what is said when the service gives no reason.
+// `failure` is the error if the service gives no reason.
 Task<Json> call(const OwnNicknames& own, Json question, std::string failure) {
     auto key = CO_TRY(co_await own.account.key());
     if (key.empty()) co_return fail("failure.nicknameLogin");
@@ -52,7 +52,7 @@ Task<Json> list(const OwnNicknames& own) {
     co_return Json{{"items", items}, {"max", number("max", 5)}, {"expiry_days", number("expiry_days", 30)}};
 }
 
-// The service has taken a change, so everybody's directory is another one now.
+// Sends a change to the service, and then updates the directory of all nicknames, which has changed with it.
 Task<Json> changed(const OwnNicknames& own, Json question, const char* failure) {
     CO_TRY(co_await call(own, question, failure));
     if (question.contains("host"))

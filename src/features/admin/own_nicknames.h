@@ -6,13 +6,15 @@
 
 namespace kq {
 
-// The short names that the user has given to servers, kept by an outside service for his forum account.
+// The short names that the user has given to servers. An outside service keeps them for the user's forum
+// account.
 struct OwnNicknames {
     Http http;
-    ServerNicknames& directory;  // knows everybody's
+    ServerNicknames& directory;  // the short names of all users
     AccountFile& account;
     std::string service;  // base address; "" = there is none
 };
-void add_nickname_requests(Router& router, OwnNicknames& nicknames);  // lives as long as the router
+// `nicknames` must live as long as the router
+void add_nickname_requests(Router& router, OwnNicknames& nicknames);
 
 }  // namespace kq

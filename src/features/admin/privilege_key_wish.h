@@ -4,7 +4,7 @@
 
 namespace kq {
 
-// Fresh servers ask whoever comes for a privilege key, so that somebody can run them. The pages hear of it
+// A new server asks everybody who connects for a privilege key, so that somebody can run it. Pages are told
 // once for each login, and never in a tab that was opened with a key.
 void follow_privilege_key_wishes(TabRegistry& tabs);
 

@@ -11,12 +11,13 @@
 namespace kq {
 namespace {
 
-constexpr int most_looked_up = 50;  // of the keys that the list does not explain
-constexpr int most_renewed = 5;     // of those that were looked up before
+constexpr int most_looked_up = 50;  // new keys whose actions are requested at one reading
+constexpr int most_renewed = 5;     // known keys whose actions are requested again
 constexpr std::chrono::minutes longest_known{5};
 
-// What keys give, by their texts, as the server has told in this login. The list is read again and again, and
-// whoever asks about many keys each time is shut out. Others may change a key, so this is renewed by and by.
+// The actions of each privilege key, by the key's text, as the server has sent them in this login. Pages read
+// the list of keys again and again, and a client that asks about many keys each time is shut out. Others may
+// change a key, so the actions are renewed, a few each time.
 struct KnownKeys {
     struct Key {
         Json actions;
@@ -55,7 +56,8 @@ Task<Json> actions_of(std::shared_ptr<Tab> tab, std::string token) {
     co_return actions;
 }
 
-// Newer servers keep with each key a list of actions; the first that gives a group stands for the key.
+// Newer servers keep a list of actions for each key. The key is shown with the first action that gives a
+// group.
 void explain(Json& key, const Json& actions) {
     constexpr int server_group = 1, channel_group = 3;
     for (auto& action : actions) {
@@ -109,7 +111,7 @@ Task<Json> create_key(TabRegistry& tabs, IpcRequest& request) {
     co_return Json{{"token", trim(token)}};
 }
 
-// A change of one key, named by its text, with a line for the event log.
+// Changes the key that the request names by its text, and adds a line to the event log.
 Task<Json> change_key(TabRegistry& tabs, IpcRequest& request, std::string command, Parameters params,
                       const char* log_key) {
     CO_TRY(required_text(request, "token"));

@@ -20,7 +20,7 @@ Json login_record(const PropertyMap& row) {
     return record;
 }
 
-// In words that fit the page, where we know what the server means.
+// If we know what the server's error means, replaces its text by one that fits the page.
 Error explained(Error error, const char* when_not_allowed, std::string_view name = "") {
     auto kind = refusal_kind(error);
     if (kind == refusal::not_allowed) {
@@ -68,8 +68,8 @@ Task<Json> create_login(TabRegistry& tabs, IpcRequest& request) {
 
     auto created = co_await try_to_create(tab, name, {{"client_login_name", name}});
     if (!created && refusal_kind(created.error()) == refusal::not_allowed && own_id > 0) {
-        // Some servers allow a login only to those who say that it is for themselves. What else they say to
-        // that matters less than that they do not allow the first.
+        // Some servers allow a login only if the request says that it is for the user themselves. If they
+        // refuse that, too, the first error is shown: it matters more that the user may not create logins.
         auto second = co_await try_to_create(
             tab, name, {{"client_login_name", name}, {"cldbid", std::to_string(own_id)}});
         bool is_lost = !second && !second.error().server_code && second.error().kind != no_password;

@@ -8,7 +8,7 @@
 #include "session/current_tab.h"
 #include "session/properties.h"
 
-// What the server keeps itself: its log, and who has which permission from where.
+// What the server itself records: its log, and who has which permission from where.
 
 namespace kq {
 namespace {

@@ -7,11 +7,12 @@ namespace kq {
 namespace {
 
 constexpr const char* file_name = "permission-catalog.json";
-// No honest server has more. Pages ask for all of it whenever the user's own permissions change.
+// Limits against malicious servers; others stay below them. Pages request the whole catalog whenever the
+// user's own permissions change.
 constexpr std::size_t most_permissions = 5000, most_groups = 200, longest_name = 200,
                       longest_description = 500;
 
-// Servers tell where a group ends, and not what it is called.
+// The names of the groups of permissions. A server sends only the last permission id of each group.
 struct GroupName {
     const char* name;
     int depth;
@@ -28,8 +29,9 @@ constexpr GroupName group_names[] = {
     {"Modify", 1},         {"File Transfer", 0},
 };
 
-// The permissions with ids above `start`, up to `end`. No more than `room`, which shrinks by them: each
-// belongs to one group, unless a server lets them overlap.
+// Makes a group of the permissions with ids above `start`, up to `end`. It takes at most `room` permissions,
+// and reduces `room` by their number. Each permission belongs to one group, but a malicious server could let
+// groups overlap.
 CatalogGroup make_group(const Catalog& catalog, std::size_t place, std::int64_t start, std::int64_t end,
                         std::size_t& room) {
     bool known = place < std::size(group_names);
@@ -47,7 +49,7 @@ CatalogGroup make_group(const Catalog& catalog, std::size_t place, std::int64_t 
     return group;
 }
 
-// For servers that say nothing of groups.
+// For servers that send no groups: groups the permissions by the prefix of their names.
 std::vector<CatalogGroup> group_by_prefix(const std::vector<PermissionInfo>& permissions) {
     std::vector<CatalogGroup> groups;
     for (auto& permission : permissions) {
@@ -82,8 +84,8 @@ Json groups_to_json(const std::vector<CatalogGroup>& groups) {
     return list;
 }
 
-// A record is an object, or the list of its values in their order. A field that is missing is as it was made;
-// one of another kind spoils the whole catalog, and so does a value too many.
+// A record in the saved catalog: an object, or an array of its values in their order. Optional fields may be
+// missing. If a field has the wrong type, or there are too many values, the whole catalog is invalid.
 struct Record {
     const Json& value;
     std::size_t fields;

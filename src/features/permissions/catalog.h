@@ -27,11 +27,11 @@ struct Catalog {
     std::vector<CatalogGroup> groups;
 };
 
-Catalog build_permission_catalog(const std::vector<PropertyMap>& rows);  // of "permissionlist"
+Catalog build_permission_catalog(const std::vector<PropertyMap>& rows);  // the answer to "permissionlist"
 Json catalog_to_json(const Catalog& catalog);
 
-// "permission-catalog.json" lets the editor open before the server has answered. It may be that of another
-// server. Both may block.
+// The catalog is saved as "permission-catalog.json", so that the editor can open before the server has
+// answered. It may be that of another server. Both functions may block.
 std::optional<Catalog> load_permission_catalog(const fs::path& data_dir);
 void save_permission_catalog(const fs::path& data_dir, const Catalog& catalog);
 

@@ -7,12 +7,13 @@
 namespace kq {
 namespace {
 
-// "servergroupadd" and "channelgroupadd"
+// The name of a command, like "servergroupadd" or "channelgroupadd".
 std::string command(GroupTarget target, const char* verb) {
     return std::string(target_name(target)) + "group" + verb;
 }
 
-// "sgid" and "cgid"; the source of a copy is "ssgid" and "scgid", its target "tsgid" and "tcgid".
+// The name of a group's id in commands: "sgid" or "cgid". For a copy the source is "ssgid" or "scgid", and
+// the target "tsgid" or "tcgid".
 std::string id_key(GroupTarget target, const char* prefix = "") {
     return std::string(prefix) + (target == GroupTarget::server ? "sgid" : "cgid");
 }

@@ -5,10 +5,10 @@
 
 namespace kq {
 
-// Server groups and channel groups know the same requests.
+// Whether a request is about server groups or channel groups. Both have the same requests.
 enum class GroupTarget { server, channel };
-Result<GroupTarget> parse_group_target(const Json& payload);  // a text, or the member "target"
-const char* target_name(GroupTarget target);                  // as pages call it
+Result<GroupTarget> parse_group_target(const Json& payload);  // from "server" or {"target": "server"}
+const char* target_name(GroupTarget target);                  // "server" or "channel"
 
 Result<std::string> read_group_name(const Json& payload);
 Result<std::int64_t> read_group_type(const Json& payload);  // 0 template, 1 regular, 2 for queries
@@ -17,13 +17,13 @@ struct GroupRecord {
     std::string name;
     std::int64_t id = 0;
     std::int64_t type = 1;
-    std::int64_t icon_id = 0;  // 32 bits without a sign
+    std::int64_t icon_id = 0;  // unsigned, 32 bits
     std::int64_t sort_id = 0;
     std::int64_t name_mode = 0;
     bool savedb = false;
 };
 Json group_record_to_json(const GroupRecord& group);
-// None when the row has no usable id or name, or belongs to the other kind of groups.
+// Returns nothing if the row has no usable id or name, or is about the other kind of groups.
 std::optional<GroupRecord> group_record_from_row(const PropertyMap& row, GroupTarget target);
 
 Request group_list_request(GroupTarget target);
@@ -32,10 +32,10 @@ Request build_group_copy_request(GroupTarget target, std::int64_t source, const 
                                  std::int64_t type);
 Request build_group_permissions_copy_request(GroupTarget target, std::int64_t source, std::int64_t onto);
 Request build_group_rename_request(GroupTarget target, std::int64_t id, const std::string& name);
-Request build_group_delete_request(GroupTarget target, std::int64_t id);  // with everybody in it
+Request build_group_delete_request(GroupTarget target, std::int64_t id);  // even if it has members
 
 RecordList& session_groups(Session& session, GroupTarget target);
-// One for each id, in the order in which the editor shows them.
+// Each group once, in the order in which the editor shows them.
 std::vector<GroupRecord> sorted_groups(const RecordList& groups, GroupTarget target);
 
 }  // namespace kq

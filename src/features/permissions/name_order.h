@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// What names of groups and permissions are sorted by: signs before digits before letters, whatever their
-// case. Names that differ in nothing else keep the order of their bytes.
+// The sort key for names of groups and permissions: punctuation before digits before letters, ignoring case.
+// Names that differ only in case are sorted by their bytes.
 using NameKey = std::pair<std::u32string, std::string>;
 NameKey name_key(std::string_view name);
 

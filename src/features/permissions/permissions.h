@@ -5,12 +5,12 @@
 
 namespace kq {
 
-// Groups and permissions of a server: what pages show and change, and what the user himself may do there.
+// Groups and permissions of a server: what pages show and change, and what the user may do there.
 
-// As the server calls it; "" while we do not know.
+// The server's name for a permission; "" while it is unknown.
 std::string permission_name(Tab& tab, std::int64_t id);
 
-// The value that the user himself has; none when the server has not told it.
+// The user's own value of a permission; none if the server has not sent it.
 std::optional<std::int64_t> own_permission(Tab& tab, std::int64_t id);
 
 }  // namespace kq

@@ -35,14 +35,14 @@ Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
     if (auto catalog = build_permission_catalog(rows.value_or(Rows())); !catalog.permissions.empty()) {
         auto before = state.names;
         store_catalog(state, catalog);
-        // The names that the pages know are those of another server.
+        // Until now the pages had the names from another server's catalog.
         if (state.is_saved_catalog && state.names != before) tell_own_changed(*tab);
         tab->registry.runtime.spawn([&tabs = tab->registry, catalog = std::move(catalog)]() -> Task<> {
             co_await tabs.runtime.on_pool([&] { save_permission_catalog(tabs.data_dir, catalog); });
             co_return Result<>();
         });
     }
-    state.is_saved_catalog = false;  // also when the server does not tell: we do not ask again and again
+    state.is_saved_catalog = false;  // even without an answer: otherwise each call would ask again
     co_return rows ? Result<>() : std::unexpected(rows.error());
 }
 
@@ -51,7 +51,8 @@ Task<> load_permission_list(std::shared_ptr<Tab> tab) {
         tab->registry.runtime, [tab] { return ask_for_catalog(tab); });
 }
 
-// At first that of the last server, until this one has told its own.
+// The catalog of this server. Until the server has sent it, this is the saved one, which may be from the last
+// server.
 Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab> tab) {
     auto& state = tab->of_login<PermissionTabState>();
     auto& tabs = tab->registry;
@@ -73,11 +74,11 @@ Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab>
 
 // Groups --------------------------------------------------------------------------------------------------
 
-// Those that the user may edit. `live` asks the server anew; what it does not answer is taken from the
-// session.
+// The groups that the user may edit. With `live` this asks the server again. If the server does not answer,
+// it returns the groups of the session.
 Task<std::vector<GroupRecord>> list_permission_groups(std::shared_ptr<Tab> tab, GroupTarget target,
                                                       bool live) {
-    (void)co_await get_permission_catalog(tab);  // without the names we would not know what he may edit
+    (void)co_await get_permission_catalog(tab);  // `has_own_permission` needs the names
     auto& state = tab->of_login<PermissionTabState>();
     auto& known = session_groups(tab->session, target);
     if (live || known.empty()) {
@@ -114,18 +115,19 @@ Task<Json> list_groups(TabRegistry& tabs, IpcRequest& request) {
     auto list = Json::array();
     for (auto& group : CO_TRY(co_await list_permission_groups(tab, target, request.flag("live"))))
         list.push_back(group_record_to_json(group));
-    for (auto group : before)  // the menus of other windows have it, too
+    for (auto group : before)  // menus of other windows may still show deleted groups
         if (!known.find(group)) emit_groups_changed(*tab, target, "delete", group);
     co_return list;
 }
 
-// Sends what makes a new group, and finds it by its name.
+// Sends a request that creates a group, and then finds that group by its name.
 Task<Json> make_group(std::shared_ptr<Tab> tab, GroupTarget target, Request request, std::string name,
                       const char* reason, const char* not_found) {
     CO_TRY(co_await send_change(tab, std::move(request)));
     auto groups = CO_TRY(co_await list_permission_groups(tab, target, true));
     std::erase_if(groups, [&](auto& group) { return group.name != name; });
-    // Two administrators may choose the same name: who fills his group must not fill the other's.
+    // Another administrator may have created a group of the same name. The newest one has the highest id;
+    // without this the user might fill the other's group.
     auto made = std::ranges::max_element(groups, {}, &GroupRecord::id);
     if (made == groups.end()) co_return fail(not_found);
     emit_groups_changed(*tab, target, reason, made->id);
@@ -210,7 +212,7 @@ Task<Json> list_group_clients(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     const Parameters params{{"sgid", std::to_string(group)}};
     auto rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {"names"}, {}});
-    // Not every server knows the switch.
+    // Some servers do not know the switch "names".
     if (!rows) rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {}, {}});
     co_return collect_group_members(CO_TRY(std::move(rows)));
 }
@@ -245,7 +247,8 @@ Task<Json> resolve_client_database_id(TabRegistry& tabs, IpcRequest& request) {
 
 // Values --------------------------------------------------------------------------------------------------
 
-// Some values of a group show in the tree; it need not wait for the server to say so.
+// Some permissions of a group change how the tree shows it. The tree changes at once and does not wait until
+// the server reports them.
 void mirror_group_permission(Tab& tab, const PermissionChange& change) {
     if (change.grant || !change.target.is_group()) return;
     auto target =
@@ -313,10 +316,10 @@ void tell_new_looks(Tab& tab, GroupTarget target) {
             emit_groups_changed(tab, target, "update", id);
 }
 
-// Servers tell the groups anew when somebody changes them, and say nothing of one that is gone. When some are
-// left out, we ask.
+// When somebody changes a group, servers send the list of all groups, but they do not report a deleted one.
+// So if the list lacks some, this asks the server for its groups.
 Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
-    co_await tab->registry.runtime.sleep_for(milliseconds(200));  // until all are told
+    co_await tab->registry.runtime.sleep_for(milliseconds(200));  // until the whole list has arrived
     tell_new_looks(*tab, target);
     auto listed = std::exchange(tab->of_login<PermissionTabState>().listed_groups[target], {});
     auto& known = session_groups(tab->session, target);
@@ -329,7 +332,9 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    state.listed_groups[target].clear();  // that was the answer, which takes long on a slow line
+    // The answer to this request has filled the list, too. On a slow line it arrives in parts, and a part
+    // must not count as a new list.
+    state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
     for (auto group : left_out)
         if (!known.find(group)) emit_groups_changed(*tab, target, "delete", group);
@@ -338,7 +343,7 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
 
 void follow_groups(Tab& tab, GroupTarget target, const PropertyMap& row) {
     auto group = group_record_from_row(row, target);
-    if (!group || !session_groups(tab.session, target).find(group->id)) return;  // more than anybody has
+    if (!group || !session_groups(tab.session, target).find(group->id)) return;  // beyond the session's limit
     auto& listed = tab.of_login<PermissionTabState>().listed_groups[target];
     if (listed.empty()) tab.registry.runtime.spawn(notice_changed_groups(tab.shared_from_this(), target));
     listed.insert(group->id);
@@ -397,7 +402,8 @@ void add_permissions(Program& program) {
          .parameters = {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"},
          .for_server = true,
          .background = "#14161a",
-         // It may be open and show somebody else by now: a route that it had before would change nothing.
+         // If the window is already open, it may show another group or person by now. The same route as
+         // before would change nothing, so each request gets a new one.
          .adapt =
              [times = 0](WindowRequest& opening, const IpcRequest& request) mutable {
                  if (names_holder(request.payload)) opening.route += "&asked=" + std::to_string(++times);

@@ -10,7 +10,7 @@ std::string_view name_of(const PermissionTabState& state, std::int64_t id,
 }
 
 bool is_granted(std::int64_t value) {
-    return value > 0 || value == -1;  // -1 is more than any number
+    return value > 0 || value == -1;  // -1 = unlimited
 }
 
 }  // namespace

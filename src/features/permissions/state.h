@@ -10,27 +10,29 @@
 
 namespace kq {
 
-// What we know of one server's permissions, and of what we may do there. Ends with the login.
+// What we know of the permissions on one server, and of the user's own. Kept for one login.
 struct PermissionTabState {
     std::shared_ptr<const Catalog> catalog;
     std::map<std::int64_t, std::string> names;  // by the permission's id
 
     struct OwnValue {
         std::int64_t value = 0;
-        std::string name;  // as the server gave it with the value; usually it gives only the id
+        std::string name;  // sent with the value by some servers; most send only the id
     };
     std::map<std::int64_t, OwnValue> own;  // by the permission's id
     std::map<std::pair<GroupTarget, std::int64_t>, std::int64_t> group_sort_ids;
-    std::map<GroupTarget, std::set<std::int64_t>> listed_groups;  // what the server has just told of
-    std::map<GroupTarget, bool> asks_for_groups;                  // since some were left out there
-    // Name and icon, as the pages know them.
+    // The ids of the groups in the list that the server is just sending.
+    std::map<GroupTarget, std::set<std::int64_t>> listed_groups;
+    std::map<GroupTarget, bool> asks_for_groups;  // true while we ask for groups that the list lacked
+    // The name and icon of each group that pages know, to notice changes.
     std::map<GroupTarget, std::map<std::int64_t, std::pair<std::string, std::int64_t>>> group_looks;
 
-    bool is_saved_catalog = false;  // perhaps that of another server; this one has not told its own yet
+    // `catalog` is from the file, perhaps of another server, because this server has not sent its own yet
+    bool is_saved_catalog = false;
     SharedAnswers<> catalog_requests;
 };
 
-// Names that belonged to another server's catalog are gone with it.
+// Replaces the catalog and the names, which may have been those of another server.
 void store_catalog(PermissionTabState& state, Catalog catalog);
 
 Json own_permissions_json(const PermissionTabState& state);  // {"known", "values": {name: value}}

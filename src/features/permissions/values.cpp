@@ -13,8 +13,9 @@ namespace {
 
 struct TargetKind {
     const char* name;
-    std::vector<const char*> keys;  // of the ids in a payload, in the order in which they are checked
-    std::string command;            // before "addperm", "delperm" and "permlist"
+    // The names of the ids in a request, in the order in which they are checked.
+    std::vector<const char*> keys;
+    std::string command;  // what its commands begin with, before "addperm", "delperm" and "permlist"
 };
 
 // In the order of PermissionTarget::Kind.
@@ -47,7 +48,7 @@ std::string permission_of(const PermissionChange& change) {
     return (change.grant ? std::string(grant_prefix) : "") + change.name;
 }
 
-// A number, or a text that holds one and nothing else.
+// Reads "value", which may be a number, or a text with a number and nothing else.
 std::optional<double> read_value(const Json& payload) {
     if (auto number = number_at(payload, "value")) return number;
     auto text = trimmed_text_at(payload, "value");
