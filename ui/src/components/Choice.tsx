@@ -13,13 +13,15 @@ interface ChoiceProps<T extends string> {
   autoFocus?: boolean;
 }
 
-// The list itself scrolls to what is chosen in its first picture, and misses it where it has little room.
+// React Aria scrolls to the selected option when it first draws the list, but misses it if the list has
+// little room. So this function scrolls there a moment later.
 function showSoon(mark: HTMLElement | null): void {
   requestAnimationFrame(() => requestAnimationFrame(() => mark?.scrollIntoView({ block: 'center' })));
 }
 
-// Whether a space is part of what somebody types who takes the closed list for a field. The events go on: the same keys
-// may open the microphone.
+// Tells whether the space that was just pressed belongs to a text: users may take the closed list for a text
+// field and type into it, and then a space must not open the list. The key events are not stopped, since the
+// same keys may open the microphone.
 function useWrittenSpace(box: RefObject<HTMLElement | null>): () => boolean {
   const isWritten = useRef(false);
   useEffect(() => {
@@ -38,8 +40,8 @@ function useWrittenSpace(box: RefObject<HTMLElement | null>): () => boolean {
   return () => isWritten.current;
 }
 
-// One of several. Its list looks like the menus, which the browser's own cannot. While it is closed no key changes
-// what is chosen.
+// A select field whose list looks like our menus, which the browser's own cannot. While the list is closed,
+// no key changes the value.
 export function Choice<T extends string>(props: ChoiceProps<T>) {
   const { label, value, options, onChange, autoFocus } = props;
   const shown = options.find((option) => option.value === value);
@@ -52,7 +54,7 @@ export function Choice<T extends string>(props: ChoiceProps<T>) {
       ref={box}
       className="select"
       aria-label={label}
-      selectedKey={`=${value}`} // an empty key would be none
+      selectedKey={`=${value}`} // to React Aria an empty key means no selection
       isOpen={isOpen}
       onOpenChange={(open) => setOpen(open && !isWrittenSpace())}
       onSelectionChange={(key) => isOpen && key !== null && onChange(String(key).slice(1) as T)}

@@ -30,8 +30,8 @@ interface Mark {
   text: TextKey;
 }
 
-// The one state that counts most stands before the name. Each has a shape of its own, so that nobody needs the
-// colour to tell them apart.
+// Only the most important state is shown before the name: the first one in this list. Each icon has its own
+// shape, so that nobody needs the colour to tell them apart.
 const leading: Mark[] = [
   { flag: 'whispering', Icon: Radio, text: 'person.whispering' },
   { flag: 'talking', Icon: AudioLines, text: 'person.talking' },
@@ -62,7 +62,7 @@ interface ClientLightProps {
   client: ClientNode;
 }
 
-// His face, with a ring while he talks, as long as no sign counts more.
+// The avatar, with a ring while the person talks. In any other state the icon of that state is shown instead.
 export function ClientLight({ connectionId, client }: ClientLightProps) {
   const { type, name, meta } = client;
   const mark = leadingMark(client);
@@ -107,7 +107,7 @@ export function activityText({ kind, name, detail }: Activity): string {
   return t(what.detail ? 'activity.listeningTrack' : 'activity.listening', what);
 }
 
-// Everything the icons say, in words.
+// Everything that the icons show, as texts.
 export function clientStates(client: ClientNode, isMutedForMe: boolean): string[] {
   const marks = [...leading, ...trailing].filter(({ flag }) => client.flags.includes(flag));
   const words = marks.map(({ text }) => t(text));

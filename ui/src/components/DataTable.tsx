@@ -24,27 +24,28 @@ import { choiceOf, useRows } from './useRows';
 
 interface DataTableProps<Row> {
   label: string;
-  rows: Row[] | null; // null = not read yet
+  rows: Row[] | null; // null = not loaded yet
   failure?: string;
   reload?: () => void;
   idOf: (row: Row) => string;
-  columns: Column<Row>[]; // the same ones as long as their texts stay the same, or each key searches anew
+  // pass the same array until its texts change: a new one makes each key press prepare the search again
+  columns: Column<Row>[];
   actions?: TableAction<Row>[];
-  empty: string; // what is said when there are no rows at all
+  empty: string; // the text if there are no rows at all
   sorting?: Sorting;
-  isFirst?: (row: Row) => boolean; // stands above the others, whatever the order
-  made?: string; // the row that the user has just made: selected as soon as it is there
-  isBare?: boolean; // its window has the buttons, and nobody searches
+  isFirst?: (row: Row) => boolean; // such rows stay on top, however the table is sorted
+  made?: string; // id of the row that the user has just created: selected once it appears
+  isBare?: boolean; // without search and buttons: the window has its own
   onSelect?: (rows: Row[]) => void;
-  onSearch?: (text: string) => void; // for whoever can find more than the rows that are here
+  onSearch?: (text: string) => void; // for windows that can find more rows than the loaded ones
   note?: string;
-  more?: { label: string; run: () => void }; // brings rows that are not here yet
-  may?: (...anyOf: string[]) => boolean; // what the user may do; without it, everything
+  more?: { label: string; run: () => void }; // a button that loads more rows
+  may?: (...anyOf: string[]) => boolean; // checks the user's permissions; without it, every action is allowed
 }
 
 const rowHeight = 32;
 
-// Rows to search, sort and select, and what can be done with them. Only the rows in sight are drawn.
+// A table with search, sorting, selection and actions for the selected rows. Only the visible rows are drawn.
 export function DataTable<Row>(props: DataTableProps<Row>) {
   const {
     label,
@@ -78,9 +79,9 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     return isFirst ? [...all.filter(isFirst), ...all.filter((row) => !isFirst(row))] : all;
   }, [rows, columns, sorting]);
   const textsOf = useMemo(() => searchTexts(columns), [columns]);
-  const lookedFor = useDeferredValue(wanted); // the letters come first
+  const lookedFor = useDeferredValue(wanted); // typed letters appear at once, the search follows
   const shown = useMemo(() => found(inOrder, textsOf, lookedFor), [inOrder, textsOf, lookedFor]);
-  // What the search hides is not selected either: nobody would expect it to be hit.
+  // Rows that the search hides do not count as selected: nobody would expect an action to change them.
   const chosen = useMemo(() => shown.filter((row) => selected.has(idOf(row))), [shown, selected]);
   const chosenIds = chosen.map(idOf).join('\n');
   useEffect(() => onSelect?.(chosen), [chosenIds, rows]);
@@ -99,7 +100,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     },
     onKey,
   });
-  // Whoever opens a list types what he looks for, or goes down into it.
+  // A new table takes the focus if nothing else has it, so that the user can type a search or press the down
+  // key at once.
   useEffect(() => {
     if (document.activeElement === document.body) (search.current ?? list.ref.current)?.focus();
   }, []);
@@ -116,7 +118,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   function onKey(event: KeyboardEvent, at: number): boolean {
     const { key, ctrlKey } = event;
     const byKey = actions.find((action) => action.key === key || (action.isDanger && key === 'Delete'));
-    // Where nothing is chosen, the row is meant on which the keys are.
+    // If no row is selected, keys act on the focused row.
     const meant = chosen.length > 0 ? chosen : shown.slice(at, at + 1);
     if (key === 'Enter') startMain(meant);
     else if (byKey) start(byKey, meant);
@@ -138,7 +140,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
       .map((action) => ({ label: labelOf(action), run: () => action.run(on) }));
     const copy = { label: t('common.copy'), run: () => void navigator.clipboard.writeText(asText(on)) };
     const { left, bottom } = event.currentTarget.getBoundingClientRect();
-    // The menu key names no place.
+    // The menu key has no pointer position: the menu opens below the row.
     const place =
       event.clientX || event.clientY ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom };
     void showMenu([...entries, ...(entries.length > 0 ? (['-'] as const) : []), copy], place);
@@ -146,7 +148,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
 
   function look(text: string): void {
     setWanted(text);
-    setCurrent(null); // from here the keys lead to the first that is found
+    setCurrent(null); // the arrow keys start at the first match
     onSearch?.(text);
   }
 
@@ -263,7 +265,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   );
 }
 
-// Screen readers say it in place of the bare values: nobody knows by a date alone what happened then.
+// The name of a row for screen readers. It has the column titles, too: a date alone does not tell what
+// happened then.
 const rowName = <Row,>(row: Row, [first, ...others]: Column<Row>[]): string => {
   const told = others.map(({ title, text }) => text(row) && `${title}: ${text(row)}`);
   return [first?.text(row), first?.iconText?.(row), ...told].filter(Boolean).join(', ');

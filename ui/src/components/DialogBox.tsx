@@ -43,7 +43,8 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
   const form = useRef<HTMLFormElement>(null);
   useEffect(onShown, []);
   const proposal = useRef<HTMLInputElement>(null);
-  // What is typed next takes the place of what was refused. Where nobody has asked, it was meant for another field.
+  // Selects the proposed text, or the text that was refused, so that typing replaces it. A dialog that opened
+  // by itself does not take the focus at first: what the user is typing is meant for another field.
   const takesKeys = !isUnasked || error !== '';
   useEffect(() => {
     if (!takesKeys) return;
@@ -52,7 +53,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
     if (ending > 0) proposal.current?.setSelectionRange(0, ending);
   }, [error]);
 
-  // What Enter does in a question: never what cannot be undone.
+  // The button that gets the focus, so that Enter presses it: never one whose action cannot be undone.
   const harmless =
     buttons.find(({ kind }) => kind === 'primary') ??
     buttons.find(({ kind }) => kind === undefined) ??
@@ -65,7 +66,8 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
       try {
         await button.run?.(value);
       } catch (error) {
-        if (dialogs.get().every((each) => each !== dialog)) showFailure(outcomeText(error)); // closed meanwhile
+        // the user has closed the dialog in the meantime
+        if (dialogs.get().every((each) => each !== dialog)) showFailure(outcomeText(error));
         throw error;
       }
     });
@@ -88,13 +90,14 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
     <ModalOverlay
       className="modal-overlay"
       isOpen
-      isDismissable={!isDeaf && !isTouched && !isShownOnce} // a click beside it is soon made by mistake
-      // What it has begun would go on behind a window that looks as if all were done.
+      isDismissable={!isDeaf && !isTouched && !isShownOnce} // a click beside the dialog is easily a mistake
+      // Escape does not close the dialog while it works: the work would go on behind a window that looks as
+      // if everything were done.
       isKeyboardDismissDisabled={isShownOnce || !canBeRead || (busy && isAtWork())}
       onOpenChange={(open) => !open && dismiss()}
     >
       <Modal className={content || about ? 'modal wide' : 'modal'}>
-        {/* Else screen readers say only the title of a question that comes by itself. */}
+        {/* Without the description screen readers say only the title of a dialog that opens by itself. */}
         <Dialog className="dialog" aria-describedby={`${words} ${details}`}>
           <form ref={form} onSubmit={submit} onInput={() => setTouched(true)} noValidate>
             <Heading slot="title">{title}</Heading>

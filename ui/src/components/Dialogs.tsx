@@ -7,11 +7,11 @@ import { t } from '../texts';
 
 const DialogBox = lazy(() => import('./DialogBox'));
 
-// Shows the dialogs and notices that other code asks for. Stands once in each window.
+// Shows the dialogs and notices that other code opens. Each window has this component once.
 export function Dialogs() {
   const open = useStore(dialogs);
-  // They come up one after the other: of two at once the first would take the second for a part of the window behind
-  // it, and nobody could reach that one.
+  // Dialogs are mounted one after the other. If two were mounted at once, the first would take the second for
+  // a part of the window behind it and make it unreachable.
   const [newest, setNewest] = useState(-1);
   const next = open.find(({ key }) => key > newest);
   useFollowUps(open);
@@ -35,7 +35,8 @@ export function Dialogs() {
   );
 }
 
-// An answer may lead to another question. The dialog that closes behind it would take the focus along.
+// An answer may open another dialog. The first dialog then takes the focus away as it closes, so this gives
+// the focus to the new one.
 function useFollowUps(open: OpenDialog[]): void {
   const last = useRef(open);
   useEffect(() => {
@@ -44,7 +45,7 @@ function useFollowUps(open: OpenDialog[]): void {
     last.current = open;
     if (!isFollowUp) return;
     const first = () => document.querySelector<HTMLElement>(`[data-first="${top!.key}"]`)?.focus();
-    requestAnimationFrame(first); // after the one that closes
+    requestAnimationFrame(first); // after the closing dialog has moved the focus
   }, [open]);
 }
 
@@ -56,7 +57,8 @@ const Announced = () => (
   </div>
 );
 
-// What waits for an answer must not lie over a question that the user has before him.
+// Notices with a button wait until all dialogs are closed, so that they do not cover a question. Failures do
+// not wait.
 function Notices({ hasTime }: { hasTime: boolean }) {
   const shown = useStore(notices).filter(({ isFailure, action }) => hasTime || isFailure || !action);
   return (

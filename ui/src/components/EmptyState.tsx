@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 
 interface EmptyStateProps {
   Icon: typeof Inbox;
-  children: ReactNode; // a sentence, and a button where there is something to do about it
+  children: ReactNode; // a sentence, and a button if the user can do something about it
 }
 
 // What a list or a conversation shows as long as there is nothing in it.

@@ -1,6 +1,6 @@
 import type { Notice } from '../stores/dialogs';
 
-// Why something did not work, and what helps; read aloud as soon as it appears.
+// The text of an error, with a button for what helps. Screen readers read it as soon as it appears.
 export function Failure({ text, action }: { text: string; action?: Notice['action'] }) {
   return text ? (
     <p className="failure" role="alert">

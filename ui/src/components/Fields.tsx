@@ -7,7 +7,7 @@ import { t } from '../texts';
 
 interface FieldProps {
   label: string;
-  isWide?: boolean; // across all columns
+  isWide?: boolean; // spans all columns of the form
   children: ReactNode;
 }
 
@@ -21,13 +21,14 @@ export function Field({ label, isWide, children }: FieldProps) {
 }
 
 interface NumberFieldProps<None extends string | number> {
-  label?: string; // where no text stands beside it
+  label?: string; // for screen readers, if there is no visible label
   value: number | None;
   min?: number;
   max?: number;
   isFraction?: boolean;
   disabled?: boolean;
-  none?: { value: None; label: string }; // what the empty field means; without it there must be a number
+  // what an empty field means; without `none` the user must enter a number
+  none?: { value: None; label: string };
   onChange: (value: number | None) => void;
 }
 
@@ -35,9 +36,10 @@ export function NumberField<None extends string | number = number>(props: Number
   const { label, value, min = 0, max = 2_147_483_647, isFraction, disabled, none, onChange } = props;
   const shown = value === none?.value ? '' : String(value);
   const [text, setText] = useState(shown);
-  // "-0" is on its way to "-0.5".
+  // Keeps the typed text as long as it means the same number: "-0" may become "-0.5".
   useEffect(() => setText((now) => (now && Number(now) === value ? now : shown)), [shown]);
-  // To the browser "1.000" is one. It makes a dot of each comma.
+  // The browser reads "1.000" as 1, though some users mean a thousand, and turns each comma into a dot. So a
+  // whole number must not have a dot.
   const field = useRef<HTMLInputElement>(null);
   const check = (input: HTMLInputElement) =>
     input.setCustomValidity(!isFraction && input.value.includes('.') ? t('common.wholeNumber') : '');
@@ -55,7 +57,7 @@ export function NumberField<None extends string | number = number>(props: Number
       required={!none}
       placeholder={none?.label}
       onWheel={scrollOnly}
-      onInput={({ currentTarget }) => check(currentTarget)} // before the form looks for what is wrong
+      onInput={({ currentTarget }) => check(currentTarget)} // before the form looks for invalid fields
       onChange={({ target }) => {
         setText(target.value);
         if (!target.validity.valid) return;
@@ -65,13 +67,15 @@ export function NumberField<None extends string | number = number>(props: Number
   );
 }
 
-// The wheel would change the number that was just typed. The browser leaves alone what is only to be read.
+// The mouse wheel would change the number that was just typed. The browser does not change read-only fields,
+// so the field is read-only for this moment, and the page scrolls.
 function scrollOnly({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
   field.readOnly = true;
   setTimeout(() => (field.readOnly = false));
 }
 
-// Of a text that is too long the browser would drop the end without a word. It stays, and is not sent until it fits.
+// With `maxLength` the browser would silently cut off the end of a text that is too long. So the field keeps
+// the whole text, and the form cannot be sent until the text fits.
 export function useLongest(
   field: RefObject<HTMLTextAreaElement | null>,
   text: string,
@@ -86,11 +90,12 @@ export function useLongest(
 
 interface FormTabsProps {
   label: string;
-  tabs: { id: string; title: string; content: ReactNode; isWhole?: boolean }[]; // whole: one part fills the page
+  // `isWhole`: the content fills the page
+  tabs: { id: string; title: string; content: ReactNode; isWhole?: boolean }[];
 }
 
-// A form with more fields than fit: the common ones stand in the first group. The others are there, too, so that what
-// was typed stays, and whatever is wrong is shown when the form is sent.
+// A form with too many fields for one page: the common ones are on the first tab. The pages of the other tabs
+// exist, too, so that typed text is kept, and sending the form shows the page with an invalid field.
 export function FormTabs({ label, tabs }: FormTabsProps) {
   const [open, setOpen] = useState(tabs[0]?.id ?? '');
   const box = useRef<HTMLDivElement>(null);

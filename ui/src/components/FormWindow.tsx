@@ -9,17 +9,19 @@ import { WindowFrame } from './WindowFrame';
 
 interface FormWindowProps {
   title: string;
-  action: string; // on the button that does it
-  busyAction?: string; // the same while it takes its time
+  action: string; // text of the submit button
+  busyAction?: string; // text of the submit button during the work
   isReady: boolean;
-  isChanged?: boolean; // when the form itself knows: there is something to lose
-  submit: () => Promise<unknown>; // false: the user has thought better of it
-  thanks?: string; // where nothing else shows that it is done
-  another?: { action: string; begin: () => void }; // for several of a kind: does it, and the form stays for the next
+  isChanged?: boolean; // whether there are changes to lose; by default, after anything was typed
+  submit: () => Promise<unknown>; // returns false if the user has changed their mind: the form stays
+  thanks?: string; // a message at the end, if nothing else shows that it worked
+  // a second button, which submits and keeps the window open for the next entry
+  another?: { action: string; begin: () => void };
   children: ReactNode;
 }
 
-// A window that asks for something and closes when that is done. A failure is shown in it, and it stays.
+// A window with a form. It closes once the form's work is done; after an error it stays open and shows the
+// error.
 export function FormWindow({
   title,
   action,
@@ -33,9 +35,10 @@ export function FormWindow({
 }: FormWindowProps) {
   const { busy, error, work } = useWork();
   const [isTouched, setTouched] = useState(false);
-  const [isWrong, setWrong] = useState(false); // the form does not know what does not fit: the button says what it is
+  // a field is invalid: the button stays enabled, since pressing it shows what is wrong
+  const [isWrong, setWrong] = useState(false);
   const [isDone, setDone] = useState(false);
-  // Whoever has made several goes on with Enter.
+  // Once the user has chosen to make another entry, Enter does the same again.
   const [isSeries, setSeries] = useState(false);
   const goesOn = useRef(false);
   useUnsaved(!isDone && ((isChanged ?? isTouched) || isWrong));

@@ -2,12 +2,13 @@ import { Component, type ComponentType, Fragment, type ReactNode } from 'react';
 import { t } from '../texts';
 
 interface GuardedProps {
-  around?: ComponentType<{ children: ReactNode }>; // what the notice stands in
-  about?: unknown; // what is shown: something else is tried anew
+  around?: ComponentType<{ children: ReactNode }>; // the component around the notice
+  about?: unknown; // what the children show; once it changes, they are tried again
   children: ReactNode;
 }
 
-// One view that cannot be drawn is replaced by a short notice; everything around it goes on.
+// An error boundary: if a view cannot be drawn, a short notice replaces it, and everything around it keeps
+// working.
 export class Guarded extends Component<GuardedProps, { failed: boolean }> {
   state = { failed: false };
   static getDerivedStateFromError = () => ({ failed: true });

@@ -13,18 +13,19 @@ interface KeyCaptureProps {
 
 const isModifier = (key: string) => /^(Control|Shift|Alt|AltGraph|Meta)$/.test(key);
 
-// Takes the next key, chord or mouse button. A modifier alone counts once it is let go.
+// A button that takes the next key, key combination or mouse button as a shortcut. A modifier key alone
+// counts when it is released.
 export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
   const [isWaiting, setWaiting] = useState(false);
-  const [isRefused, setRefused] = useState(false); // the last key
-  const pressed = useRef(''); // while it waits
+  const [isRefused, setRefused] = useState(false); // the last key cannot be a shortcut
+  const pressed = useRef(''); // the last key pressed while waiting
   useEffect(() => {
     if (!isWaiting) return;
     send('voice:choose-key', { isChoosing: true });
     return () => send('voice:choose-key', { isChoosing: false });
   }, [isWaiting]);
 
-  // The button has the focus already: readers say nothing of its new name.
+  // The button has the focus already, so screen readers do not read its new text. It is announced instead.
   function wait(): void {
     setWaiting(true);
     setRefused(false);
@@ -44,12 +45,13 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
   function onKeyDown(event: KeyboardEvent): void {
     if (!isWaiting) return;
     event.preventDefault();
-    event.stopPropagation(); // what it does from now on is not wanted yet
+    event.stopPropagation(); // otherwise the new shortcut would act at once
     pressed.current = event.code;
     if (event.key === 'Escape') setWaiting(false);
     else if (!isModifier(event.key)) {
       const next = keyBinding(event.nativeEvent);
-      take(next === 'backspace' || (next === 'delete' && binding) ? '' : next); // they remove the one that is there
+      // Backspace and Delete remove the current shortcut
+      take(next === 'backspace' || (next === 'delete' && binding) ? '' : next);
     }
   }
   function onKeyUp(event: KeyboardEvent): void {

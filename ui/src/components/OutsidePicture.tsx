@@ -5,8 +5,8 @@ import { webAddress } from './markup/markup';
 interface OutsidePictureProps {
   url: string | null | undefined;
   alt: string;
-  connectionId?: string; // of the server that has chosen it
-  children?: ReactNode; // in its place when there is none, or when it cannot be loaded
+  connectionId?: string; // the server that chose the picture
+  children?: ReactNode; // shown if there is no picture, or if it cannot be loaded
 }
 
 // A picture from the web.

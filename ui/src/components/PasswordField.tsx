@@ -3,16 +3,16 @@ import { t } from '../texts';
 
 interface PasswordFieldProps {
   label: string;
-  password: string | undefined; // '' takes the one that is set away, undefined leaves it
+  password: string | undefined; // '' removes the current password, undefined keeps it
   isSet: boolean;
   longest?: number;
   isReadable?: boolean; // shows what the user types, so that they notice a slip
   onChange: (password: string | undefined) => void;
 }
 
-// The one that is set is never told: an empty field keeps it, so taking it away needs a button.
+// The page never learns the current password. So an empty field keeps it, and removing it needs a button.
 export function PasswordField({ label, password, isSet, longest, isReadable, onChange }: PasswordFieldProps) {
-  const field = useId(); // so that a click on the word leads into the field
+  const field = useId(); // so that a click on the label focuses the field
   const isRemoved = isSet && password === '';
   return (
     <div className="field">

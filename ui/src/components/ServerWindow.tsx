@@ -16,7 +16,7 @@ interface ServerWindowProps {
   children: (server: Server) => ReactNode;
 }
 
-// A window that speaks of one server as long as it is open, whichever tab is active meanwhile.
+// A window about one server. It keeps showing this server when another tab becomes active.
 export function ServerWindow({ params, title, onlyClose, children }: ServerWindowProps) {
   const server = useServer(params);
   const name = useServerName(server);
@@ -27,7 +27,7 @@ export function ServerWindow({ params, title, onlyClose, children }: ServerWindo
   );
 }
 
-// In place of what a window is about, which nobody can tell any more.
+// Shown in place of a window's content if there is no server, or no longer.
 export const NoServer = ({ wasThere }: { wasThere: boolean }) => (
   <EmptyState Icon={Unplug}>
     <p role="alert">{t(wasThere ? 'admin.serverGone' : 'failure.noServer')}</p>
@@ -38,7 +38,7 @@ export const NoServer = ({ wasThere }: { wasThere: boolean }) => (
   </EmptyState>
 );
 
-// Nothing once its tab has been closed or given to another server.
+// Returns undefined once the server's tab has been closed or connected to another server.
 export function useServerName(server: Server | null): string | undefined {
   const { list } = useStore(connections);
   const tab = server && serverById(server.id) === server && list.find(({ id }) => id === server.id);
@@ -53,7 +53,8 @@ export function useServer(params: URLSearchParams): Server | null {
   return shown.current;
 }
 
-// For forms that ask for their content before the page knows the servers: what is saved reaches the one that was shown.
+// For forms that load their content before the page knows the servers: changes are saved on the server that
+// the content came from.
 export function useOnServer(params: URLSearchParams): () => { connectionId?: string } {
   const server = useRef<Server | null>(null);
   server.current = useServer(params);

@@ -8,7 +8,7 @@ interface SettingProps {
   children: ReactNode;
 }
 
-// A line of a settings page: what it is about on one side, the control on the other.
+// A row of a settings page: title and hint on one side, the control on the other.
 export function Setting({ title, hint, children }: SettingProps) {
   return (
     <div className="setting">
@@ -65,7 +65,8 @@ interface SliderProps {
   onChange: (value: number) => void;
 }
 
-// The keys that scroll a page would set a slider that was clicked before to its end.
+// After a click on a slider, Home, End, Page Up and Page Down scroll the settings page. The browser would
+// move the slider instead, even to its end.
 function scrollPage(event: KeyboardEvent<HTMLElement>): void {
   const page = event.currentTarget.closest('.settings-page');
   if (!page) return;
@@ -89,7 +90,8 @@ export function Slider({ title, hint, value, min = 0, max, format = percent, onC
           aria-label={title}
           onPointerDown={() => void (isClicked.current = true)}
           onKeyDown={(event) => isClicked.current && scrollPage(event)}
-          onBlur={() => void (isClicked.current &&= !document.hasFocus())} // another window changes nothing
+          // stays true if the user only changes to another window
+          onBlur={() => void (isClicked.current &&= !document.hasFocus())}
           onChange={(event) => onChange(event.target.valueAsNumber)}
         />
         <output>{format(Math.round(value))}</output>

@@ -2,10 +2,11 @@ import { Store, useStore } from '../stores/store';
 import { formatShortDate } from '../texts';
 
 const today = new Store(new Date().toDateString());
-// A timer until midnight would not count the time that the computer sleeps.
+// A timer until midnight would not count the time during which the computer sleeps.
 setInterval(() => today.set(new Date().toDateString()), 10_000);
 
-// Gets the day of the month at midnight, and the year at the end of the year.
+// A date that stays correct: a time of today gets its day at midnight, and a day of this year gets its year
+// at New Year.
 export function ShortDate({ at }: { at: number }) {
   return useStore(today, () => formatShortDate(at));
 }

@@ -7,14 +7,14 @@ interface TableToolsProps<Row> {
   search: RefObject<HTMLInputElement | null>;
   wanted: string;
   look: (text: string) => void;
-  goDown: () => void; // into the rows
+  goDown: () => void; // moves the focus into the rows
   reload?: () => void;
   actions: TableAction<Row>[];
   chosen: Row[];
   start: (action: TableAction<Row>) => void;
 }
 
-// What stands above the rows: the search, and a button for what can be done with them.
+// The tools above the rows of a table: the search, and buttons for the actions.
 export function TableTools<Row>(props: TableToolsProps<Row>) {
   const { search, wanted, look, goDown, reload, actions, chosen, start } = props;
   return (

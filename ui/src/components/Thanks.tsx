@@ -2,7 +2,7 @@ import { tellWindow } from '../backend/backend';
 import { t } from '../texts';
 import { useLasting } from './unsaved';
 
-// In place of a form whose work is done, where nothing else shows that.
+// Replaces a form after its work is done, if nothing else shows that it worked.
 export function Thanks({ children }: { children: string }) {
   useLasting();
   return (

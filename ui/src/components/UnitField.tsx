@@ -19,10 +19,11 @@ interface UnitFieldProps {
   onChange: (value: number) => void;
 }
 
-// A length of time or an amount of data. What nobody touches stays as it was, to the last byte.
+// A field for a duration or an amount of data. If the user does not change it, the value stays exactly the
+// same, to the last byte.
 export function UnitField({ label, kind, value, none, onChange }: UnitFieldProps) {
   const all = units[kind];
-  // The largest unit that says it without a fraction.
+  // Starts with the largest unit that needs no fraction.
   const names = Object.keys(all);
   const [unit, setUnit] = useState(
     () =>

@@ -15,13 +15,14 @@ interface WindowButtonsProps {
   close?: () => void;
 }
 
-const usualWork = 500; // milliseconds
+const usualWork = 500; // milliseconds to wait for running work before asking
 const closeNow = () => tellWindow('plugin:window|close');
 
-let isAsked = () => false; // whether the question below is open
+let isAsked = () => false; // whether the question before closing is open
 
-// What somebody has written does not vanish unasked, whichever way he closes the window. It may be minimised, and a
-// dialog in it may be at work without end: the question lies above it.
+// Closes the window, but asks first if the user would lose what they have written, however they close it. The
+// window may be minimised, so it is restored. A dialog in it may work forever, so the question opens above
+// that.
 async function closeAsking(): Promise<void> {
   leaveField();
   if (isAtWork()) await finishWork(usualWork);
@@ -47,12 +48,12 @@ function askOrClose(): void {
   else closeNow();
 }
 
-// Some fields store what was written when they are left.
+// Some fields store their text when they lose the focus.
 function leaveField(): void {
   if (!hasUnsaved()) (document.activeElement as HTMLElement | null)?.blur();
 }
 
-// No stops for the Tab key, like those of the desktop's own frames: the desktop has keys for them.
+// The Tab key skips these buttons, as in the desktop's own window frames: the desktop has shortcuts for them.
 export function WindowButtons({ onlyClose = false, close = closeAsking }: WindowButtonsProps) {
   return (
     <div className="window-buttons">
@@ -83,8 +84,9 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
   );
 }
 
-// For title bars: the pointer drags the window, and a second click maximises it, except where there is something
-// to click. A mere click is no drag: the window system could begin it after the release, and wait for another one.
+// Handlers for title bars: the pointer drags the window, and a double click maximises it, except on buttons
+// and fields. Dragging starts only when the pointer moves: after a mere click the window system could begin
+// it too late, after the release, and wait for another one.
 export const titleBarHandlers = {
   onMouseDown({ button, detail, target }: MouseEvent) {
     if (button !== 0 || (target as Element).closest('button, input, [role]')) return;
@@ -105,7 +107,8 @@ interface WindowFrameProps extends WindowButtonsProps {
   children: ReactNode;
 }
 
-// Every window but the main one: title bar and a body that scrolls. Escape closes it unless something is unsaved.
+// The frame of every window but the main one: a title bar and a body that scrolls. Escape closes the window,
+// and asks first if something is unsaved.
 export function WindowFrame({ title, className = '', onlyClose, children }: WindowFrameProps) {
   useEffect(() => closeHeldBy(() => void closeAsking()), []);
   useEffect(() => onEvent('app:on-quit-wanted', leaveField), []);
@@ -130,7 +133,8 @@ export function WindowFrame({ title, className = '', onlyClose, children }: Wind
   );
 }
 
-// What is left of a window that cannot be drawn at all: it can be closed, and answer the question before quitting.
+// Shown if a whole window cannot be drawn. The user can still close it, and it still answers when the program
+// asks whether it may quit.
 export const BrokenWindow = ({ children }: { children: ReactNode }) => (
   <WindowFrame title="Talvori KQ">{children}</WindowFrame>
 );

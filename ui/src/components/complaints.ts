@@ -1,6 +1,6 @@
 import { formatNumber, t } from '../texts';
 
-const endless = 2_147_483_647; // stands for "as much as you like"
+const endless = 2_147_483_647; // as the highest allowed number: no limit
 
 function complaintAbout({ validity, validationMessage, min, max }: HTMLInputElement): string {
   if (validity.customError) return validationMessage;
@@ -13,13 +13,14 @@ function complaintAbout({ validity, validationMessage, min, max }: HTMLInputElem
     : t('common.atLeast', { least: least! });
 }
 
-// What does not fit into a field is said below it. The browser would do so in the language and the colours of the system.
+// Shows below a field what is wrong with its value. The browser's own message would have the language and the
+// colours of the system.
 export function startComplaints(): void {
   const bubble = document.createElement('div');
   bubble.className = 'tip complaint';
   bubble.setAttribute('role', 'alert');
-  bubble.dataset.liveAnnouncer = ''; // it is read also above a question
-  let hasMoved = () => true; // the field that it is about
+  bubble.dataset.liveAnnouncer = ''; // screen readers read it even while a dialog is open
+  let hasMoved = () => true; // whether the field with the message has moved
   const isWrong = (each: Element) =>
     each instanceof HTMLElement &&
     each.offsetParent !== null &&
@@ -29,9 +30,10 @@ export function startComplaints(): void {
     'invalid',
     (event) => {
       const field = event.target as HTMLInputElement;
-      if (field.offsetParent === null) return; // the form shows its page first
+      if (field.offsetParent === null) return; // on a hidden page: the form shows that page first
       event.preventDefault();
-      if ([...(field.form?.elements ?? [])].find(isWrong) !== field) return; // one thing after the other
+      // only the first invalid field gets a message
+      if ([...(field.form?.elements ?? [])].find(isWrong) !== field) return;
       field.focus();
       bubble.textContent = complaintAbout(field);
       document.body.append(bubble);
@@ -45,7 +47,8 @@ export function startComplaints(): void {
   );
   const leave = () => bubble.remove();
   for (const event of ['input', 'focusout']) document.addEventListener(event, leave, true);
-  // The way to a field scrolls, too, and a long text within it.
+  // Scrolling hides the message only if the field has moved: moving the focus to the field may scroll, too,
+  // and so may a long text within it.
   document.addEventListener('scroll', () => hasMoved() && leave(), true);
   window.addEventListener('resize', leave);
 }

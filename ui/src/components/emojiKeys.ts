@@ -1,4 +1,5 @@
-// A picker types emoji as if they had keys of their own. The browser loses those that are longer than a letter.
+// Emoji pickers send each emoji as if it were a key. The browser drops those that take more than one UTF-16
+// unit, so this inserts them.
 export function startEmojiKeys(): void {
   window.addEventListener('keydown', (event) => {
     if (event.defaultPrevented || !event.isTrusted || !/^[\u{10000}-\u{10ffff}]$/u.test(event.key)) return;

@@ -1,7 +1,7 @@
 import { errorText } from '../backend/backend';
 
-// For figures that change by themselves: asks again and again while the page is in sight, one question at a time.
-// The function that it returns ends this.
+// Polls values that change by themselves, one request at a time, and only while the page is visible. The
+// returned function stops the polling.
 export function poll<T>(
   ask: () => Promise<T>,
   pause: number,
@@ -38,8 +38,8 @@ export const mostSamples = 60;
 export const addSample = (samples: number[], value: number): number[] =>
   [...samples, value].slice(-mostSamples);
 
-// The line through the samples in a field of 59 by 1 with the newest at its right end, as the points of an SVG path.
-// It reaches the top at `least` or at the highest sample; what is unknown (below 0) leaves a gap.
+// The samples as an SVG path, in a box that is 59 wide and 1 high, with the newest sample at the right end.
+// The top of the box is the highest sample, but at least `least`. Unknown samples (below 0) leave a gap.
 export function curve(samples: number[], least: number): string {
   const top = Math.max(least, ...samples);
   const start = mostSamples - samples.length;

@@ -1,33 +1,38 @@
 import type { MouseEvent } from 'react';
 
-// For buttons beside what is written, as in the toolbar: whoever clicks one goes on writing where he was, and no space that
-// he types presses it again.
+// For buttons beside a text field, as in the toolbar: a click leaves the focus in the field, so that the user
+// can go on typing, and the next space does not press the button again.
 export const leaveFocus = (event: MouseEvent): void => event.preventDefault();
 
 const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 
-// Whoever presses a button that goes away with what it has done goes on from what stands there next, or from the one
-// that does the same elsewhere by now, see `data-same`. Only for those who use keys: the pointer needs no focus, and a
-// key to talk would press what it has never chosen. And not while he is in another window: screen readers would speak
-// of this one in the middle of what he does there. A button that gives something up, see `data-gives-up`, is passed
-// over: the next Enter may be meant for what stood there before.
+// If a button disappears because the user has pressed it, the focus moves to the next control in its place,
+// or to the one with the same `data-same`, which now does the same elsewhere.
+// Only for keyboard users: the mouse needs no focus, and a push-to-talk key would press a button that the
+// user never chose. Not while another window has the focus: screen readers would speak of this window while
+// the user works in the other. Buttons that give something up (`data-gives-up`) are skipped, since the next
+// Enter may be meant for the button that was there before.
 export function keepFocus(): void {
-  const root = document.getElementById('root')!; // dialogs and menus lie beside it
-  const place = document.createRange(); // stays where the focus was, whatever goes and comes there
+  const root = document.getElementById('root')!; // dialogs and menus are outside of it
+  // the place of the last focus, even after the elements there have changed
+  const place = document.createRange();
   let last: HTMLElement = root;
-  let list: Element | null = null; // around it
+  let list: Element | null = null; // the list around `last`
   let hasKeys = false;
   let timer = 0;
-  addEventListener('keydown', () => (hasKeys ||= last.isConnected), true); // what the pointer has lost stays lost
+  // a focus that was lost after a click is not restored
+  addEventListener('keydown', () => (hasKeys ||= last.isConnected), true);
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', () => {
-    last = document.activeElement as HTMLElement; // a list has handed the focus on to its row before this hears of it
+    // not `event.target`: a list passes the focus on to its row first
+    last = document.activeElement as HTMLElement;
     list = last.closest('[role=tree], [role=grid]');
     place.selectNode(last);
     place.collapse(true);
   });
 
-  // Whoever has worked with the mouse until now and presses Tab goes on from there, too, not from the window's top.
+  // Tab continues from the lost place, too, if the user has worked with the mouse until now. The browser
+  // would start at the top of the window.
   addEventListener('keydown', (event) => {
     if (event.key !== 'Tab' || event.shiftKey || last.isConnected || document.activeElement !== document.body)
       return;
@@ -41,7 +46,7 @@ export function keepFocus(): void {
   function goOn(): void {
     timer = 0;
     if (!isLost()) return;
-    // In a list somebody else may have the keys by now, above as well as below. See `useRows`.
+    // In a list another row may be the current one by now, above or below the lost one. See `useRows`.
     const row = list?.querySelector<HTMLElement>('[data-index][tabindex="0"]');
     if (row?.getClientRects().length) return row.focus();
     const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(
@@ -53,9 +58,10 @@ export function keepFocus(): void {
       all.find((each) => same && each.dataset.same === same) ??
       all.find((each) => place.comparePoint(each, 0) > 0) ??
       all.at(-1);
-    next?.focus({ preventScroll: next.matches('[data-index]') }); // a list stands where its reader has left it
+    // a list stays where the user has scrolled it
+    next?.focus({ preventScroll: next.matches('[data-index]') });
   }
-  // A dialog that closes has a moment to give the focus back.
+  // A closing dialog gets a moment to return the focus by itself.
   const look = () => {
     if (isLost()) timer ||= window.setTimeout(goOn, 100);
   };

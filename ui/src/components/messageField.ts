@@ -1,12 +1,12 @@
 import { goesOnWriting, hotkeyOf, isLetter, isTextField, keysOf } from '../actions/hotkeys';
 import { isHeld } from '../actions/onePress';
 
-// There is none in the log, nor on a server that the user has left.
+// Does nothing if there is no message field, as in the log and on a server that the user has left.
 export const focusMessageField = (): void =>
   document.querySelector<HTMLElement>('.chat-input-row textarea:enabled')?.focus();
 
-// For the main window: what is typed outside of text fields belongs to the message. The field has the focus before the
-// letter arrives.
+// In the main window, letters that the user types outside of text fields go into the message: the message
+// field gets the focus before the letter arrives.
 export function startLetters(): void {
   const keydown = (event: KeyboardEvent) => {
     if (!isLetter(event) || event.defaultPrevented || !event.isTrusted || isHeld(event)) return;

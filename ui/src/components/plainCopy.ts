@@ -1,4 +1,5 @@
-// The browser copies colours along: of a dark window the text would be white on white in a mail.
+// Copies text without its colours. The browser would copy them, too: text from a dark window would be white
+// on white in an email.
 export function startPlainCopy(): void {
   window.addEventListener('copy', (event) => {
     const selection = getSelection()!;

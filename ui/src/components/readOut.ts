@@ -2,15 +2,17 @@ import { isFirstPicture } from '../stores/firstPicture';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 
-// The browser tells screen readers where the user is, but not what changes elsewhere, and an older one not well which
-// empty field he comes to: it speaks of the caret there first. While a reader runs, the program has it say both.
+// The browser tells screen readers where the focus is, but not what changes elsewhere. Older browsers also
+// fail to name an empty field clearly: they speak of the caret first. So while a screen reader runs, the
+// program has it read out changes and the names of empty fields.
 export function startReadingOut(): void {
   const { readOut } = window.kq;
   if (!readOut) return;
   const known = new WeakMap<Element, string>();
   const read = (element: HTMLElement) => {
     const text = element.innerText.replace(/\s+/g, ' ').trim();
-    // What a window shows first is no news, unless it is said to him: his microphone may be open already.
+    // What a window shows at first is not news. Logs are read out even then: they may say that the microphone
+    // is open already.
     const isNews = !isFirstPicture.get() || element.closest('[role=log]');
     if (text && text !== known.get(element) && isNews) readOut(text);
     known.set(element, text);
@@ -25,13 +27,14 @@ export function startReadingOut(): void {
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
     const dialogOf = (node: EventTarget | null) =>
       node instanceof Element ? node.closest('[role=dialog]') : null;
-    // Of a dialog that opens they tell by themselves, with the field that has the focus; of a window only its title.
+    // When a dialog opens, screen readers name the focused field by themselves. When a window opens, they
+    // read only its title.
     const isTold = dialogOf(target) !== dialogOf(relatedTarget);
     if (isField && !target.value && !isTold) readOut(nameOf(target));
   });
 }
 
-// Of a log what is new, of everything else the whole.
+// Returns the new entries of a log, and every other live region as a whole.
 function newsIn({ target, addedNodes }: MutationRecord): HTMLElement[] {
   const place = target instanceof Element ? target : target.parentElement;
   const region = place?.closest<HTMLElement>(regions);

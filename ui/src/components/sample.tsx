@@ -6,7 +6,8 @@ import { Switch } from './Setting';
 import { WindowFrame } from './WindowFrame';
 import { t } from '../texts';
 
-// What most windows have, drawn once where nobody sees it: then its code is compiled and its fonts are found.
+// Draws what most windows have, once and out of sight, so that its code is compiled and its fonts are loaded
+// in advance.
 export function drawSample(): void {
   const place = document.body.appendChild(document.createElement('div'));
   const root = createRoot(place);
@@ -33,7 +34,7 @@ export function drawSample(): void {
       </WindowFrame>,
     ),
   );
-  place.getBoundingClientRect(); // has it laid out
+  place.getBoundingClientRect(); // forces the browser to lay it out
   root.unmount();
   place.remove();
 }

@@ -14,7 +14,7 @@ test.each([
   ['', 'anything', true],
   ['мой', 'мой', true],
   ['мои', 'мой', false],
-  ['कि', 'की', false], // the mark is the vowel
+  ['कि', 'की', false], // here the combining mark is the vowel
   ['が', 'か', false],
   ['각', '각', true],
 ])('"%s" finds "%s": %s', (search, text, isFound) => {

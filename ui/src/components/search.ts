@@ -1,7 +1,7 @@
 export type Folded = string & { readonly isFolded: true };
 
-// Without what nobody types into a search: "kanal" finds "Kanäle", "o" finds "ø". Only Latin letters lose their marks:
-// in other scripts these are letters, too.
+// Removes what nobody types into a search, such as accents: "kanal" finds "Kanäle", "o" finds "ø". Only Latin
+// letters lose their marks: in other scripts the marks are letters, too.
 export const folded = (text: string): Folded =>
   text
     .toLowerCase()
@@ -10,7 +10,7 @@ export const folded = (text: string): Folded =>
     .replace(/[^\0-\x7f]/g, (letter) => plainLetters[letter] ?? letter)
     .normalize('NFC') as Folded;
 
-// Latin letters that are no other letter with a mark.
+// Latin letters that Unicode does not split into a plain letter and a mark.
 const plainLetters: Record<string, string> = {
   ß: 'ss',
   æ: 'ae',

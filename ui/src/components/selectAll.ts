@@ -1,6 +1,6 @@
 import { letterOf } from '../actions/hotkeys';
 
-// "Select all" means the text somebody is reading, not the words all over the window.
+// "Select all" selects the text that the user is reading, not every label in the window.
 export function startSelectAll(): void {
   window.addEventListener('keydown', (event) => {
     const isWanted =

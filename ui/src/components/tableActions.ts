@@ -3,21 +3,21 @@ import { t } from '../texts';
 
 export interface TableAction<Row> {
   label: string;
-  Icon?: LucideIcon; // without one it only stands in the menu of the right mouse button
-  takes: 'nothing' | 'one' | 'some'; // rows that must be selected
-  suits?: (rows: Row[]) => boolean; // where not every row will do
-  isMain?: boolean; // a double click and Enter do it too
-  isDanger?: boolean; // so does the Delete key; it has to ask first
-  asks?: boolean; // opens a form or a question, as what is dangerous always does
-  key?: string; // does it, too
-  needs?: string[]; // only for who has one of these permissions
+  Icon?: LucideIcon; // without an icon the action has no button and is only in the context menu
+  takes: 'nothing' | 'one' | 'some'; // how many rows must be selected
+  suits?: (rows: Row[]) => boolean; // whether the action is possible for these rows
+  isMain?: boolean; // a double click and Enter start it, too
+  isDanger?: boolean; // the Delete key starts it, too; it must ask before it acts
+  asks?: boolean; // opens a form or a question; dangerous actions always do
+  key?: string; // this key starts it, too
+  needs?: string[]; // the user must have one of these permissions
   run: (rows: Row[]) => void;
 }
 
-// Whether it can be done with the rows that are selected.
+// Whether the action is possible for the selected rows.
 export const fits = <Row>({ takes, suits }: TableAction<Row>, rows: Row[]): boolean =>
   (takes === 'nothing' || (takes === 'one' ? rows.length === 1 : rows.length > 0)) && (suits?.(rows) ?? true);
 
-// What its button and its menu line say.
+// The text of the action's button and menu line.
 export const labelOf = <Row>({ label, isDanger, asks }: TableAction<Row>): string =>
   isDanger || asks ? t('menu.asks', { label }) : label;

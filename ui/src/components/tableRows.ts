@@ -4,14 +4,14 @@ import { type Folded, folded, searchFor } from './search';
 
 export interface Column<Row> {
   title: string;
-  width: string; // as in a grid: '2fr', '90px'
-  text: (row: Row) => string; // shown, and found by the search
-  order?: (row: Row) => number; // where its text would sort wrongly
-  look?: (row: Row) => string; // a class for the cell
-  iconOf?: (row: Row) => LucideIcon; // stands before its text
-  iconText?: (row: Row) => string; // what only the icon says, for who does not see it
-  isId?: boolean; // letters without a meaning: a few of them find it from its beginning only
-  isExtra?: boolean; // left out where there is little room
+  width: string; // as in a CSS grid: '2fr', '90px'
+  text: (row: Row) => string; // shown in the cell and used by the search
+  order?: (row: Row) => number; // a number to sort by, if the text would sort wrongly
+  look?: (row: Row) => string; // a CSS class for the cell
+  iconOf?: (row: Row) => LucideIcon; // shown before the text
+  iconText?: (row: Row) => string; // what only the icon shows, for screen readers
+  isId?: boolean; // the text is an id: short searches match only its beginning
+  isExtra?: boolean; // hidden in narrow windows
 }
 
 export interface Sorting {
@@ -24,7 +24,7 @@ export function sorted<Row>(rows: Row[], columns: Column<Row>[], sorting: Sortin
   if (!column) return rows;
   const { text, order } = column;
   const direction = sorting.isDown ? -1 : 1;
-  // Each text is made once, not at every comparison.
+  // Creates each text once, not for every comparison.
   const keyed = rows.map((row) => ({ row, key: order ? order(row) : text(row) }));
   keyed.sort(
     ({ key: a }, { key: b }) =>
@@ -38,7 +38,7 @@ interface Searched {
   isId: boolean;
 }
 
-// What a row is found by; each text is made once.
+// The texts by which the search finds a row. Each is created once.
 export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => Searched[] {
   const texts = new Map<Row, Searched[]>();
   return (row) => {
@@ -51,9 +51,9 @@ export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => Searched
   };
 }
 
-const partOfId = 6; // letters that hardly stand in an id by chance
+const partOfId = 6; // so many letters hardly match an id by chance
 
-// The rows with a text that holds every word.
+// The rows with a text that has every word of the search.
 export function found<Row>(rows: Row[], textsOf: (row: Row) => Searched[], wanted: string): Row[] {
   const whole = folded(wanted.trim());
   if (!whole) return rows;

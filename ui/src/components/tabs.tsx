@@ -1,7 +1,8 @@
 import type { KeyboardEvent } from 'react';
 import { t } from '../texts';
 
-// Where an arrow key leads in a row of tabs or menus; beyond one end lies the other. Nowhere for other keys.
+// The tab or menu that an arrow key leads to. After the last comes the first, and the other way round.
+// undefined for other keys.
 export function neighbour<T>(row: T[], at: number, { key }: KeyboardEvent): T | undefined {
   const step = { ArrowRight: 1, ArrowLeft: -1 }[key];
   const direction = document.documentElement.dir === 'rtl' ? -1 : 1;

@@ -1,8 +1,9 @@
 import { showFace } from './pictures/tipFace';
 
-// The browser's own tips are yellow, whatever the window looks like. These take the place of every `title`. What only says
-// again what a screen reader is told by the name is a `data-tip`: titles are read out, too.
-const delay = 500; // milliseconds
+// Our own tooltips replace the browser's for every `title`: those are yellow, whatever the window looks like.
+// Use `data-tip` for a tooltip that only repeats the element's name for screen readers, since they read a
+// `title`, too.
+const delay = 500; // milliseconds until a tooltip opens
 
 export function startTips(): void {
   const tip = document.createElement('div');
@@ -17,18 +18,19 @@ export function startTips(): void {
     clearTimeout(timer);
     tip.hidden = true;
     hideFace = void hideFace?.();
-    // It may have got a new one meanwhile.
+    // Restores the `title`, unless the element has a new one by now.
     if (owner && !owner.title && !owner.dataset.tip) owner.title = text;
     owner = null;
   }
-  // A name that stands there whole needs no tip that repeats it.
+  // An element that shows its whole text needs no tooltip with the same text.
   const isShown = (element: HTMLElement): boolean =>
     element.textContent === text &&
     [element, ...element.querySelectorAll('*')].every((each) => each.scrollWidth <= each.clientWidth);
   function show(x: number, y: number): void {
     if (!owner?.isConnected || (isShown(owner) && !owner.dataset.face)) return;
     tip.textContent = text;
-    (document.fullscreenElement ?? document.body).append(tip); // nothing else is seen then
+    // in full screen the browser shows nothing outside of that element
+    (document.fullscreenElement ?? document.body).append(tip);
     hideFace = showFace(owner, tip);
     tip.hidden = false;
     const { width, height } = tip.getBoundingClientRect();

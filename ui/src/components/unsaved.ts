@@ -6,7 +6,7 @@ import { t } from '../texts';
 const unsaved = new Set<object>();
 let nothingIsLeft = () => {};
 
-// For whatever would take away what is being written.
+// For actions that would discard what the user is writing: `act` is called once nothing unsaved is left.
 export const whenSaved = (act: () => void): void => void (nothingIsLeft = act);
 
 const lasting = new Set<object>();
@@ -25,16 +25,18 @@ function useMark(marks: Set<object>, isOn: boolean): void {
   }, [marks, isOn]);
 }
 
-// While `isUnsaved` holds, nobody closes the window without being asked.
+// While `isUnsaved` is true, the user is asked before the window closes.
 export function useUnsaved(isUnsaved: boolean): void {
   useMark(unsaved, isUnsaved);
   useEffect(() => (isUnsaved ? holdWindow() : undefined), [isUnsaved]);
 }
 
-// For what is said only once: in another language the form would be back, and empty.
+// For messages that are shown only once. While one is open, a change of the language does not draw the page
+// anew: the empty form would be back in its place.
 export const useLasting = (): void => useMark(lasting, true);
 
-// For whatever takes the place of a form in the same window.
+// Call this before something else replaces a form in the same window: the user is asked if the form has
+// unsaved changes.
 export function leaveForm(showNext: () => void): void {
   if (!hasUnsaved()) return showNext();
   openDialog({

@@ -1,11 +1,12 @@
 import { useEffect, useReducer, useRef } from 'react';
 
-const rest = 400; // milliseconds without a movement: then nobody is about to click
+const rest = 400; // milliseconds without a pointer movement: then the user is not about to click
 const longest = 2_000;
-const answered = 1_000; // since the user has let go of something there: what changes then he has done himself
+const answered = 1_000; // milliseconds after a drop: the user has caused what changes in this time
 
-// The rows to draw. Whatever comes or goes among them waits while the pointer moves or clicks there, so that a click hits
-// what was aimed at. What shows at once, because the user himself does it, changes `own`.
+// Returns the rows to draw. New and removed rows wait while the user moves the pointer over the list, so that
+// a click hits the row that they aimed at. Changes that the user makes are shown at once: pass another `own`
+// with them.
 export function useCalmRows<Rows>(rows: Rows, own: string) {
   const movedAt = useRef(-Infinity);
   const droppedAt = useRef(-Infinity);
@@ -20,7 +21,7 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
     else shown.current = { rows, own, since: 0 };
   } else {
     current.own = own;
-    current.since = 0; // it has become again what it was
+    current.since = 0; // the rows are again what they were
   }
   const isWaiting = shown.current.since > 0;
   useEffect(() => {
@@ -33,7 +34,7 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
   return { rows: shown.current.rows, onPointerMove, onDrop };
 }
 
-// The same for what each drawing makes anew, like names.
+// Like `useCalmRows`, for values that each rendering creates anew, such as names.
 export function useCalmWords<Words>(words: Words, own: string) {
   const { rows, ...events } = useCalmRows(JSON.stringify(words), own);
   return { shown: JSON.parse(rows) as Words, ...events };

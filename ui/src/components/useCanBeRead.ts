@@ -2,8 +2,8 @@ import { useLayoutEffect, useState } from 'react';
 
 export const timeToRead = 1000; // milliseconds
 
-// Nobody can have read a question that has just come up by itself: a click or a key that was on its way somewhere
-// else, like the second half of a double click, must not answer it.
+// A question that opens by itself ignores clicks and keys for its first second. Nobody can have read it yet,
+// and they were meant for something else, like the second half of a double click.
 export function useCanBeRead(comesUnasked: boolean, isOnTop: boolean): boolean {
   const [canBeRead, setCanBeRead] = useState(!comesUnasked);
   useLayoutEffect(() => {

@@ -3,11 +3,12 @@ import { tellWindow } from '../backend/backend';
 
 let showWaiting = () => false;
 
-// For what the window shall show next, and what waits because the user has written something: `show` tells whether
-// there was any.
+// Sets what happens instead of closing the window. Its next content may have waited because the user had
+// written something: `show` shows that content, and returns whether there was any.
 export const insteadOfClosing = (show: () => boolean): void => void (showWaiting = show);
 
-// For a form that closes its window when its work is done. The window may show something else by then, and that stays.
+// For forms that close their window after their work. If the window shows something else by then, it stays
+// open.
 export function useClose(): () => void {
   const [shown] = useState(location.hash);
   return () => {

@@ -4,7 +4,7 @@ import { useStore } from '../stores/store';
 import { t } from '../texts';
 import { Failure } from './Failure';
 
-// The words for a field of the form, and for what stands in it.
+// Returns the label of a form field, and its value as the user should read it.
 export type Describe = (path: string[], value: unknown) => [label: string, value: string];
 
 export function plainValue(value: unknown): string {
@@ -36,11 +36,12 @@ export function useEditing<T extends object>(read: () => Promise<T>, describe: D
     load: () => void editing.load(),
     isChanged: editing.isChanged(),
     change: (part: Partial<T>) => editing.change(part),
-    // Part of it may have been saved when it fails: what is left then are the changes that are still missing.
+    // A failed attempt may have saved a part of the changes. Loading again leaves only the changes that are
+    // still missing.
     async save(send: (changes: Changes<T>) => Promise<unknown>): Promise<unknown> {
       const conflicts = await editing.readConflicts();
       if (conflicts.length > 0) throw new Error(conflictText(conflicts, describe));
-      if (!editing.isChanged()) return null; // somebody else has done just the same
+      if (!editing.isChanged()) return null; // somebody else has made the same changes
       try {
         return await send(editing.changes());
       } catch (error) {
@@ -55,7 +56,7 @@ interface UnreadProps {
   editing: { failure: string; load: () => void };
 }
 
-// In place of the fields while there is nothing to put into them.
+// Shown in place of the fields as long as their values are not loaded.
 export function Unread({ editing: { failure, load } }: UnreadProps) {
   if (!failure) return <p className="hint">{t('form.loading')}</p>;
   return (

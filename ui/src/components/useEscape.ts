@@ -1,13 +1,14 @@
 import { useEffect, useRef } from 'react';
 
-// Escape leaves an inner page before it closes the window, which listens further out. Whoever leaves it goes on from
-// the row that he has opened.
+// Escape leaves an inner page. Without this it would close the window, which listens further out. Afterwards
+// the focus returns to the list row that the user had opened.
 export function useEscape(leave: () => void, isInner = true): void {
   const now = useRef(leave);
   now.current = leave;
   const origin = useRef<HTMLElement | null>(null);
   const wasInner = useRef(false);
-  // Before the inner page takes the focus. A hidden list draws its rows anew, but knows which one has the keys.
+  // Remembers the list before the inner page takes the focus. Not the row itself: a hidden list draws its
+  // rows anew, but knows which one is current.
   if (isInner && !wasInner.current)
     origin.current = document.activeElement?.closest<HTMLElement>('[role=grid]') ?? null;
   wasInner.current = isInner;

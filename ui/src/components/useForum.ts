@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { onEvent, quietly, request } from '../backend/backend';
 import type { Forum, ForumUser } from '../backend/forum';
 
-// The forum, and who the user is there: null = not logged in. Nothing as long as it is not known.
+// The forum, and the user's account there (null = not logged in). Returns null until both are known.
 export function useForum(): { forum: Forum; user: ForumUser | null } | null {
   const [forum, setForum] = useState<Forum>();
   const [user, setUser] = useState<ForumUser | null>();

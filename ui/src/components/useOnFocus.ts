@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 
-// For what other windows change without an event: it is read at once, and whenever the user comes back.
+// For data that other windows change without an event: reads it at once, and whenever this window gets the
+// focus.
 export function useOnFocus(read: () => void): void {
   useEffect(() => {
     read();

@@ -2,26 +2,30 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { folded } from './search';
 
-// One row alone, all from where the choice began, one more or less, or none: the keys only go there.
+// What a key or click selects: only this row, all rows from where the selection began, this row in addition
+// (or no longer), or nothing, so that only the focus moves.
 type Choice = 'one' | 'range' | 'toggle' | 'none';
 
 interface RowsOptions<Row> {
   rows: Row[];
   idOf: (row: Row) => string;
-  nameOf?: (row: Row) => string; // what typed letters find
+  nameOf?: (row: Row) => string; // the text that typed letters search
   rowHeight: number;
-  headHeight?: number; // of what lies over the first rows
-  current: string | null; // the row of the keys; null for the first
+  headHeight?: number; // height of the header that covers the first rows
+  current: string | null; // id of the row that keys act on; null = the first row
   selected: ReadonlySet<string>;
   change: (now: { current?: string; selected?: ReadonlySet<string> }) => void;
-  rangeOf?: (from: number, to: number) => ReadonlySet<string>; // where not all between two rows are meant
-  goTogether?: (id: string, other: string) => boolean; // where some are not chosen with others
-  onKey?: (event: KeyboardEvent, at: number) => boolean; // what the list itself does with a key; true: that was it
+  // the rows of a range, if not all between two rows are selected
+  rangeOf?: (from: number, to: number) => ReadonlySet<string>;
+  goTogether?: (id: string, other: string) => boolean; // whether two rows may be selected together
+  // for the list's own keys; returns true if it has used the key
+  onKey?: (event: KeyboardEvent, at: number) => boolean;
 }
 
-// The way through every long list: where a key leads, what it chooses, and who has the keys when their row has gone.
-// Only the rows in sight are drawn, and the one with the keys. It has the focus itself, since screen readers hear of
-// nothing else. To have it chooses nothing: a right click and the start of a drag give it, too.
+// Keyboard navigation, selection and focus of every long list. If the current row disappears, another row
+// takes over the focus.
+// Only the visible rows are drawn, and the current one. The current row itself has the focus, since screen
+// readers follow only that. The focus selects nothing: a right click and the start of a drag move it, too.
 export function useRows<Row>(options: RowsOptions<Row>) {
   const { rows, idOf, nameOf, rowHeight, headHeight = 0, current, selected, change } = options;
   const box = useRef<HTMLDivElement>(null);
@@ -38,7 +42,7 @@ export function useRows<Row>(options: RowsOptions<Row>) {
     estimateSize: () => rowHeight,
     scrollPaddingStart: headHeight,
     overscan: 8,
-    // In its order: what React moves loses the focus.
+    // Sorted, because elements that React moves lose the focus.
     rangeExtractor: (range) => {
       const drawn = defaultRangeExtractor(range);
       return rows.length === 0 || drawn.includes(at) ? drawn : [...drawn, at].sort((a, b) => a - b);
@@ -47,18 +51,20 @@ export function useRows<Row>(options: RowsOptions<Row>) {
   const scrollTo = (index: number, align: 'auto' | 'center' = 'auto') =>
     virtualizer.scrollToIndex(index, { align });
 
-  // While there is no row, the list itself has the focus. The virtualizer scrolls.
+  // If there are no rows, the list itself gets the focus. The browser must not scroll to the row, since the
+  // virtualizer does that.
   function focusRow(): void {
     const row = box.current?.querySelector<HTMLElement>(`[data-index="${at}"]`) ?? box.current;
     if (row !== document.activeElement) row?.focus({ preventScroll: true });
   }
-  // Whoever takes the place of a row that had the focus gets it at once. React tells of no blur then.
+  // If the focused row disappears, the row in its place gets the focus at once. React reports no blur in this
+  // case.
   useLayoutEffect(() => {
     if (rows.length > 0) last.current = { rows, at };
     if (hasFocus.current) focusRow();
   });
 
-  // Leads the keys to a row from wherever they are.
+  // Moves the focus to a row, also from outside of the list.
   function focus(index: number): void {
     hasFocus.current = true;
     if (index === at) focusRow();
@@ -106,7 +112,7 @@ export function useRows<Row>(options: RowsOptions<Row>) {
     return true;
   }
 
-  // -1 for what is no row, like a button above them.
+  // Returns -1 for an element outside of the rows, like a button above them.
   const indexOf = ({ target }: { target: EventTarget }): number =>
     Number((target as Element).closest<HTMLElement>('[data-index]')?.dataset.index ?? -1);
   const isHere = (event: { target: EventTarget }) => event.target === box.current || indexOf(event) >= 0;
@@ -120,7 +126,7 @@ export function useRows<Row>(options: RowsOptions<Row>) {
     drawn: virtualizer.getVirtualItems(),
     height: virtualizer.getTotalSize(),
     inSight: () => virtualizer.range,
-    // For the element that scrolls. To focus it is to focus the row of the keys.
+    // For the element that scrolls. If it gets the focus, it passes the focus on to the current row.
     list: {
       ref: box,
       tabIndex: rows.length > 0 ? -1 : 0,
@@ -133,7 +139,7 @@ export function useRows<Row>(options: RowsOptions<Row>) {
         if (event.target === box.current) focusRow();
         else if (row && (row !== rows[at] || current === null)) change({ current: idOf(row) });
       },
-      // A window that is left behind keeps its place.
+      // The list keeps the focus if the user only changes to another window.
       onBlur: () => void (hasFocus.current &&= box.current!.contains(document.activeElement)),
     },
     rowProps: (index: number) => ({ 'data-index': index, tabIndex: index === at ? 0 : -1 }),
@@ -155,7 +161,8 @@ function stepFrom(at: number, key: string, count: number, page: number): number 
   return steps[key] ?? null;
 }
 
-// Where the keys go on when their row has gone: from the next one that is still there, or else from the last before it.
+// The row that gets the focus when the current one has disappeared: the next one that still exists, or else
+// the last one before it.
 export function placeAfter<Row>(before: Row[], now: Row[], at: number, idOf: (row: Row) => string): number {
   if (before === now) return at;
   const places = new Map(now.map((row, i) => [idOf(row), i]));
@@ -163,8 +170,9 @@ export function placeAfter<Row>(before: Row[], now: Row[], at: number, idOf: (ro
   return left === undefined ? 0 : places.get(idOf(left))!;
 }
 
-// The row that typed letters lead to: the next one whose name begins with them, starting over at the top. One letter
-// moves on from the row, and so does the same one again; more may stay on it. -1 for none.
+// Finds the row for typed letters: the next one whose name begins with them, starting over at the top. A
+// single letter, also when it is repeated, moves on to the next such row. Several letters may stay on the
+// current row. -1 = not found.
 export function rowNamed(names: string[], from: number, typed: string): number {
   const wanted = folded(typed);
   const start = typed.length > 1 ? from : from + 1;

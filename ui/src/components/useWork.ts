@@ -1,12 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import { outcomeText } from '../backend/backend';
 
-// For forms: whether their work is going on, and why it has failed. `work` tells whether it has succeeded.
+// For forms: whether their work is running, and why it has failed. `work` runs it and returns whether it
+// succeeded.
 export function useWork(textOf = outcomeText) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
 
-  // The button that is disabled meanwhile loses the focus, and with it the dialog the Escape key.
+  // The pressed button is disabled during the work and loses the focus. It gets the focus back afterwards,
+  // since without it a dialog does not receive the Escape key.
   const focused = useRef<Element | null>(null);
   useEffect(() => {
     if (busy || document.activeElement !== document.body) return;

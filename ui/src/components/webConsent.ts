@@ -3,8 +3,8 @@ import { changeSettings, settings } from '../stores/settings';
 import { Store, useStore } from '../stores/store';
 import { t } from '../texts';
 
-// Whoever is asked for a page or a picture learns the reader's IP address, and when he reads. In what others have
-// written he may be the writer. So nothing of it is loaded before the reader has asked for it.
+// Loading a web page or picture tells its server the user's IP address, and when they read the message. The
+// server may belong to the author of that message. So nothing is loaded before the user asks for it.
 const asked = new Store<ReadonlySet<string>>(new Set());
 
 export function useWebConsent(url: string): boolean {

@@ -1,7 +1,8 @@
 const places = new Map<Element, (isInSight: boolean) => void>();
 let observer: IntersectionObserver | undefined;
 
-// Begins each time the place comes into sight, or nearly, and ends what has begun when it is gone.
+// Calls `begin` each time the element comes into sight, or nearly, and the function that `begin` returned
+// when the element is out of sight again.
 export function whileInSight(place: Element, begin: () => () => void): () => void {
   observer ??= new IntersectionObserver(
     (entries) => entries.forEach(({ target, isIntersecting }) => places.get(target)?.(isIntersecting)),

@@ -1,14 +1,14 @@
 import { formatNumber, locale, t, type TextKey } from '../texts';
 import type { ChannelInfo } from '../backend/info';
 
-// The backend words some things in German, whatever the language.
+// The backend sends some texts in German, whatever the language.
 
 const channelKinds: Record<string, TextKey> = {
   Standard: 'info.defaultChannel',
   'Semi-Permanent': 'info.semiPermanent',
   Temporär: 'info.temporary',
 };
-// What makes a channel unlike most others.
+// The properties that distinguish a channel from most others.
 export const channelKind = ({ properties }: ChannelInfo): string[] =>
   properties.flatMap((each) => (channelKinds[each] ? [t(channelKinds[each])] : []));
 
@@ -19,11 +19,11 @@ export function codecText(codec: string): string {
 
 type TimeUnit = 'second' | 'minute' | 'hour' | 'day' | 'week';
 
-// "1 day", "5 дней": each language knows its own plurals.
+// "1 day", "5 дней": the browser knows the plural forms of each language.
 export const timeText = (count: number, unit: TimeUnit, unitDisplay: 'short' | 'long' = 'short'): string =>
   formatNumber(count, { style: 'unit', unit, unitDisplay, maximumFractionDigits: 0 });
 
-// The unit alone, as it stands beside a field with the number.
+// The name of the unit alone, to show it beside a number field.
 export const timeUnit = (count: number, unit: TimeUnit): string => unitName(count, unit, 'long');
 
 export const unitName = (count: number, unit: string, unitDisplay: 'short' | 'long'): string =>
@@ -40,7 +40,7 @@ const daysAndHours = (minutes: number): string =>
       ? `${timeText(Math.floor(minutes / 60), 'hour')} ${timeText(minutes % 60, 'minute')}`
       : `${timeText(Math.floor(minutes / 1440), 'day', 'long')} ${timeText(Math.floor(minutes / 60) % 24, 'hour')}`;
 
-// Days, hours, minutes, seconds.
+// `text` has the numbers of days, hours, minutes and seconds, in this order.
 export function uptime(text: string): string {
   const [days = 0, hours = 0, minutes = 0] = (text.match(/\d+/g) ?? []).map(Number);
   return /\d/.test(text) ? daysAndHours((days * 24 + hours) * 60 + minutes) : '';
@@ -59,12 +59,12 @@ export const known = (text: string): string => (text === 'Unbekannt' ? '' : text
 export const countryName = (code: string): string =>
   /^[A-Z]{2}$/.test(code) ? (new Intl.DisplayNames(locale(), { type: 'region' }).of(code) ?? code) : code;
 
-// "3.6.2 [Build: 1690193193]": nobody reads the rest.
+// "3.6.2 [Build: 1690193193]" becomes "3.6.2": nobody reads the rest.
 export const shortVersion = (version: string): string => known(version).replace(/\s*\[.*\]$/, '');
 
 const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'];
 
-// Below 0 is what nobody has told.
+// A `count` below 0 means that it is unknown.
 export function bytes(count: number, perSecond = false): string {
   if (count < 0) return '–';
   let step = 0;
@@ -73,7 +73,8 @@ export function bytes(count: number, perSecond = false): string {
   return formatNumber(count, {
     style: 'unit',
     unit: units[step] + (perSecond ? '-per-second' : ''),
-    unitDisplay: step === 0 && !perSecond ? 'long' : 'short', // "0 byte" is no English
+    // the short form would be "0 byte", which is wrong
+    unitDisplay: step === 0 && !perSecond ? 'long' : 'short',
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
   });
@@ -83,6 +84,7 @@ export const whole = (count: number): string =>
 export const ms = (time: number): string =>
   time < 0 ? '–' : formatNumber(time, { style: 'unit', unit: 'millisecond', maximumFractionDigits: 0 });
 
-// Some call themselves by letters that nobody can see: there is something to read and to click all the same.
+// Some users choose names of invisible characters. They get a text in its place, so that there is something
+// to read and to click.
 export const shownName = (name: string): string =>
   /^[\s\u2800\p{M}\p{Default_Ignorable_Code_Point}]*$/u.test(name) ? t('tree.nameless') : name;

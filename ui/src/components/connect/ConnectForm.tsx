@@ -18,14 +18,14 @@ import { IdentityField } from './IdentityField';
 import { useEntered } from './useEntered';
 
 interface ConnectFormProps {
-  connect: (payload: ConnectPayload) => Promise<void>; // its failure is shown in the form
-  tab?: Server | null; // it has led nowhere yet: the user goes on there, from what he has entered
-  onResize?: () => void; // the form has become taller or shorter
+  connect: (payload: ConnectPayload) => Promise<void>; // if it fails, the form shows the error
+  tab?: Server | null; // a tab whose connection failed: the form has what the user entered for it
+  onResize?: () => void; // called when the form has become taller or shorter
 }
 
 type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
 
-// Where the mistake is, as far as a failure tells.
+// The field with the mistake, for errors that tell it.
 const mistakes: Record<string, Field> = {
   'failure.addressUnknown': 'address',
   'failure.serverNameUnknown': 'address',
@@ -35,7 +35,7 @@ const mistakes: Record<string, Field> = {
   'refusal.nicknameTaken': 'nickname',
 };
 
-// What was entered for one server is not for another.
+// What the user has entered for one server must not be sent to another.
 const withoutServer = ({ identityId, keepsActiveIdentity, newTab, nickname }: ConnectPayload) => ({
   identityId: keepsActiveIdentity ? undefined : identityId,
   newTab,
@@ -49,12 +49,13 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const { lastAddresses, accountShownAt } = useStore(settings);
   const [showMore, setShowMore] = useState(false);
   const [failed, setFailed] = useState<Words>('');
-  const hasSaidName = useRef(false); // the name of a link is not the user's own
+  const hasSaidName = useRef(false); // the user has typed the nickname; one from a link does not count
   const [help, setHelp] = useState<ReturnType<typeof wayOut>>();
   const { busy, error, work } = useWork((reason) => {
     setFailed(withEndOfBan(errorWords(reason)));
     setHelp(wayOut(reason));
-    if (errorKind(reason) === 'identity-gone') setShowMore(true); // where he chooses another
+    // there the user can choose another identity
+    if (errorKind(reason) === 'identity-gone') setShowMore(true);
     return errorText(reason);
   });
   const status = useStore<ServerStatus | null>(tab?.status ?? noStatus);
@@ -66,7 +67,8 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     values.useForumIdentity ?? accountShownAt.some((known) => isSameServer(known, values.address));
 
   useEffect(() => onResize?.(), [showMore, failure, account === null]);
-  // All that comes with a link is seen before it counts.
+  // Fills the form from a link. The user sees every value of the link before connecting, also those of fields
+  // that are usually hidden.
   function take(link: ConnectLink, before = ''): void {
     const { nickname, ...rest } = partsOf(link, before);
     setValues((entered) => ({
@@ -77,7 +79,8 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     if (nickname) hasSaidName.current = false;
     if (rest.defaultChannel || rest.channelPassword || rest.privilegeKey) setShowMore(true);
   }
-  // He may type another server's address over the one that led nowhere.
+  // After a failed attempt the user may type the address of another server. So they see the passwords, the
+  // key and the identity that would go there, too.
   useEffect(() => {
     const { channelPassword, privilegeKey, identityId, keepsActiveIdentity } = values;
     if (channelPassword || privilegeKey || (identityId && keepsActiveIdentity)) setShowMore(true);
@@ -85,7 +88,8 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const form = useRef<HTMLFormElement>(null);
   const select = (name: Field) => form.current!.querySelector<HTMLInputElement>(`[name=${name}]`)!.select();
   useEffect(() => select('address'), []);
-  // What is typed next takes the place of the mistake, unless he has gone on during the attempt: it may be a password.
+  // Selects the field with the mistake, so that typing replaces its text. But not if the user has typed or
+  // changed to another field during the attempt: what they type may be a password.
   const writes = useRef(false);
   const leftFrom = useRef<Element | null>(null);
   useEffect(() => {
@@ -127,7 +131,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         setValues({ ...values, [name]: value });
       }}
       mistake={mistake === name ? failure : ''}
-      isAsked={name === 'password' && !hadPassword} // nothing was wrong where nothing was entered
+      isAsked={name === 'password' && !hadPassword} // no password was entered, so none was wrong
       {...more}
     />
   );
@@ -160,7 +164,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         newTab={values.newTab}
         setNewTab={(newTab) => setValues({ ...values, newTab })}
       />
-      {/* Below the button that opens it, which stays under the pointer. */}
+      {/* Below the button that shows these fields, so that the button stays under the pointer. */}
       {showMore && (
         <div className="connect-fields">
           {field('defaultChannel', 'connect.channel')}
@@ -181,8 +185,8 @@ interface ConnectFieldProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 
   label: TextKey;
   value: string;
   change: (value: string) => void;
-  mistake: Words; // what is wrong here
-  isAsked: boolean; // he has not answered yet, so nothing is
+  mistake: Words; // what is wrong with this field
+  isAsked: boolean; // the field was left empty: the form asks for it and shows no error
 }
 
 function ConnectField({ name, label, change, mistake, isAsked, ...more }: ConnectFieldProps) {

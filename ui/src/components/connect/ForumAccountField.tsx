@@ -2,7 +2,7 @@ import type { ForumUser } from '../../backend/forum';
 import { plainName, t } from '../../texts';
 import { useForum } from '../useForum';
 
-// Null as long as there is nobody whom a server could be told of.
+// The user's forum account, or null as long as there is none that can be proved to servers.
 export function useForumAccount(): ForumUser | null {
   const known = useForum();
   return known?.forum.canProve ? known.user : null;

@@ -7,7 +7,7 @@ import { useOnFocus } from '../useOnFocus';
 import { t } from '../../texts';
 
 interface IdentityFieldProps {
-  value?: string; // none: the active one
+  value?: string; // undefined = the active identity
   onChange: (id: string | undefined) => void;
 }
 

@@ -4,12 +4,13 @@ import type { ConnectPayload } from '../../backend/connection';
 import type { Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 
-// In another language the page begins afresh, and with it the form: he goes on with what he has entered, as long as it
-// stands there.
+// After a change of the language the page is drawn anew, and with it the form. `left` keeps what the user has
+// entered as long as the form is shown.
 let left: { place: string; values: ConnectPayload } | null = null;
 let forms = 0;
 
-// What stands in the form: at first what he used last, or what he has entered for a `tab` that led nowhere.
+// The values of the form: at first those that were used last, or what the user entered for a `tab` whose
+// connection failed.
 export function useEntered(tab?: Server | null) {
   const place = tab?.id ?? '';
   const [values, setValues] = useState<ConnectPayload>(() =>
@@ -18,8 +19,8 @@ export function useEntered(tab?: Server | null) {
       : { address: settings.get().lastAddresses[0] ?? '', nickname: settings.get().nickname, newTab: true },
   );
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
-  const [hadPassword, setHadPassword] = useState(false); // the last try
-  const kept = useRef(left?.place === place ? tab : null); // what he has entered for it stands there already
+  const [hadPassword, setHadPassword] = useState(false); // the last attempt had a password
+  const kept = useRef(left?.place === place ? tab : null); // the tab whose values the form has already
 
   useEffect(() => void (left = { place, values }), [place, values]);
   useEffect(() => {

@@ -18,12 +18,14 @@ export interface ClientLink {
 
 interface MarkupProps {
   text: string;
-  description?: { connectionId?: string }; // of a channel or a person on that server: may have pictures
-  isOfServer?: boolean; // what it says to everybody
+  // for the description of a channel or person on that server, which may have pictures
+  description?: { connectionId?: string };
+  isOfServer?: boolean; // for a server's message to everybody
   isLog?: boolean;
   isStop?: boolean; // the Tab key stops at each link
   onClient?: (client: ClientLink, event: MouseEvent) => void;
-  // Whom a link leads to. For texts of others, who could write another name on it; without one it is no link.
+  // Returns the real name of the person that a link leads to. For texts by other users, who could write
+  // another name on the link. If there is no name, the link becomes plain text.
   nameOf?: (client: ClientLink) => string | undefined;
 }
 
@@ -96,7 +98,8 @@ function Pieces({ pieces, ...how }: PiecesProps) {
     switch (piece.tag) {
       case 'link':
       case 'invitation':
-        // Among letters from right to left the end of an address would stand alone, like another one.
+        // `dir`: among right-to-left text the end of an address would stand apart and look like another
+        // address.
         return (
           <a key={i} dir="auto" tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
             {piece.host ? <span className="link-words">{inside}</span> : inside}

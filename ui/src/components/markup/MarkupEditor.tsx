@@ -33,13 +33,13 @@ const longest = 8192;
 
 interface MarkupEditorProps {
   label: string;
-  text: string | null; // null = it could not be read, and must not be written over
+  text: string | null; // null = it could not be loaded, and must not be overwritten
   connectionId?: string;
-  isFirst?: boolean; // what is typed goes here at once
+  isFirst?: boolean; // takes the focus
   onChange: (text: string) => void;
 }
 
-// The text on one side, what it will look like on the other.
+// An editor for formatted text, with a preview beside it.
 export function MarkupEditor({ label, text, connectionId, isFirst, onChange }: MarkupEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null);
   useLongest(box, text ?? '', longest);
@@ -48,7 +48,7 @@ export function MarkupEditor({ label, text, connectionId, isFirst, onChange }: M
   function insert(before: string, after: string): void {
     const { selectionStart: start, selectionEnd: end, value } = box.current!;
     box.current!.focus();
-    // The only way that the user can undo.
+    // The only way to insert text that the user can undo.
     document.execCommand('insertText', false, before + value.slice(start, end) + after);
     box.current!.setSelectionRange(start + before.length, end + before.length);
   }

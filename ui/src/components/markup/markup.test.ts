@@ -115,7 +115,7 @@ test.each([
   'deep[list]' + '[*]'.repeat(50_000),
   'deep' + '[img]'.repeat(50_000),
 ])('a message full of brackets stays cheap and loses no text', (text) => {
-  const before = process.cpuUsage(); // the clock goes on while other programs have the processor
+  const before = process.cpuUsage(); // processor time, not the clock: other programs may slow this test down
   expect(plainText(parseMarkup(text, 'description'))).toContain('deep');
   expect(process.cpuUsage(before).user).toBeLessThan(2_000_000);
 });
@@ -143,8 +143,9 @@ test.each([
   ['[url=https://evil.example]https://evil.example/ bank.example[/url]', 'evil.example'],
   ['[url=https://evil.example][color=black]evil.example/[/color]bank.example[/url]', 'evil.example'],
   ['[url=http://10.0.0.5]http://192.0.2.7[/url]', '10.0.0.5'],
-  ['https://b\u0430nk.example/', 'xn--bnk-6cd.example'], // Cyrillic
-  ['https://bank.example\u2044a.evil.example/', 'bank.xn--examplea-k03d.evil.example'], // no slash
+  ['https://b\u0430nk.example/', 'xn--bnk-6cd.example'], // a Cyrillic "a"
+  // a character that looks like a slash
+  ['https://bank.example\u2044a.evil.example/', 'bank.xn--examplea-k03d.evil.example'],
   ['https://m\u00fcnchen.example/', undefined],
 ])('%s shows where it leads', (text, host) => {
   expect(parseMarkup(text)).toMatchObject([{ tag: 'link', host }]);

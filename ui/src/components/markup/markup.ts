@@ -1,21 +1,24 @@
 import { hostBeside } from '../../stores/hosts';
 import { turning } from '../../texts';
 
-// Messages come from other people. Only the tags below mean something, everything else is text.
+// The parts of a parsed text. Messages come from other users, so only the tags below have a meaning, and
+// everything else is text.
 
 export type Piece =
   | string
   | { tag: 'b' | 'i' | 'u' | 's' | 'code' | 'quote' | 'center' | 'ul' | 'li'; children: Piece[] }
   | { tag: 'color'; color: string; children: Piece[] }
   | { tag: 'size'; pixels: number; children: Piece[] }
-  | { tag: 'img'; href: string; children: Piece[] } // the children lead to it where it cannot be shown
+  // `children`: a link, for when the picture cannot be shown
+  | { tag: 'img'; href: string; children: Piece[] }
   | { tag: 'hr'; children: Piece[] }
-  // To a web page or onto a server; `host` is where it leads, unless the text is its address.
+  // A link to a web page or a server. `host` is where it leads, unless the text of the link is its address.
   | { tag: 'link' | 'invitation'; href: string; host?: string; children: Piece[] }
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
-// What servers write for other programs, too. The log leaves the same out.
+// Tags that are left out where we do not support them. Servers write them for other programs, too. The log
+// leaves out the same ones.
 const leftOut = new Set(
   'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(
     ' ',
@@ -26,13 +29,14 @@ const usualSize = 13; // pixels
 
 interface Open {
   name: string;
-  source: string; // shown as text when the tag is never closed
+  source: string; // the tag itself, shown as text if it is never closed
   make: (children: Piece[]) => Piece;
   children: Piece[];
 }
 
-// A description is a page of its own: only there pictures, lines and sizes mean something. There, and in what a server
-// says to everybody, tags without a meaning are left out; in a message they may be what its author wants to say.
+// Only descriptions may have pictures, lines and font sizes, since a description is a page of its own. Tags
+// without a meaning are left out of descriptions and of a server's messages to everybody. In a user's message
+// they stay, since they may be what the user wants to say.
 export function parseMarkup(text: string, kind: 'message' | 'server' | 'description' = 'message'): Piece[] {
   const isDescription = kind === 'description';
   const root: Piece[] = [];
@@ -41,7 +45,7 @@ export function parseMarkup(text: string, kind: 'message' | 'server' | 'descript
   const tags = /\[(\/?)([a-z*]+)(?:=("?)([^[\]\n]*?)\3|( [^[\]\n]*))?\]/gi;
   const codeEnd = /\[\/code\]/gi;
   let done = 0;
-  let hasCodeEnd = true; // after here
+  let hasCodeEnd = true; // whether a [/code] follows
   const isLeftOut = (name: string) => kind !== 'message' && leftOut.has(name);
 
   for (let match = tags.exec(text); match; match = tags.exec(text)) {
@@ -68,7 +72,7 @@ export function parseMarkup(text: string, kind: 'message' | 'server' | 'descript
       continue;
     }
     if (name === 'code') {
-      // Nothing inside has a meaning.
+      // Tags inside [code] have no meaning.
       codeEnd.lastIndex = tags.lastIndex;
       const end: number | undefined = hasCodeEnd ? codeEnd.exec(text)?.index : undefined;
       hasCodeEnd = end !== undefined;
@@ -90,7 +94,7 @@ export function parseMarkup(text: string, kind: 'message' | 'server' | 'descript
       continue;
     }
     if (name === '*') {
-      // An item of a list ends where the next one begins, or the list.
+      // A list item ends where the next item begins, or at the end of the list.
       const list = open.map((each) => each.name).lastIndexOf('list');
       if (list < 0) {
         passOver();
@@ -127,7 +131,7 @@ export function parseMarkup(text: string, kind: 'message' | 'server' | 'descript
   }
 }
 
-// Lines of the log name people by links; nothing else in them has a meaning.
+// The log names people by links. No other tag has a meaning there.
 export function parseLogLine(text: string): Piece[] {
   const pieces: Piece[] = [];
   let done = 0;
@@ -144,7 +148,7 @@ export function parseLogLine(text: string): Piece[] {
   return [...pieces, text.slice(done)].filter((piece) => piece !== '');
 }
 
-// What holds no other markup: a line, a picture. `rest` is what follows the tag.
+// Parses a tag that has no other tags in it: a line or a picture. `rest` is the text after the tag.
 function alone(name: string, rest: string): { piece: Piece; length: number } | null {
   if (name === 'hr') return { piece: { tag: 'hr', children: [] }, length: 0 };
   const [source, address = ''] = (name === 'img' && /^([^[\]]*)\[\/img\]/i.exec(rest)) || [''];
@@ -155,7 +159,7 @@ function alone(name: string, rest: string): { piece: Piece; length: number } | n
   return { piece: { tag: 'img', href, children: [link] }, length: source.length };
 }
 
-// [size=18] or, relative to the text around it, [size=+2].
+// [size=18], or relative to the usual size: [size=+2].
 function sized(value: string): Open['make'] | null {
   const [, sign, number] = /^([+-]?)(\d{1,3})$/.exec(value) ?? [];
   if (!number) return null;
@@ -166,7 +170,7 @@ function sized(value: string): Open['make'] | null {
 function opening(name: string, value: string, rest: string): Open['make'] | null {
   if (simple.has(name)) return (children) => ({ tag: name as 'b', children });
   if (name === 'list') {
-    // The line breaks between the items are not part of them.
+    // Drops the line breaks between the items.
     return (children) => ({
       tag: 'ul',
       children: children.filter((each) => typeof each !== 'string' || each.trim()),
@@ -199,13 +203,13 @@ function opening(name: string, value: string, rest: string): Open['make'] | null
 
 function wordsOf(href: string, children: Piece[]): { host?: string; children: Piece[] } {
   const words = plain(children);
-  // Colours could leave only a part of the text in sight.
+  // A text with tags in it never counts as the address: colours could hide a part of it.
   const said = words.every((piece) => typeof piece === 'string') ? words.join('').trim() : '';
   const host = hostBeside(href, said);
   return { host, children: host ? words : [addressAsIs(said)] };
 }
 
-// A link inside a link would lead elsewhere than it says.
+// Replaces links inside a link by their text: they would lead elsewhere than the outer link says.
 function plain(children: Piece[]): Piece[] {
   return children.map((piece) =>
     typeof piece === 'string'
@@ -229,7 +233,8 @@ export function webAddress(text: string): string | null {
   }
 }
 
-// The same address, without what turns its letters around: it must not seem to end otherwise than it does.
+// Encodes the characters that change the direction of text: with them an address could seem to have another
+// ending than it has.
 const addressAsIs = (text: string): string => text.replace(turning, encodeURIComponent);
 
 const isInvitation = (text: string): boolean => /^tkqserver:\/\/[^\s"<>]+$/i.test(text);
@@ -256,7 +261,8 @@ function findLinks(text: string): Piece[] {
   return pieces;
 }
 
-// Punctuation at the end belongs to the sentence, and so does a bracket that was opened before the link.
+// Punctuation after a link belongs to the sentence, and so does a closing bracket that was opened before the
+// link.
 function withoutPunctuation(address: string): string {
   let end = address.length;
   let surplus = address.split(')').length - address.split('(').length;

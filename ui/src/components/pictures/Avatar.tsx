@@ -7,12 +7,14 @@ interface AvatarProps {
   connectionId: string;
   name: string;
   uniqueId: string | null | undefined;
-  avatarHash: string | null | undefined; // as the server's tree has it; empty = he has none
+  avatarHash: string | null | undefined; // from the server's tree; empty = no avatar
   size?: number; // pixels
-  isQuiet?: boolean; // one of many: a pale letter, and his picture only where the page has it already, or it is new
+  // for long lists: a pale letter, and the avatar only if the page has it already, or if it has changed
+  isQuiet?: boolean;
 }
 
-// Somebody's picture, or his initials as long as there is none. His name stands beside it.
+// A person's avatar, or their initials as long as there is none. Screen readers skip it, since the name is
+// beside it.
 export function Avatar({
   connectionId,
   name,
@@ -48,13 +50,13 @@ export function Avatar({
 
 const faceColors = 6;
 
-// The same for one person wherever he is met.
+// A person has the same colour everywhere.
 function faceColor(person: string): string {
   const sum = [...person].reduce((so, letter) => (so * 31 + letter.codePointAt(0)!) % 65_521, 7);
   return `var(--kq-face-${sum % faceColors})`;
 }
 
-// Of the first and the last word.
+// The first letters of the first and the last word.
 export function initials(name: string): string {
   const words = name.match(/[\p{L}\p{N}]+/gu) ?? [];
   const letters = words.length > 1 ? [words[0]!, words.at(-1)!] : [words[0] ?? name];

@@ -8,11 +8,11 @@ export const builtInIcons = [100, 200, 300, 500, 600];
 
 interface ServerIconProps extends IconPlace {
   iconId: number; // 0 = none
-  title?: string; // whose icon it is, where nothing else says it
+  title?: string; // whose icon it is, if nothing else on the page says it
   size?: number; // pixels
 }
 
-// The icon of a server, a channel, a group or a person. It has its place before it is there.
+// The icon of a server, channel, group or person. Its space is reserved before it is loaded.
 export function ServerIcon({ iconId, title, size = 16, ...place }: ServerIconProps) {
   const box = useRef<HTMLSpanElement>(null);
   const url = usePicture(box, iconId > lastBuiltIn ? iconPicture(iconId, place) : null);
@@ -35,7 +35,7 @@ export function ServerIcon({ iconId, title, size = 16, ...place }: ServerIconPro
   );
 }
 
-// One of the program's own, by its name in the sprite.
+// One of the program's own icons, by its name in the sprite.
 export const BuiltInIcon = ({ name }: { name: string }) => (
   <svg viewBox="0 0 16 16" aria-hidden>
     <use href={`./sprite.svg#${name}`} />

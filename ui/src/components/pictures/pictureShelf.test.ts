@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { PictureShelf } from './pictureShelf';
 
-// A server that answers when it is told to.
+// A mock server that answers when the test says so.
 function server() {
   const asked: string[] = [];
   const answers: ((url: string | null) => void)[] = [];

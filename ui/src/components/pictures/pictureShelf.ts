@@ -1,27 +1,27 @@
-// Brings one picture: its address, or null when there is none now.
+// Loads one picture. Returns its address, or null if there is none now.
 export type Fetch = () => Promise<string | null>;
 
 interface Entry {
   url: string | null;
-  isKnown: boolean; // nothing is left to be asked
+  isKnown: boolean; // the picture is loaded and up to date
   isAsking: boolean;
-  isResting: boolean; // after a failure
+  isResting: boolean; // waits after a failure before the next request
   failures: number;
   round: number; // grows when the picture may have changed
   watchers: Set<() => void>;
-  seekers: Fetch[]; // one for each place in sight
+  seekers: Fetch[]; // one for each visible element that needs the picture
 }
 
-const firstRest = 10_000; // milliseconds, and twice as long after each further failure
+const firstRest = 10_000; // milliseconds; doubled after each further failure
 const longestRest = 300_000;
-const entryWeight = 300; // beside the characters of the address
+const entryWeight = 300; // added to the length of the address
 
-// The small pictures of a page: icons, avatars. A server may have thousands and hands them out slowly. So only those are
-// asked for whose place is in sight, the latest first: that is where the user looks. What is known is kept up to a
-// budget of characters; what was unused longest goes first.
+// A cache for the small pictures of a page: icons and avatars. A server may have thousands and sends them
+// slowly. So only pictures in sight are requested, the latest first, since that is where the user looks. The
+// cache has a budget of characters, and drops first what was unused for longest.
 export class PictureShelf {
-  private entries = new Map<string, Entry>(); // the longest unused first
-  private wishes = new Set<Entry>(); // the latest last
+  private entries = new Map<string, Entry>(); // ordered by their last use, the oldest first
+  private wishes = new Set<Entry>(); // still to be requested, the latest last
   private asking = 0;
   private weight = 0;
 
@@ -32,7 +32,7 @@ export class PictureShelf {
 
   url = (key: string): string | null => this.entries.get(key)?.url ?? null;
 
-  // Hears of every change. What is watched is kept.
+  // Calls `watcher` when the picture changes. The cache keeps pictures that have a watcher.
   watch(key: string, watcher: () => void): () => void {
     const entry = this.use(key);
     entry.watchers.add(watcher);
@@ -42,7 +42,7 @@ export class PictureShelf {
     };
   }
 
-  // Asks until the picture is there or the wish ends.
+  // Requests the picture until it is loaded, or until the returned function is called.
   seek(key: string, fetch: Fetch): () => void {
     const entry = this.use(key);
     entry.seekers.push(fetch);
@@ -53,7 +53,7 @@ export class PictureShelf {
     };
   }
 
-  // These may be others now. What is shown stays until the new one has come.
+  // Loads pictures again that may have changed. The old picture stays until the new one has arrived.
   renew(isMeant: (key: string, url: string | null) => boolean): void {
     for (const [key, entry] of this.entries) {
       if (!isMeant(key, entry.url)) continue;

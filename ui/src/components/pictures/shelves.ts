@@ -12,7 +12,7 @@ function urlOf({ status, url, errorMessage }: Resolved): string | null {
   return url ?? null;
 }
 
-// Who knows the server's unique id gives it: the same icon is then known in every connection to that server.
+// Give the server's unique id if you know it: then all connections to that server share the loaded icon.
 export interface IconPlace {
   connectionId: string;
   serverUniqueId?: string;
@@ -30,7 +30,7 @@ export const iconPicture = (iconId: number, { connectionId, serverUniqueId }: Ic
 
 export const avatarPicture = (connectionId: string, uniqueId: string, avatarHash: string) => ({
   shelf: avatars,
-  // No server gives a face to people of another.
+  // The key has the server's address, so that no server can give an avatar to people on another one.
   key: `${connectionId} ${serverById(connectionId)?.address} ${uniqueId} ${avatarHash}`,
   fetch: async () =>
     urlOf(await request('connection:resolve-avatar', { connectionId, uniqueId, avatarHash })),
@@ -42,6 +42,6 @@ export function listenForChanges(): void {
   if (isListening) return;
   isListening = true;
   onEvent('icons:on-changed', ({ iconId }) => icons.renew((key) => key.startsWith(`${iconId} `)));
-  // Without a connection nobody could be asked.
+  // Without a connection pictures cannot be requested, so missing ones are requested after each login.
   onLogin(() => [icons, avatars].forEach((shelf) => shelf.renew((_, url) => !url)));
 }

@@ -1,18 +1,18 @@
 import type { ClientNode } from '../../backend/tree';
 import { avatarPicture } from './shelves';
 
-// What an element with a tip has in `data-face`, so that the tip shows somebody's avatar too.
+// The `data-face` of an element with a tooltip: with it the tooltip shows the person's avatar, too.
 export function tipFace(connectionId: string, { meta: { uid, avatarHash } }: ClientNode): string | undefined {
   return uid && avatarHash ? JSON.stringify([connectionId, uid, avatarHash]) : undefined;
 }
 
-// Puts the avatar into the tip that has just opened for `owner`; the function ends the wish for it.
+// Shows the avatar in the tooltip that has just opened for `owner`. The returned function stops loading it.
 export function showFace(owner: HTMLElement, tip: HTMLElement): (() => void) | undefined {
   if (!owner.dataset.face) return;
   const { shelf, key, fetch } = avatarPicture(
     ...(JSON.parse(owner.dataset.face) as [string, string, string]),
   );
-  const place = document.createElement('span'); // there before the picture
+  const place = document.createElement('span'); // reserves the space until the picture is loaded
   place.className = 'tip-face';
   const picture = document.createElement('img');
   picture.alt = '';

@@ -9,8 +9,9 @@ export interface WantedPicture {
   fetch: Fetch;
 }
 
-// The address of the picture that belongs to `place`, or null as long as there is none. It is asked for only while the
-// place is in sight, and never where others ask for it (`isAsked`).
+// The address of the picture for the element `place`, or null as long as there is none. The picture is
+// requested only while the element is in sight. With `isAsked` = false it is never requested, and appears
+// only if another element has loaded it.
 export function usePicture(
   place: RefObject<Element | null>,
   wanted: WantedPicture | null,

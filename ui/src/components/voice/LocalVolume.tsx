@@ -5,7 +5,7 @@ import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
 import { VolumeSlider } from './VolumeSlider';
 
-// How loud the user hears somebody, here and wherever they meet again.
+// The volume at which the user hears a person, here and on every other server.
 export function LocalVolume({ uid }: { uid: string }) {
   const audio = useStore(settings, ({ people }) => people[uid]);
   const { volume, muted } = { volume: 100, muted: false, ...audio };

@@ -70,12 +70,12 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
 }
 
 interface LevelMeterProps {
-  threshold?: number; // from where on others hear it; undefined = they hear all
+  threshold?: number; // level from which others hear the microphone; undefined = they hear everything
   volume?: number; // of the microphone
-  toVolume?: ReactNode; // where he changes it, if that is not on the page
+  toVolume?: ReactNode; // a link to the volume setting, if it is on another page
 }
 
-// Shows what the microphone hears, for as long as it is on the page, and how well others hear it.
+// Shows the level of the microphone as long as this component is on the page, and how well others hear it.
 export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
   const bar = useRef<HTMLDivElement>(null);
   const [heard, setHeard] = useState<Heard>('nothing');
@@ -95,15 +95,15 @@ export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
       // Painted without React: this happens 25 times a second.
       bar.current!.style.transform = `scaleX(${level / 100})`;
       bar.current!.parentElement!.setAttribute('aria-valuenow', String(Math.round(level)));
-      // What the microphone before it heard is still on its way for a moment.
+      // After a change, levels of the old microphone or volume still arrive for a moment.
       const now = performance.now();
       if (now - changed.current > 500) setHeard(judge.current(level, now));
     });
-    // Nobody sees it in a hidden window.
+    // A hidden window needs no level.
     const follow = () => (document.hidden ? stop() : send('voice:start-mic-level-test', {}));
     follow();
     document.addEventListener('visibilitychange', follow);
-    // Nothing but this closes the microphone again.
+    // When the page goes away, only this closes the microphone again.
     window.addEventListener('pagehide', stop);
     return () => {
       document.removeEventListener('visibilitychange', follow);
@@ -141,7 +141,8 @@ export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
         <p className="hint" role="status">
           {words[heard]}
         </p>
-        {/* The room for the longest: nothing below moves when somebody speaks. */}
+        {/* Invisible copies of all texts reserve room for the longest, so that nothing below moves when the
+            user speaks. */}
         {Object.entries(words).map(([each, text]) => (
           <p key={each} className="hint" aria-hidden>
             {text}

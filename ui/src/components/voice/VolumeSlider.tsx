@@ -7,7 +7,7 @@ interface Props {
   onChange: (volume: number) => void;
 }
 
-// How loud somebody, or something, is for the user alone.
+// How loud a person or a sound is, for this user only.
 export function VolumeSlider({ volume, title = t('context.volume'), disabled, onChange }: Props) {
   return (
     <input

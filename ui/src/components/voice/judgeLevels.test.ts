@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { judgeLevels } from './judgeLevels';
 
 test('a voice that only just reaches the line is not said to be heard well', () => {
-  // What is said after each level; one comes every second.
+  // The results after each of the levels, which come once a second.
   const judged = (line: number | undefined, ...levels: number[]) => {
     const judge = judgeLevels(line);
     return levels.map((level, second) => judge(level, 1000 * second)).join(' ');

@@ -1,10 +1,12 @@
 export type Heard = 'nothing' | 'hardly' | 'well';
 
-// Words rise and fall. Who only just reaches the line, from where on others hear him, loses most of them.
+// Speech rises and falls. If a voice only just reaches the threshold from which others hear it, they miss
+// most of the words.
 const margin = 15;
-const patience = 3000; // milliseconds, after the first sound that others hear
+const patience = 3000; // milliseconds from the first sound that others hear until the result is "hardly"
 
-// Says after each level of the microphone how well others hear its user. Without a line they hear all.
+// Tells after each level of the microphone how well others hear the user. `line` is the threshold; without it
+// others hear everything.
 export function judgeLevels(line?: number): (level: number, now: number) => Heard {
   const audible = Math.max(12, line ?? 0);
   const clear = line === undefined ? audible : Math.max(12, line + margin);

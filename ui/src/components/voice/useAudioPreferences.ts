@@ -4,11 +4,12 @@ import type { AudioPreferences } from '../../backend/voice';
 import { run } from '../../stores/dialogs';
 import { useOnFocus } from '../useOnFocus';
 
-// The backend's audio preferences; `change` shows the new value at once and sends it on.
+// The audio preferences of the backend. `change` shows the new value at once, while `work` stores it.
 export function useAudioPreferences() {
   const [preferences, setPreferences] = useState<AudioPreferences | null>(null);
   const changes = useRef(0);
-  // The click that brings the window to the front may change something before the answer comes.
+  // The click that brings the window to the front may change a preference before the answer arrives. Then the
+  // answer is outdated and ignored.
   useOnFocus(() => {
     const before = changes.current;
     const show = (now: AudioPreferences) => void (changes.current === before && setPreferences(now));
