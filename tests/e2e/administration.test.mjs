@@ -104,6 +104,30 @@ test('an administrator and a guest', async (t) => {
     assert.deepEqual(await ann.ask('connection:list-offline-messages'), []);
   });
 
+  await t.test('what does not reach a partner who has left can be sent as an offline message', async () => {
+    const { page } = ann;
+    const [from, to] = [ann, bob].map(({ uniqueId }) => `pm-uid-${encodeURIComponent(uniqueId)}`);
+    assert.ok(!(await bob.ask('chat:send-message', { channelId: from, text: 'I must go.' }))?.error);
+    await page.locator(`[id="chat-${to}"]`).click();
+    await shows(page, '.chat-lines', 'I must go.');
+    await bob.ask('connection:disconnect');
+    await page.locator('.chat-input-row textarea').fill('See you tomorrow & take care');
+    await page.keyboard.press('Enter');
+    await shows(page, '.unsent', 'Send again');
+    await press(page, 'Offline message…');
+    const form = await ann.program.page('dialog-admin-tool');
+    await write(form, 'Subject', 'Bye');
+    press(form, 'Send').catch(() => {}); // the window closes before the click ends
+    await until('the end of the form', () => form.isClosed());
+    await shows(page, '.unsent', 'See you tomorrow'); // until the user discards it
+    assert.equal(await bob.connect(), 'connected');
+    const { id } = (await bob.ask('connection:list-offline-messages')).find(({ subject }) => subject === 'Bye');
+    const { message } = await bob.ask('connection:get-offline-message', { id });
+    assert.equal(message, 'See you tomorrow & take care');
+    await until('Bob', async () => !(await page.$eval('.unsent', ({ innerText }) => innerText)).includes('Offline'));
+    await press(page, 'Discard');
+  });
+
   await t.test('a letter that is being written does not vanish when its window is needed', async () => {
     const openTool = (params) => ann.ask('app:open-dialog-window', { view: 'admin-tool', params });
     await openTool({

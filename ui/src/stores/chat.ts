@@ -59,6 +59,16 @@ export const isPrivate = (id: string): boolean => id.startsWith('pm-');
 export const privateId = (uid: string | null | undefined, clientId: number): string =>
   uid ? `pm-uid-${encodeURIComponent(uid)}` : `pm-${clientId}`;
 
+// The identity of the partner in a private conversation. A server may call one what cannot be decoded.
+export function partnerUid(conversation: string): string | undefined {
+  const [, uid] = /^pm-uid-(.+)$/.exec(conversation) ?? [];
+  try {
+    return uid && decodeURIComponent(uid);
+  } catch {
+    return undefined;
+  }
+}
+
 // The conversations on one server. Lines have keys of our own, because the ids of messages and log lines may
 // repeat.
 export class Chat {

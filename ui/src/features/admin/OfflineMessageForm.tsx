@@ -9,7 +9,7 @@ import { PeopleForm } from './PeopleForm';
 
 export function OfflineMessageForm({ server, params }: ToolProps) {
   const [subject, setSubject] = useState(params.get('subject') ?? '');
-  const [message, setMessage] = useState('');
+  const [message, setMessage] = useState(params.get('message') ?? '');
   const field = useRef<HTMLTextAreaElement>(null);
   useLongest(field, message, 4096);
   return (

@@ -24,7 +24,9 @@ import { formatDate, isMoment, t } from '../../texts';
 import { EmptyState } from '../../components/EmptyState';
 import { useCalmRows } from '../../components/useCalmRows';
 import { Guarded } from '../../components/Guarded';
+import { openAbout } from '../../features/admin/open';
 import { ShortDate } from '../../components/ShortDate';
+import { useAbsentPartner } from './conversationName';
 import { firstLink, LinkCard } from './LinkCard';
 import { linkedPerson } from './linkedPerson';
 import { spoken, spokenMessage } from './spoken';
@@ -295,11 +297,14 @@ function UnsentMessage({
   message: { key, text, failure, isDoubtful },
 }: UnsentMessageProps) {
   const connected = useStore(server.status, ({ state }) => state === 'connected');
+  const absent = useAbsentPartner(server, conversation);
+  const may = useMay(server.id);
+  const words = takePictures(text).text;
   const drop = () => server.chat.settleUnsent(conversation, key);
   return (
     <div className="message own unsent">
       <div className="message-text" dir="auto">
-        {takePictures(text).text || t('picture.label')}
+        {words || t('picture.label')}
       </div>
       {failure && (
         <p className="failure">
@@ -315,6 +320,14 @@ function UnsentMessage({
               }}
             >
               {t('chat.sendAgain')}
+            </button>
+          )}
+          {connected && absent && words && may('b_client_offline_textmessage_send') && (
+            <button
+              className="link-btn"
+              onClick={() => openAbout(server, 'offlineMessageForm', [absent], { message: words })}
+            >
+              {t('message.write')}
             </button>
           )}
           <button className="link-btn" onClick={drop}>

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { type ChannelTree, rootId, useNode } from '../../stores/channelTree';
 import type { ClientNode } from '../../backend/tree';
-import { type Conversation, isPrivate, logId, privateId } from '../../stores/chat';
+import { type Conversation, isPrivate, logId, partnerUid, privateId } from '../../stores/chat';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -26,6 +26,14 @@ export function useConversationName(server: Server, id: string, conversation?: C
   const partner = useMemo(() => isPrivate(id) && partnerOf(server, id)?.id, [server, id, shape]);
   useNode(server.tree, partner || id);
   return conversationName(server, id, conversation);
+}
+
+// The other one in a private conversation, when they have left the server and have an identity by which it knows them.
+export function useAbsentPartner(server: Server, id: string): { uid: string; name: string } | null {
+  useStore(server.tree.shape);
+  const uid = partnerUid(id);
+  if (!uid || partnerOf(server, id)) return null;
+  return { uid, name: conversationName(server, id, server.chat.state.get().conversations[id]) };
 }
 
 // The other one in a private conversation, while he is there. Ids are compared as they stand: what a server calls
