@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "features/features.h"
 #include "session/notifications.h"
 #include "session/publication.h"
 #include "session/tabs.h"

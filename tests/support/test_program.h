@@ -5,7 +5,6 @@
 
 #include "connection/connections.h"
 #include "desktop/fake_desktop.h"
-#include "features/features.h"
 #include "features/program.h"
 #include "features/windows/windows.h"
 #include "ipc/router.h"

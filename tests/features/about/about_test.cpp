@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "features/features.h"
 #include "support/test_program.h"
 
 namespace kq {

@@ -3,6 +3,7 @@
 
 #include "base/translations.h"
 #include "features/avatars/avatar_image.h"
+#include "features/features.h"
 #include "features/files/channel_paths.h"
 #include "features/permissions/permissions.h"
 #include "features/pictures/person_on_server.h"

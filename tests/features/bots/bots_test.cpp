@@ -3,6 +3,7 @@
 
 #include "base/translations.h"
 #include "features/bots/bot_cache.h"
+#include "features/features.h"
 #include "session/notifications.h"
 #include "support/test_program.h"
 

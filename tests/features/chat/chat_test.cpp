@@ -1,5 +1,6 @@
 #include "features/chat/chat.h"
 
+#include "features/features.h"
 #include "protocol/password.h"
 #include "session/session_test.h"
 

@@ -13,6 +13,7 @@
 
 #include "base/text.h"
 #include "connection/connections.h"
+#include "features/features.h"
 #include "features/files/channel_paths.h"
 #include "server/test_server.h"
 #include "session/notifications.h"

@@ -10,6 +10,7 @@
 #include "base/data_folder.h"
 #include "base/moment.h"
 #include "base/text.h"
+#include "features/features.h"
 #include "support/full_disk.h"
 #include "support/test_program.h"
 

@@ -3,6 +3,7 @@
 
 #include "base/text.h"
 #include "base/translations.h"
+#include "features/features.h"
 #include "features/icons/icon.h"
 #include "features/pictures/person_on_server.h"
 

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "base/translations.h"
+#include "features/features.h"
 #include "features/lifetime/connect_links.h"
 #include "features/lifetime/quit.h"
 #include "platform/ending_session.h"

@@ -1,3 +1,4 @@
+#include "features/features.h"
 #include "features/link_previews/page_head.h"
 #include "support/test_program.h"
 

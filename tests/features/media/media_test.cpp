@@ -1,3 +1,4 @@
+#include "features/features.h"
 #include "features/media/own_videos.h"
 #include "features/media/rtc_session.h"
 #include "features/media/watch_together.h"

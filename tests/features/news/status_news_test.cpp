@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "base/log.h"
+#include "features/features.h"
 #include "features/updates/update_info.h"
 #include "support/test_program.h"
 

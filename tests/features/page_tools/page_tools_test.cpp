@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "features/features.h"
 #include "features/lifetime/connect_links.h"
 #include "support/test_program.h"
 

@@ -4,6 +4,7 @@
 #include "connection/connections.h"
 #include "features/channels/channels.h"
 #include "features/chat/chat.h"
+#include "features/features.h"
 #include "features/people/people.h"
 #include "features/server_form/server_form.h"
 #include "server/headless_client.h"

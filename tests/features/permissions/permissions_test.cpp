@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "features/features.h"
 #include "features/permissions/catalog.h"
 #include "session/notifications.h"
 #include "support/test_program.h"

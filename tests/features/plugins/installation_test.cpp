@@ -9,6 +9,7 @@
 
 #include "base/data_folder.h"
 #include "features/content/archives.h"
+#include "features/features.h"
 #include "features/plugins/agreements.h"
 #include "support/archives.h"
 #include "support/test_program.h"

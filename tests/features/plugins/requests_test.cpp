@@ -1,3 +1,4 @@
+#include "features/features.h"
 #include "features/plugins/manifest.h"
 #include "support/test_program.h"
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <leveldb/db.h>
 
+#include "features/features.h"
 #include "features/profiles/old_version.h"
 #include "support/test_program.h"
 

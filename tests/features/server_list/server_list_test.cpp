@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "features/features.h"
 #include "support/test_program.h"
 
 namespace kq {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/files.h"
+#include "features/features.h"
 #include "features/spatial/plugin_calls.h"
 #include "features/voice/voice.h"
 #include "support/test_program.h"

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/translations.h"
+#include "features/features.h"
 #include "support/archives.h"
 #include "support/fake_web.h"
 #include "support/full_disk.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/translations.h"
+#include "features/features.h"
 #include "features/lifetime/lifetime.h"
 #include "features/media/media_state.h"
 #include "features/windows/main_window.h"

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "base/translations.h"
+#include "features/features.h"
 #include "features/lifetime/lifetime.h"
 #include "features/lifetime/quit.h"
 #include "features/updates/setup.h"

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/translations.h"
+#include "features/features.h"
 #include "features/forum/account_file.h"
 #include "features/media/media_state.h"
 #include "features/windows/main_window.h"
