@@ -1,6 +1,6 @@
 #include "connection/channel_passwords.h"
 
-#include "session/records.h"
+#include "session/properties.h"
 
 namespace kq {
 

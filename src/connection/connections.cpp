@@ -14,6 +14,7 @@
 #include "runtime/udp.h"
 #include "session/event_log.h"
 #include "session/mute.h"
+#include "session/properties.h"
 #include "session/publication.h"
 #include "session/refusals.h"
 #include "session/server_properties.h"

@@ -1,7 +1,7 @@
 #include "connection/open_requests.h"
 
 #include "base/numbers.h"
-#include "session/records.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

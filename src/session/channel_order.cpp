@@ -6,6 +6,8 @@
 #include <queue>
 #include <tuple>
 
+#include "session/properties.h"
+
 namespace kq {
 namespace {
 

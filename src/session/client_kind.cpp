@@ -2,7 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "session/records.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

@@ -1,5 +1,6 @@
 #include "session/current_tab.h"
 
+#include "session/properties.h"
 #include "session/publication.h"
 
 namespace kq {

@@ -2,6 +2,7 @@
 
 #include "base/clean_text.h"
 #include "base/text.h"
+#include "session/properties.h"
 
 namespace kq {
 

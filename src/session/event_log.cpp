@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "session/display_names.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

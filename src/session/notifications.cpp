@@ -9,6 +9,7 @@
 #include "session/display_names.h"
 #include "session/event_log.h"
 #include "session/greeting.h"
+#include "session/properties.h"
 #include "session/publication.h"
 #include "session/registry.h"
 #include "session/server_id.h"

@@ -6,6 +6,11 @@
 namespace kq {
 namespace {
 
+std::string_view value_of(const PropertyMap& map, std::string_view key) {
+    auto found = map.find(key);
+    return found == map.end() ? std::string_view() : found->second;
+}
+
 template <class T>
 T leading_value(const PropertyMap& map, std::string_view key, T fallback) {
     auto found = map.find(key);
@@ -18,6 +23,29 @@ T leading_value(const PropertyMap& map, std::string_view key, T fallback) {
 }
 
 }  // namespace
+
+std::int64_t prop_i64(const PropertyMap& map, std::string_view key) {
+    return parse_integer(value_of(map, key)).value_or(0);
+}
+
+std::int64_t prop_int(const PropertyMap& map, std::string_view key) {
+    return parse_integer(trim(value_of(map, key))).value_or(0);
+}
+
+std::int32_t prop_signed(const PropertyMap& map, std::string_view key) {
+    return std::int32_t(std::uint32_t(prop_int(map, key)));
+}
+
+bool prop_flag(const PropertyMap& map, std::string_view key) {
+    auto text = trim(value_of(map, key));
+    if (text.size() > 4) return false;
+    auto word = ascii_lower(text);
+    return word == "1" || word == "on" || word == "true";
+}
+
+std::string prop_text(const PropertyMap& map, std::string_view key) {
+    return std::string(value_of(map, key));
+}
 
 std::int64_t integer_of(const PropertyMap& map, std::string_view key, std::int64_t fallback) {
     return leading_value(map, key, fallback);

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "runtime/one_for_all.h"
 #include "session/greeting.h"
+#include "session/properties.h"
 #include "session/registry.h"
 
 namespace kq {

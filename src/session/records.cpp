@@ -1,8 +1,7 @@
 #include "session/records.h"
 
 #include "base/clean_text.h"
-#include "base/numbers.h"
-#include "base/text.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {
@@ -10,40 +9,12 @@ namespace {
 constexpr std::size_t most_properties = 256;   // of one record; honest ones have a few dozen
 constexpr std::int64_t most_bytes = 64 << 20;  // in one list: enough for 20,000 people
 
-std::string_view value_of(const PropertyMap& map, std::string_view key) {
-    auto found = map.find(key);
-    return found == map.end() ? std::string_view() : found->second;
-}
-
 // How much memory a property takes, with the overhead of the map.
 std::int64_t cost(const PropertyMap::value_type& property) {
     return std::int64_t(100 + property.first.size() + property.second.size());
 }
 
 }  // namespace
-
-std::int64_t prop_i64(const PropertyMap& map, std::string_view key) {
-    return parse_integer(value_of(map, key)).value_or(0);
-}
-
-std::int64_t prop_int(const PropertyMap& map, std::string_view key) {
-    return parse_integer(trim(value_of(map, key))).value_or(0);
-}
-
-std::int32_t prop_signed(const PropertyMap& map, std::string_view key) {
-    return std::int32_t(std::uint32_t(prop_int(map, key)));
-}
-
-bool prop_flag(const PropertyMap& map, std::string_view key) {
-    auto text = trim(value_of(map, key));
-    if (text.size() > 4) return false;
-    auto word = ascii_lower(text);
-    return word == "1" || word == "on" || word == "true";
-}
-
-std::string prop_text(const PropertyMap& map, std::string_view key) {
-    return std::string(value_of(map, key));
-}
 
 std::string limited_text(const std::string& text) {
     constexpr std::size_t longest = 16'384;

@@ -4,19 +4,11 @@
 #include <list>
 #include <map>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "protocol/command.h"
 
 namespace kq {
-
-// Property readers: 0, false or "" when the key is missing or the text is no such value.
-std::int64_t prop_i64(const PropertyMap& map, std::string_view key);     // blanks make it invalid
-std::int64_t prop_int(const PropertyMap& map, std::string_view key);     // blanks around it are fine
-std::int32_t prop_signed(const PropertyMap& map, std::string_view key);  // the low 32 bits
-bool prop_flag(const PropertyMap& map, std::string_view key);            // "1", "on", "true"
-std::string prop_text(const PropertyMap& map, std::string_view key);     // as received
 
 // Cuts a text off at 16 KiB, for everything that is kept in lists and histories. No honest text of a server
 // is longer.

@@ -5,6 +5,7 @@
 #include "base/clean_text.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "session/properties.h"
 #include "session/publication.h"
 #include "session/tabs.h"
 

@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

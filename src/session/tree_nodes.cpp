@@ -12,6 +12,7 @@
 #include "session/client_kind.h"
 #include "session/look_alikes.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/next_second.h"
+#include "session/properties.h"
 #include "session/publication.h"
 
 namespace kq {

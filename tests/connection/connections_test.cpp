@@ -6,6 +6,7 @@
 #include "protocol/password.h"
 #include "server/headless_client.h"
 #include "server/test_server.h"
+#include "session/properties.h"
 #include "session/refusals.h"
 #include "session/voice_routing.h"
 #include "support/test_program.h"

@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "session/properties.h"
+
 namespace kq {
 namespace {
 

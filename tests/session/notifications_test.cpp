@@ -1,4 +1,5 @@
 #include "session/greeting.h"
+#include "session/properties.h"
 #include "session_test.h"
 
 namespace kq {

@@ -1,6 +1,7 @@
 #include "session/publication.h"
 
 #include "session/current_tab.h"
+#include "session/properties.h"
 #include "session_test.h"
 
 namespace kq {

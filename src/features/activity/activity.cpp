@@ -14,6 +14,7 @@
 #include "protocol/wire.h"
 #include "runtime/http_json.h"
 #include "session/client_kind.h"
+#include "session/properties.h"
 #include "session/publication.h"
 
 namespace kq {

@@ -10,6 +10,7 @@
 #include "features/people/same_person.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
+#include "session/properties.h"
 #include "session/refusals.h"
 
 namespace kq {

@@ -1,6 +1,7 @@
 #include "features/admin/privilege_key_wish.h"
 
 #include "base/text.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

@@ -16,6 +16,7 @@
 #include "runtime/shared_answers.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
+#include "session/properties.h"
 #include "session/refusals.h"
 #include "session/registry.h"
 

@@ -4,6 +4,7 @@
 
 #include "session/channel_order.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

@@ -15,6 +15,7 @@
 #include "protocol/password.h"
 #include "session/current_tab.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 #include "session/publication.h"
 #include "session/refusals.h"
 #include "session/tab_losses.h"

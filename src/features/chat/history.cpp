@@ -5,6 +5,7 @@
 
 #include "base/clean_text.h"
 #include "base/moment.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

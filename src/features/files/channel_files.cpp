@@ -20,6 +20,7 @@
 #include "session/current_tab.h"
 #include "session/event_log.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 #include "session/tab_losses.h"
 
 namespace kq {

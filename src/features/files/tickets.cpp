@@ -8,6 +8,7 @@
 #include "protocol/password.h"
 #include "protocol/sealed_pieces.h"
 #include "runtime/endpoint.h"
+#include "session/properties.h"
 #include "session/refusals.h"
 #include "session/requests.h"
 

@@ -14,6 +14,7 @@
 #include "features/files/channel_paths.h"
 #include "features/files/tickets.h"
 #include "runtime/turns.h"
+#include "session/properties.h"
 #include "session/refusals.h"
 
 namespace kq {

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "features/forum/service.h"
 #include "features/forum/signed_data.h"
+#include "session/properties.h"
 #include "session/publication.h"
 
 namespace kq {

@@ -5,7 +5,7 @@
 
 #include "features/files/channel_paths.h"
 #include "features/pictures/picture_bytes.h"
-#include "session/records.h"
+#include "session/properties.h"
 
 namespace kq {
 Json to_json(const Icon& icon) {

@@ -2,6 +2,7 @@
 #include "features/info/connection_view.h"
 #include "features/info/panel.h"
 #include "session/current_tab.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

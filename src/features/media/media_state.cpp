@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "features/media/own_videos.h"
 #include "features/media/watch_together.h"
+#include "session/properties.h"
 #include "session/publication.h"
 
 namespace kq {

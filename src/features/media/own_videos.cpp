@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "session/properties.h"
 #include "session/refusals.h"
 
 namespace kq {

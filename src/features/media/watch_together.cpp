@@ -10,6 +10,7 @@
 #include "base/services.h"
 #include "base/text.h"
 #include "features/media/media_state.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

@@ -1,6 +1,7 @@
 #include "features/people/same_person.h"
 
 #include "base/translations.h"
+#include "session/properties.h"
 #include "session/refusals.h"
 
 namespace kq {

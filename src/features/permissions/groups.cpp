@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "features/permissions/name_order.h"
 #include "features/permissions/values.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

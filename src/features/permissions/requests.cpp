@@ -7,6 +7,7 @@
 #include "features/program.h"
 #include "features/windows/windows.h"
 #include "session/current_tab.h"
+#include "session/properties.h"
 #include "session/publication.h"
 #include "session/refusals.h"
 

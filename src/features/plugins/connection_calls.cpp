@@ -5,6 +5,7 @@
 #include "features/plugins/allowance.h"
 #include "protocol/password.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

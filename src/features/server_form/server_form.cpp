@@ -3,7 +3,6 @@
 #include "base/numbers.h"
 #include "protocol/password.h"
 #include "session/properties.h"
-#include "session/records.h"
 
 namespace kq {
 namespace {

@@ -4,6 +4,7 @@
 #include <map>
 #include <numbers>
 
+#include "session/properties.h"
 #include "session/voice_routing.h"
 
 namespace kq {

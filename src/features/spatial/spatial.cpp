@@ -6,6 +6,7 @@
 #include "features/voice/voice.h"
 #include "features/windows/windows.h"
 #include "session/current_tab.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

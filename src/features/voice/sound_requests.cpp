@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "features/voice/voice.h"
 #include "session/mute.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

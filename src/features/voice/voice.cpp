@@ -8,6 +8,7 @@
 #include "runtime/next_second.h"
 #include "session/look_alikes.h"
 #include "session/mute.h"
+#include "session/properties.h"
 #include "session/voice_routing.h"
 
 namespace kq {

@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 #include "session/voice_routing.h"
 
 namespace kq {

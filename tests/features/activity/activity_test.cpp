@@ -9,6 +9,7 @@
 #include "base/moment.h"
 #include "features/activity/detection.h"
 #include "features/features.h"
+#include "session/properties.h"
 #include "support/fake_web.h"
 #include "support/test_program.h"
 

@@ -7,6 +7,7 @@
 #include "base/translations.h"
 #include "features/people/people.h"
 #include "session/notifications.h"
+#include "session/properties.h"
 #include "session/refusals.h"
 #include "support/test_program.h"
 

@@ -8,6 +8,7 @@
 #include "features/permissions/permissions.h"
 #include "features/pictures/person_on_server.h"
 #include "session/notifications.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

@@ -5,6 +5,7 @@
 
 #include "features/channels/channel_form.h"
 #include "features/channels/channel_moves.h"
+#include "session/properties.h"
 #include "support/in_the_lobby.h"
 
 namespace kq {

@@ -17,6 +17,7 @@
 #include "features/files/channel_paths.h"
 #include "server/test_server.h"
 #include "session/notifications.h"
+#include "session/properties.h"
 #include "session/refusals.h"
 #include "support/test_program.h"
 

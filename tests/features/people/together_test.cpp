@@ -9,6 +9,7 @@
 #include "features/server_form/server_form.h"
 #include "server/headless_client.h"
 #include "server/test_server.h"
+#include "session/properties.h"
 #include "support/test_program.h"
 
 namespace kq {
