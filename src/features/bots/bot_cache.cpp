@@ -14,13 +14,13 @@
 namespace kq {
 namespace {
 
-// No honest server has more.
+// Limits against malicious servers; others stay below them.
 constexpr std::size_t most_songs = 20'000, most_entries = 2'000, most_properties = 256;
-constexpr std::size_t most_bytes = 64 << 20;  // of all of them
-// Of a playlist that a page gets, which may change every second.
+constexpr std::size_t most_bytes = 64 << 20;  // for the whole cache
+// How much of a playlist pages get. They get it again after each change, which may be every second.
 constexpr std::size_t most_shown_bytes = 2 << 20, longest_title = 300, longest_description = 500;
 
-// Of a client, what belongs to the player.
+// The properties of a client that belong to its player.
 constexpr std::array player_track_keys = {"player_state",
                                           "player_title",
                                           "player_description",
@@ -51,17 +51,17 @@ std::string first_nonempty_value(const PropertyMap& row, Names names) {
     return {};
 }
 
-// What a song without any name is called.
+// The title that we give to a song without a name.
 std::string number_title(std::int64_t song_id) {
     return "Titel " + std::to_string(song_id);
 }
 
-// "" when all we could call it is its number or address.
+// The song's own title; "" if we only show its number or address as a title.
 std::string name_of(const Song& song) {
     return song.title == number_title(song.id) || song.title == song.url ? "" : song.title;
 }
 
-// The entry of this id; null when the server has told of more than we keep.
+// Finds or creates the entry with this id. Returns null if the server has sent more entries than we keep.
 template <class Map>
 auto* entry_of(Map& map, std::int64_t id) {
     return map.contains(id) || map.size() < most_entries ? &map[id] : nullptr;
@@ -77,7 +77,7 @@ std::size_t text_size(const Song& song) {
     return song.title.size() + song.description.size() + song.url.size() + song.thumbnail_url.size();
 }
 
-// Before anything new is kept. Whoever tells that much begins anew.
+// Call this before storing news from the server. If the cache has become too large, it is emptied.
 void make_room(BotCache& cache, const PropertyMap& news) {
     cache.new_bytes += cost(news);
     if (cache.new_bytes < most_bytes / 8) return;
@@ -133,7 +133,7 @@ bool is_full(const BotCache& cache) {
     return count >= most_songs;
 }
 
-// The playlist and the song that a row is about; none when it names no song.
+// The ids of the playlist and the song that a row is about; both are 0 if it names no song.
 std::pair<std::int64_t, std::int64_t> place_of(const BotCache& cache, const PropertyMap& row) {
     auto playlist = integer_of(row, "playlist_id", cache.current_playlist_id),
          song = integer_of(row, "song_id");
@@ -145,7 +145,7 @@ void song_listed(Tab& tab, const Command& news) {
     make_room(cache, news.params);
     auto playlist = place_of(cache, news.params).first;
     if (!playlist) return;
-    cache.current_playlist_id = playlist;  // the rows that follow may not name it again
+    cache.current_playlist_id = playlist;  // the next rows may not name the playlist again
     auto song = song_from_row(news.params);
     auto loading = cache.loading.find(playlist);
     if (loading != cache.loading.end()) keep_song(*loading->second, song);
@@ -181,7 +181,7 @@ void forget_track(PropertyMap& told) {
         for (auto name : names) told.erase(name);
 }
 
-// News of a player. Where the track has changed, nothing of the one before it may survive.
+// Stores news about a player. If the track has changed, removes all that is known of the track before.
 void tell_player(BotCache& cache, std::int64_t id, const PropertyMap& news) {
     auto player = id < 1 ? nullptr : entry_of(cache.players, id);
     if (!player) return;
@@ -208,7 +208,7 @@ void client_told(Tab& tab, const Command& news) {
     update_bot_from_client(tab, news.params);
 }
 
-// Somebody else may have his number later.
+// Forgets a client, because its number may go to another client later.
 void client_gone(Tab& tab, const Command& news) {
     tab.of_login<BotCache>().clients.erase(integer_of(news.params, "clid"));
 }
@@ -236,7 +236,8 @@ Json song_to_json(const Song& song) {
     return json;
 }
 
-// What the player itself calls the track wins over the playlist, unless it only repeats it.
+// The title that the player sends counts more than the one in the playlist. If it only repeats that one, the
+// client's properties may have a better title.
 std::string track_title(const BotCache& cache, const PropertyMap& client, const Song* song) {
     auto listed = song ? name_of(*song) : "";
     auto player = cache.players.find(integer_of(client, "client_database_id"));
@@ -251,7 +252,8 @@ std::string track_title(const BotCache& cache, const PropertyMap& client, const 
 }  // namespace
 
 void follow_bots(TabRegistry& tabs) {
-    // Nobody tells that somebody left a channel which we do not see.
+    // Servers do not report clients that leave from a channel that we cannot see. So a client that enters may
+    // have the number of an old one, which is forgotten first.
     for (auto name : {"notifyclientleftview", "notifycliententerview"}) tabs.follow(name, client_gone);
     for (auto name : {"notifycliententerview", "notifyclientupdated", "notifyclientinfo"})
         tabs.follow(name, client_told);
@@ -268,7 +270,7 @@ PropertyMap bot_client(Tab& tab, std::int64_t client_id) {
     if (!listed || (more == known.end() && client_type_exact(*listed) != 4)) return {};
     auto client = *listed;
     if (more != known.end()) {
-        forget_track(client);  // the list does not notice when it is over
+        forget_track(client);  // the client list does not notice when a track is over
         client.insert(more->second.begin(), more->second.end());
     }
     return client;
@@ -294,7 +296,7 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
         if (auto told = news.find(key); told != news.end()) player.insert(*told);
     if (player.empty()) return;
     tell_player(cache, database_id, player);
-    write_over(*client, player);  // all it said of a track before this one is forgotten
+    write_over(*client, player);  // again: if the track is new, `tell_player` has removed these
 }
 
 PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client) {

@@ -22,40 +22,40 @@ struct Song {
 
 using Songs = std::vector<Song>;  // in the order of their arrival, each id once
 
-// Servers tell about music bots piece by piece: some of it as properties of the client, some as news of the
-// player, some in the lists of songs. What they have told is kept for each connection, until the next login
-// there.
+// Servers send the data of music bots in pieces: as properties of the client, as news about the player, and
+// in lists of songs. The cache collects them for each connection, until the next login there.
 struct BotCache {
-    std::map<std::int64_t, PropertyMap> clients;             // of bots, by client id
+    std::map<std::int64_t, PropertyMap> clients;             // properties of bots, by client id
     std::map<std::int64_t, PropertyMap> players;             // player and track, by the bot's database id
     std::map<std::int64_t, PropertyMap> playlists;           // by playlist id
     std::map<std::int64_t, Songs> songs;                     // by playlist id
-    std::map<std::int64_t, std::shared_ptr<Songs>> loading;  // lists that are on their way, likewise
+    std::map<std::int64_t, std::shared_ptr<Songs>> loading;  // lists that are being loaded, by playlist id
     std::set<std::pair<std::int64_t, std::int64_t>>
-        metadata_reloads;                         // (bot, song) whose title was asked for
-    std::size_t new_bytes = 0;                    // told since somebody has looked how much is kept
-    std::int64_t current_playlist_id = 0;         // where songs belong whose row does not say it
-    static inline std::uint64_t logins = 0;       // of all tabs
-    std::uint64_t song_changes = ++logins << 32;  // in any playlist; never as many as in another login
+        metadata_reloads;                    // (bot, song) whose title was already requested
+    std::size_t new_bytes = 0;               // received since the cache's size was last measured
+    std::int64_t current_playlist_id = 0;    // for rows that do not name their playlist
+    static inline std::uint64_t logins = 0;  // of all tabs
+    // Counts changes of all playlists; no two logins share a number.
+    std::uint64_t song_changes = ++logins << 32;
 };
 
 // Keeps the cache of each connection up to date.
 void follow_bots(TabRegistry& tabs);
 
-// Everything that is known of a bot's client; empty when it is nobody in the server's list, or no bot.
+// All known properties of a bot's client. Empty if the client is not on the server, or is no bot.
 PropertyMap bot_client(Tab& tab, std::int64_t client_id);
 void update_bot_from_client(Tab& tab, const PropertyMap& news);
 
-// The newest that is known of player and track, over what the client says of itself.
+// The client's properties with the newest data of its player and track, which replace what the client itself
+// says.
 PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client);
-// Title, description and picture of the current track, where the server has left them out, out of the
-// playlist.
+// Takes the current track's title, description and picture from the playlist if the server has left them out.
 void parse_bot_track(const BotCache& cache, PropertyMap& track);
-// Whether all we could call the current track is its number or address.
+// Whether the current track has no title, so that we can only show its number or address.
 bool is_title_unknown(const BotCache& cache, const PropertyMap& client);
 
-// A bot as the pages see it. `id` is what they have called it. Long playlists are left out for whoever has
-// them already, which the "playlistVersion" of an earlier state tells.
+// A bot's state for pages. `id` is what the page calls the bot. Playlists can be long: if `known_version` is
+// the present "playlistVersion", the page has the playlist already, and it is left out.
 Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std::string& id,
                      const std::string& known_version = "");
 

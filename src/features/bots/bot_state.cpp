@@ -15,7 +15,8 @@ std::optional<std::int64_t> parse_client_ref(std::string_view reference) {
     return parse_integer(text);
 }
 
-// For commands that only keep the cache fresh: a refusal is a line in the log, and the cache has to do.
+// For commands that only refresh the cache. If the server refuses one, that goes into the log, and the cache
+// stays as it is.
 boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::string command,
                                               Parameters params, const char* failure) {
     auto done = co_await ask_for_list(tab, std::move(command), std::move(params));
@@ -118,7 +119,7 @@ Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotSt
     if (mode == BotStateMode::subscribe) co_await subscribe_to_player(tab, *id, database_id);
     if (mode == BotStateMode::refresh) co_await refresh_player(tab, *id, database_id);
     auto client = bot_client(*tab, *id);
-    if (client.empty()) co_return nullptr;  // he has gone meanwhile
+    if (client.empty()) co_return nullptr;  // the bot has left meanwhile
     co_return build_bot_state(tab->of_login<BotCache>(), client, reference, known_version);
 }
 

@@ -6,12 +6,13 @@
 namespace kq {
 
 enum class BotStateMode {
-    cached,     // what is known already
-    subscribe,  // the server tells all of it, and every change from now on
-    refresh,    // the server tells how it stands with the player
+    cached,     // returns what is known already
+    subscribe,  // asks the server for everything, and for news about later changes
+    refresh,    // asks the server for the player's present state
 };
 
-// The state as pages see it; null when there is no such bot. What the server does not tell is as it was.
+// A bot's state for pages; null if there is no such bot. What the server does not answer comes from the
+// cache.
 Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode,
                           std::string known_version = "");
 
@@ -26,7 +27,7 @@ BotRef bot_ref_from_json(const Json& state);
 Task<BotRef> find_bot(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode);
 Task<BotRef> find_bot_with_playlist(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode);
 
-// Has the server tell all songs of a playlist anew; the old ones are shown until they are there.
+// Asks the server for all songs of a playlist. Until they have arrived, the old ones are shown.
 boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std::int64_t playlist_id);
 
 }  // namespace kq

@@ -62,7 +62,7 @@ Task<Json> act(TabRegistry& tabs, IpcRequest& request) {
     co_return co_await refreshed(tab, request);
 }
 
-// Servers know only steps, forward and back.
+// Servers cannot jump to a position, only forward or back by a number of steps.
 Task<Json> seek(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     auto position = number_at(request.payload, "position");
@@ -78,7 +78,7 @@ Task<Json> seek(TabRegistry& tabs, IpcRequest& request) {
     co_return co_await refreshed(tab, request);
 }
 
-// Servers take a factor: "0.50".
+// Servers expect the volume as a factor, like "0.50".
 std::string volume_factor(double percent) {
     auto hundredths = std::to_string(1000 + std::lround(clamp_finite(percent, 0., 200.)));
     return hundredths.substr(1, 1) + "." + hundredths.substr(2);
@@ -115,7 +115,7 @@ Task<Json> state(TabRegistry& tabs, IpcRequest& request) {
     co_return co_await state_of(tab, request, mode);
 }
 
-// An old page may still say it.
+// Answers "bot:on-state-changed", which old pages may still send.
 Task<Json> nothing(TabRegistry&, IpcRequest&) {
     co_return nullptr;
 }

@@ -33,7 +33,7 @@ Task<Json> read_permissions(std::shared_ptr<Tab> tab, std::int64_t playlist, Per
     co_return values;
 }
 
-// In the order of the server, each once.
+// Each person once, in the server's order.
 Task<std::vector<std::int64_t>> people_with_permissions(std::shared_ptr<Tab> tab, std::int64_t playlist) {
     auto rows = CO_TRY(co_await ask_for_list(tab, "playlistclientlist", holder(playlist, {})));
     std::vector<std::int64_t> people;
@@ -47,7 +47,7 @@ Task<Json> set_playlist_permission(std::shared_ptr<Tab> tab, std::int64_t playli
     auto permission = text_at(payload, "permission");
     if (permission.empty()) co_return fail("Berechtigung fehlt");
     auto person = lenient_integer_at(payload, "clientDatabaseId");
-    auto value = member(payload, "value");  // none takes the permission away
+    auto value = member(payload, "value");  // without a value the permission is removed
     auto params = holder(playlist, person);
     params.emplace_back("permsid", permission);
     if (value) {

@@ -7,7 +7,7 @@
 namespace kq {
 namespace {
 
-// A setting of the pages, and the property behind it.
+// A setting's name in requests, and the server's property for it.
 using Names = std::pair<const char*, const char*>;
 constexpr Names client_flags[] = {{"channelCommander", "client_is_channel_commander"},
                                   {"prioritySpeaker", "client_is_priority_speaker"},

@@ -8,7 +8,7 @@ namespace kq {
 namespace {
 
 constexpr const char* hidden_key = "keptKey";
-constexpr std::size_t longest_line = 254;  // so long is no mail address, nor anybody's name
+constexpr std::size_t longest_line = 254;  // no mail address or name is longer
 
 const Json& part(const Json& file, std::string_view name) {
     static const Json nothing;
@@ -40,7 +40,7 @@ void set_login_key(Json& file, const std::string& key) {
 void hide_login_key(Json& file, const std::string& name) {
     set_login_key(file, "");
     file["forumData"] = read_forum_account(file)->data;
-    file["raw"].erase("raw");  // may hold the whole answer once more
+    file["raw"].erase("raw");  // may be a copy of the whole answer, with the key
     file[hidden_key] = name;
 }
 

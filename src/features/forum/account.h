@@ -10,8 +10,9 @@ namespace kq {
 // The user's account at the maker's forum, as "forum.json" has it.
 struct ForumAccount {
     Json file;
-    std::string data, proof;  // who he is, and the forum's signature: for the servers that he visits
-    Json facts;               // what `data` says
+    // For the servers that the user visits: who the user is, and the forum's signature of that.
+    std::string data, proof;
+    Json facts;  // `data`, parsed
 
     bool operator==(const ForumAccount& other) const { return file == other.file; }
     std::string name() const;
@@ -20,17 +21,18 @@ struct ForumAccount {
     std::optional<std::int64_t> signed_at() const;  // ms since 1970
 };
 
-// none when nobody is logged in.
+// Returns nothing if nobody is logged in.
 std::optional<ForumAccount> read_forum_account(Json file);
 
-// How our pages know it.
+// The account as our pages receive it.
 Json forum_user(const ForumAccount& account, const Json& shown_badges);
 
-// The key of his login opens the whole account: it goes to the maker's services alone, and never in clear.
-// "" = the file does not have it.
+// The login key gives access to the whole account. So it is sent only to the maker's own services, and only
+// encrypted. "" = the file does not have it.
 std::string login_key_in(const Json& file);
 void set_login_key(Json& file, const std::string& key);
-// In its place the file has the name under which the desktop keeps it.
+// Removes the key from the file. Instead the file gets the name under which the desktop's secret store has
+// the key.
 void hide_login_key(Json& file, const std::string& name);
 std::string hidden_login_key(const Json& file);
 

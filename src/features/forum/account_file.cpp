@@ -11,7 +11,8 @@ namespace {
 
 constexpr std::string_view file_name = "forum.json";
 
-// The desktop keeps the key of the login where it can, and forgets that of the last one.
+// Writes the file. If possible the login key goes into the desktop's secret store, and the previous key is
+// deleted there.
 Result<> write_account(const fs::path& data_dir, SecretStore& secrets, Json file) {
     const auto old = hidden_login_key(read_json_file(data_dir, file_name));
     if (auto key = login_key_in(file); !key.empty())
@@ -38,8 +39,8 @@ AccountFile::Stamp AccountFile::stamp_of(const fs::path& path) {
             file.st_ctim.tv_sec * 1'000'000'000 + file.st_ctim.tv_nsec};
 }
 
-// A file that cannot be read, is half written or has gone with its disk says nothing: a logout would cost the
-// user his badges.
+// Reads the file if it has changed. If it cannot be read, is only half written, or its disk is gone, nothing
+// is known: that must not count as a logout, which would cost the user their badges.
 AccountFile::Look AccountFile::look(const fs::path& data_dir, const Stamp& last) {
     auto path = data_dir / file_name;
     auto stamp = stamp_of(path);
@@ -51,7 +52,7 @@ AccountFile::Look AccountFile::look(const fs::path& data_dir, const Stamp& last)
     if (stamp == last) return {stamp, {}};
     auto text = read_file(path, 4 << 20);
     auto content = text ? parse_json(*text) : std::unexpected(text.error());
-    // A parser's words would have a piece of the file.
+    // The parser's error is not logged, because it would quote a piece of the file.
     if (!content) log_warning("[forum] the account cannot be read" + (text ? "" : ": " + text.error().text));
     return {stamp, content ? std::optional(std::move(*content)) : std::nullopt};
 }
@@ -79,7 +80,7 @@ boost::asio::awaitable<std::optional<ForumAccount>> AccountFile::read() {
 boost::asio::awaitable<void> AccountFile::store(Json file) {
     unsaved = file;
     keep(std::move(file));
-    (void)co_await keeper.finish();  // it is tried again by itself
+    (void)co_await keeper.finish();  // the keeper retries a failed write itself
     co_await refresh();
 }
 

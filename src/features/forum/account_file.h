@@ -7,35 +7,35 @@
 
 namespace kq {
 
-// The only one who reads and writes "forum.json". The file may change by itself, so every look at it is a
-// fresh one. Runtime thread only.
+// The only class that reads and writes "forum.json". Others may change the file, so each `read` looks at it
+// again. Runtime thread only.
 class AccountFile {
   public:
     AccountFile(Runtime& runtime, Settings& settings, SecretStore& secrets);
 
-    // none when nobody is logged in.
+    // Returns nothing if nobody is logged in.
     boost::asio::awaitable<std::optional<ForumAccount>> read();
-    const std::optional<ForumAccount>& last() const { return account; }  // as it was then
-    // Of his login; "" when there is none. The desktop keeps it where it can.
+    const std::optional<ForumAccount>& last() const { return account; }  // the result of the last `read`
+    // The login key; "" if nobody is logged in. If possible it is kept in the desktop's secret store.
     Task<std::string> key();
-    // Counts at once, whatever the disk takes. null = nobody is logged in any more.
+    // Counts at once, even if the disk does not take the file. null = logs the user out.
     boost::asio::awaitable<void> write(Json file);
-    // The same, unless somebody has logged in or out since `old` was read.
+    // Like `write`, but does nothing if the user has logged in or out since `old` was read.
     boost::asio::awaitable<void> replace(ForumAccount old, Json file);
 
-    Changes changes;  // after the first look: another account, newer data, or nobody
+    Changes changes;  // after the first `read`: another account, newer data, or a logout
 
   private:
-    // Tells one state of a file from the next.
+    // Shows whether a file has changed.
     struct Stamp {
         std::int64_t inode = 0, size = 0, time = 0;
         bool operator==(const Stamp&) const = default;
     };
     struct Look {
         Stamp stamp;
-        std::optional<Json> content;  // none = as before
+        std::optional<Json> content;  // none = unchanged, or not readable
     };
-    static Stamp stamp_of(const fs::path& path);  // of none when there is no file
+    static Stamp stamp_of(const fs::path& path);  // an empty stamp if there is no file
     static Look look(const fs::path& data_dir, const Stamp& last);
     boost::asio::awaitable<void> refresh();
     boost::asio::awaitable<void> store(Json file);
@@ -45,9 +45,9 @@ class AccountFile {
     SecretStore& secrets;
     Keeper& keeper;
     const std::function<void(Json)> keep;
-    Turns turns{1};  // nobody reads while another one writes
+    Turns turns{1};  // one task at a time reads or writes
     std::optional<Stamp> stamp;
-    std::optional<Json> unsaved;  // what the file is to say, until it has changed
+    std::optional<Json> unsaved;  // the new content, until the file has changed
     std::optional<ForumAccount> account;
 };
 

@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// More nobody looks at, and a page would be busy with them.
+// Nobody looks at more badges, and they would keep a page busy.
 constexpr std::size_t most_badges = 500, longest_name = 100, longest_description = 1000;
 
 enum class Keep { usual, details };
@@ -19,7 +19,7 @@ std::int64_t id_of(const Json& badge) {
     return integer_at(badge, "id").value_or(0);
 }
 
-// The services are not strict about texts and numbers. none = neither of them.
+// The services mix up texts and numbers, so this reads both. None = the value is neither.
 std::optional<std::string> text_or_number(const Json& object, std::string_view key) {
     auto value = member(object, key);
     if (value && value->is_number()) return json_text(*value);
@@ -203,7 +203,7 @@ void choose_badges(Badges& badges, const std::vector<std::int64_t>& ids) {
     std::ranges::copy(badges.shown(), std::back_inserter(known));
     badges.chosen.clear();
     for (auto id : ids) {
-        // What the service has just said of it counts.
+        // Searches from the end, where the newest data from the service is.
         auto badge =
             std::find_if(known.rbegin(), known.rend(), [&](auto& each) { return id_of(each) == id; });
         if (badge != known.rend()) badges.chosen.push_back(*badge);

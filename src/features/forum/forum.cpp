@@ -12,7 +12,7 @@ namespace kq {
 namespace {
 
 constexpr std::string_view badge_file = "forum-badges.json";
-constexpr seconds patience{2};  // with a forum that is slow
+constexpr seconds patience{2};  // how long a login waits for a slow forum
 
 Result<> store_badges(const fs::path& data_dir, const Json& badges) {
     if (!badges.is_null()) return write_json_file(data_dir, badge_file, badges);
@@ -27,7 +27,7 @@ std::string form(const std::vector<std::pair<std::string, std::string>>& fields)
     return text;
 }
 
-// What the server knows since this login.
+// The badges that the server has received since this login.
 struct ShownBadges {
     std::optional<std::string> text;
 };
@@ -46,7 +46,7 @@ Forum::Forum(AccountFile& account_, TabRegistry& tabs_, Http http_, const Servic
     account.changes.follow(runtime.scope, [this] { take_account(); });
 }
 
-// ---- Who he is
+// ---- The user's identity
 
 Task<Json> Forum::log_in(std::string name, std::string password) {
     auto fields = form({{"username", name}, {"password", password}, {"remember", "true"}});
@@ -107,10 +107,10 @@ boost::asio::awaitable<ForumIdentity> Forum::identity() {
         answer.send(CO_TRY(co_await renewing.get(runtime, [&] { return renew(old, is_usable); })));
         co_return Result<>();
     });
-    // Nobody waits long on his way back to a server for what he could do without.
+    // While the old identity is still usable, a login to a server does not wait long for a new one.
     auto renewed = co_await receiver.wait(is_usable ? runtime.now() + patience : Time::max());
     auto later = co_await account.read();
-    if (!later || later->id() != now->id()) co_return ForumIdentity();  // he has logged out meanwhile
+    if (!later || later->id() != now->id()) co_return ForumIdentity();  // the user has logged out meanwhile
     if (!renewed && receiver.timed_out()) co_return ForumIdentity{now->data, now->proof};
     co_return renewed.value_or(ForumIdentity());
 }
@@ -157,9 +157,9 @@ Task<ForumIdentity> Forum::renew(ForumAccount old, bool is_usable) {
     co_return ForumIdentity();
 }
 
-// ---- His badges
+// ---- The user's badges
 
-// With his badges in `known`.
+// Reads the account, and its badges into `known`.
 boost::asio::awaitable<std::optional<ForumAccount>> Forum::read() {
     co_await account.read();
     if (account.last() && !known) {
@@ -193,7 +193,7 @@ void Forum::take_account() {
     });
 }
 
-// The pages and all servers learn of them.
+// Stores the badges, and sends them to the pages and to all servers.
 void Forum::set_badges(std::optional<Badges> badges) {
     known = std::move(badges);
     runtime.spawn(stored.save(known ? stored_badges(*known) : Json()));
@@ -232,7 +232,8 @@ Task<Json> Forum::ask_for_badges(Json question) {
             make_error("failure.serviceError", {{"service", name}, {"status", answer.status_text()}}));
 
     auto later = co_await read();
-    if (!later || later->id() != now->id()) co_return fail("failure.badgeLogin");  // the answer is not his
+    // The answer is for another account.
+    if (!later || later->id() != now->id()) co_return fail("failure.badgeLogin");
     auto changed = *known;
     auto redeemed = take_badges(changed, answer.body, later->is_staff(), address);
     if (auto ids = member(question, "badge_ids")) kq::choose_badges(changed, *ids);
@@ -252,7 +253,7 @@ void Forum::show_badges_on(const std::shared_ptr<Tab>& tab) const {
     auto& session = tab->session;
     if (!session.is_connected()) return;
     auto text = known ? badges_text(known->shown()) : "";
-    // The server does not tell us of ourselves.
+    // The server does not report changes of the user's own badges, so this updates the session.
     if (auto self = session.clients.find(session.own_clid);
         self && prop_text(*self, "client_badges") != text) {
         session.clients.set(session.own_clid, "client_badges", text);

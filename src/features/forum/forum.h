@@ -10,30 +10,30 @@
 
 namespace kq {
 
-// What the user does with his account at the forum: he logs in, and shows who he is and his badges on the
-// servers that he visits. Runtime thread only; lives as long as the program.
+// The user's account at the forum: logs in, and shows the user's identity and badges on the servers that they
+// visit. Runtime thread only; lives as long as the program.
 class Forum {
   public:
     Forum(AccountFile& account, TabRegistry& tabs, Http http, const Services& services);
 
     Task<Json> log_in(std::string name, std::string password);
-    // For a server. What has aged is renewed; empty when a server would not take it.
+    // The identity that a server receives. If it is old it is renewed first. Empty if a server would not
+    // accept it.
     boost::asio::awaitable<ForumIdentity> identity();
     Json service() const;  // for our pages
-    // Whether the forum has signed this.
+    // Whether `proof` is the forum's signature of `data`.
     bool has_signed(const std::string& data, const std::string& proof) const;
 
     // For our pages; null when nobody is logged in.
     boost::asio::awaitable<Json> user();
     boost::asio::awaitable<Json> badges();
 
-    // Ask the badge service. What it answers is kept and shown on all servers, and comes back as
-    // badges_view().
+    // These ask the badge service. Its answer is stored, shown on all servers, and returned as `badges_view`.
     Task<Json> sync_badges();
     Task<Json> redeem_badge(std::string code);
     Task<Json> choose_badges(std::vector<std::int64_t> ids);
 
-    // After the login to a server.
+    // Call this after the login to a server.
     void show_badges(std::shared_ptr<Tab> tab);
 
   private:
@@ -50,10 +50,10 @@ class Forum {
     TabRegistry& tabs;
     Runtime& runtime;
     const Http http;
-    const std::string address, keys;  // of the forum, and with which it signs
-    std::optional<Badges> known;      // of whoever is logged in
+    const std::string address, keys;  // the forum's address, and the public keys for its signatures
+    std::optional<Badges> known;      // the badges of the user who is logged in
     Saver<Json> stored;
-    Turns asking{1};  // each answer builds on the one before
+    Turns asking{1};  // one request at a time, because each answer builds on the one before
     SharedAnswers<ForumIdentity> renewing;
 };
 

@@ -11,7 +11,7 @@ Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name, Emp
     if (!is_secret_way(question.url)) co_return fail("failure.serviceNotSecret", {{"service", name}});
     question.redirects = 0;
     question.body_limit = 1 << 20;
-    question.beginning_will_do = true;  // of an answer that is too long, to say that it is none
+    question.beginning_will_do = true;  // a too long answer is cut off and then counts as invalid
     auto answer = co_await http(std::move(question));
     if (!answer && answer.error() == http_timeout) co_return fail("failure.serviceSlow", {{"service", name}});
     if (!answer) {
@@ -45,7 +45,8 @@ std::string without_secret(std::string text, const std::string& secret) {
 std::unexpected<Error> refused(const Json& answer, const std::string& secret, Error otherwise) {
     for (auto name : {"error_message", "error", "message"})
         if (auto reason = without_steering(trimmed_text_at(answer, name)); !reason.empty()) {
-            // Holes in its words would show how a short one goes.
+            // If the reason contains the secret, it is not shown at all. With only the secret cut out, the
+            // gaps in the words would tell what a short password is.
             if (without_secret(reason, secret) != reason) break;
             return fail(first_characters(reason, 300));
         }

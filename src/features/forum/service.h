@@ -5,24 +5,27 @@
 
 namespace kq {
 
-// The maker's services that hear who the user is: his password, or the key of his login.
+// Requests to the maker's services, which learn who the user is: they receive the user's password or login
+// key.
 
 struct ServiceAnswer {
     int status = 0;
     Json body;
-    std::string status_text() const { return " (" + std::to_string(status) + ")"; }  // for the user
+    std::string status_text() const { return " (" + std::to_string(status) + ")"; }  // for messages to users
 };
 
 enum class EmptyAnswer { fails, is_empty_object };
 
-// Asks by a way that nobody can read, and nobody but the service itself. `name` is how the user knows it.
+// Sends a request only where nobody can read it on the way, and to nobody but the service itself: it follows
+// no redirects. `name` is what the user calls the service.
 Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name,
                                 EmptyAnswer empty = EmptyAnswer::fails);
 
-// A question in the name of whoever has this key.
+// A request for the account with this login key.
 Result<HttpRequest> question_with_key(std::string url, const std::string& key, const Json& body);
 
-// Why the service refuses: in its own words, unless they hold the secret that it was asked with.
+// The error for a refused request. It has the service's own reason, unless that contains the secret that was
+// sent; then it is `otherwise`.
 std::unexpected<Error> refused(const Json& answer, const std::string& secret, Error otherwise);
 std::string without_secret(std::string text, const std::string& secret);
 

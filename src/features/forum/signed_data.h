@@ -8,24 +8,24 @@
 
 namespace kq {
 
-// The forum says who somebody is in a JSON text, and signs that text to the byte.
+// The forum describes an account in a JSON text, and signs exactly the bytes of this text.
 
-// `keys`: public keys as PEM texts, one after the other; one of them will do.
+// `keys` has public keys as PEM texts, one after the other. It is enough if one of them fits.
 bool is_signed_by(std::string_view keys, std::string_view data, std::string signature);
 
-// Out of Base64 of either alphabet; "" when there is no object in it.
+// Decodes Base64, in the usual alphabet or the one for URLs. "" if the result is no JSON object.
 std::string unpack_signed_data(std::string_view packed);
 
-// What the forum answers to whoever wants his data anew.
+// The forum's answer to a request for newly signed data.
 struct RenewedData {
     std::string data, proof;
-    std::string key;  // of the login from now on; "" = as before
+    std::string key;  // the new login key; "" = unchanged
 };
 struct LoginGone {};
 using Renewal = std::variant<RenewedData, LoginGone>;
 Result<Renewal> read_renewal(const Json& answer, std::string_view keys);
 
-// The first member that says anything, without blanks around it.
+// The first of these members that is not blank, without spaces around it.
 std::string first_text(const Json& object, std::initializer_list<std::string_view> names);
 
 }  // namespace kq

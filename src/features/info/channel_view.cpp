@@ -51,7 +51,8 @@ Json max_family_clients(const PropertyMap& channel) {
     return integer_of(channel, "channel_maxfamilyclients");
 }
 
-// The channels below or above which this one can be put, in the order of their display.
+// The other channels with the same parent, in the order in which they are shown. The user can put this
+// channel above or below each of them.
 Json siblings(const Session& session, const PropertyMap& channel) {
     auto cid = integer_of(channel, "cid"), parent = channel_parent_id(channel);
     std::vector<const PropertyMap*> found;
@@ -64,7 +65,8 @@ Json siblings(const Session& session, const PropertyMap& channel) {
     std::vector<Sibling> places;
     for (std::size_t i = 0; i < found.size(); ++i) {
         auto order = prop_int(*found[i], "channel_order");
-        // The chain leads past the channel itself.
+        // Each channel names the one above it. If that is this channel, which is not in the list, the next
+        // one above it counts.
         places.push_back({prop_int(*found[i], "cid"),
                           order == cid ? prop_int(channel, "channel_order") : order, names[i]});
     }

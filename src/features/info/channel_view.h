@@ -8,7 +8,7 @@ namespace kq {
 // What the info panel shows of a channel; null when the session does not know it.
 Json channel_view(const Session& session, std::int64_t cid);
 
-// The powers that people need for what they do in a channel, as forms name them and as the server does.
+// The powers that people need in a channel: their names in a page's form, and on the server.
 constexpr std::pair<const char*, const char*> needed_powers[] = {
     {"join", "i_channel_needed_join_power"},
     {"view", "i_channel_needed_view_power"},
@@ -21,10 +21,10 @@ constexpr std::pair<const char*, const char*> needed_powers[] = {
     {"download", "i_ft_needed_file_download_power"},
     {"rename", "i_ft_needed_file_rename_power"},
     {"directoryCreate", "i_ft_needed_directory_create_power"}};
-Json read_needed_powers(const std::vector<PropertyMap>& permissions);  // 0 when it is not among them
+Json read_needed_powers(const std::vector<PropertyMap>& permissions);  // missing ones are 0
 
-// What the form of an existing channel shows. `powers` is null when they are not known, and so is a
-// description that the server has not told: a form with an empty one would wipe it.
+// The data for the form of an existing channel. `powers` is null if they are unknown. A description that the
+// server has not sent is null, too: an empty one in the form would erase the real one when the user saves.
 Json channel_form(const Session& session, const PropertyMap& channel, Json powers);
 
 }  // namespace kq

@@ -14,7 +14,7 @@ constexpr const char* unknown = "Unbekannt";
 constexpr std::size_t most_groups = 200, longest_group_name = 100,
                       most_badges = 100;  // servers can make up any number
 
-// From "…fnm=<id>:<name>:<kind of picture>,…".
+// Reads badges from a text like "…fnm=<id>:<name>:<kind of picture>,…".
 Json read_badges(std::string_view text, const std::string& service) {
     Json badges = Json::array();
     auto start = text.find("fnm=");
@@ -64,7 +64,7 @@ std::string channel_group(const Session& session, const PropertyMap& client) {
 Json ping(const PropertyMap& client) {
     auto ping = number_of(client, client.contains("connection_ping") ? "connection_ping" : "client_ping", -1);
     if (ping < 0) return nullptr;
-    if (ping > 0 && ping < 1) ping *= 1000;  // some servers have seconds in people's records
+    if (ping > 0 && ping < 1) ping *= 1000;  // some servers send seconds
     return saturate<std::int64_t>(std::round(ping));
 }
 
@@ -105,7 +105,7 @@ Json client_view(const Session& session, std::int64_t clid, std::int64_t now,
               {"isRecording", is_set(client, "client_is_recording")},
               {"activity", parse_activity_meta(prop_text(client, "client_meta_data"))}};
 
-    // What not every server tells.
+    // Properties that some servers do not send.
     if (auto id = integer_of(client, "client_database_id"); id > 0) view["databaseId"] = id;
     if (last_connected > 0) view["lastConnectedAt"] = last_connected;
     if (auto account = forum_account(client); !account.empty()) view["forumAccount"] = account;

@@ -8,7 +8,8 @@
 namespace kq {
 namespace {
 
-// Names in the views, and in the protocol in front of the kind of traffic.
+// The counters' names in the views, and the beginnings of their names in the protocol, where the kind of
+// traffic follows.
 constexpr std::pair<const char*, const char*> counters[] = {
     {"packetsReceived", "connection_packets_received_"},
     {"packetsSent", "connection_packets_sent_"},
@@ -20,7 +21,7 @@ constexpr std::pair<const char*, const char*> counters[] = {
     {"bandwidthSentLastMinute", "connection_bandwidth_sent_last_minute_"}};
 constexpr std::array kinds = {"speech", "keepalive", "control"};
 
-// Up to 1 it is a share, above a percentage.
+// Some servers send packet loss as a fraction, others in percent. A value up to 1 is a fraction.
 double percent(double loss) {
     return loss > 1 ? loss : loss * 100;
 }
@@ -39,7 +40,8 @@ Json traffic(const PropertyMap& connection, const std::string& kind) {
     return view;
 }
 
-// The sum of the kinds, as far as they are known. The server has losses for all together.
+// All kinds of traffic together. The counters are sums of the kinds that are known; the server itself sends
+// the packet loss of all kinds.
 Json total_traffic(const PropertyMap& connection) {
     Json total = traffic(connection, "total");
     for (auto [key, property] : counters) {

@@ -5,11 +5,11 @@
 
 namespace kq {
 
-// How good somebody's connection to the server is. `connection` holds what is known of him and of his
-// connection, `server` the server's quotas. Figures that nobody has told are -1. Null when nothing is known.
+// The quality of a person's connection to the server. `connection` has what is known of the person and the
+// connection, `server` has the server's quotas. Unknown counters are -1. Returns null if nothing is known.
 Json client_connection_view(std::int64_t clid, const PropertyMap& connection, const PropertyMap& server);
 
-// The same for the server, out of its own figures.
+// The quality of the server's own connection, from the numbers that the server sends.
 Json server_connection_view(const Tab& tab, const PropertyMap& connection);
 
 }  // namespace kq

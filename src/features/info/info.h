@@ -8,8 +8,8 @@ namespace kq {
 // What the pages show of servers, channels and people.
 struct Info {
     TabRegistry& tabs;
-    std::string badge_service;  // has the pictures of badges
+    std::string badge_service;  // address of the service with the pictures of badges
 };
-void add_info_requests(Router& router, const Info& info);  // lives as long as the router
+void add_info_requests(Router& router, const Info& info);  // `info` must live as long as the router
 
 }  // namespace kq

@@ -5,12 +5,12 @@
 
 namespace kq {
 
-// Learns the licence class of each server after the login there, and remembers it for ten minutes. Without a
-// service nobody is asked.
+// After the login to a server, asks the licence service for the server's licence class, and remembers it for
+// ten minutes. Without a service it does nothing.
 void look_up_licences(Connections& connections, Http http, std::string service);
 
-// The class in an answer of the service: 0 when the server has no licence that counts; none when the answer
-// makes no sense. `now` in milliseconds since 1970.
+// Reads the licence class from the service's answer: 0 if the server has no valid licence, nothing if the
+// answer makes no sense. `now` is in milliseconds since 1970.
 std::optional<std::int64_t> read_licence(const Json& answer, std::int64_t now);
 
 }  // namespace kq

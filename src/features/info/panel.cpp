@@ -16,11 +16,12 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_properties = 256;  // no honest server has more of its own
+constexpr std::size_t most_properties = 256;  // a limit against malicious servers
 
 using namespace std::chrono_literals;
 
-// None when the answer does not tell it. Without return codes news of another channel may stand in it.
+// The channel's description in the server's answer; none if the answer has none. Some servers send no return
+// codes. Then the rows may include news about another channel.
 std::optional<std::string> description_in(const std::vector<PropertyMap>& rows, std::int64_t cid) {
     for (const auto& row : rows)
         if (auto text = row.find("channel_description");
@@ -47,11 +48,13 @@ void show_selection(const Info& info, Tab& tab) {
         emit_tab_event(tab, "connection:on-channel-info-changed", {{"channelInfo", std::move(view)}});
 }
 
-// Its text is asked for where it is in sight; elsewhere the page asks once the user looks at the channel.
+// Reads a changed description only if the info panel shows the channel. For any other channel the page asks
+// once the user looks at it.
 Task<> read_description(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid) {
     auto& state = tab->of_login<InfoState>();
     if (channel_of_node(state.selected) != cid || std::exchange(state.is_reading, true)) co_return Result<>();
-    co_await info.tabs.runtime.sleep_for(milliseconds(500));  // somebody may write and save all the time
+    // Debounce: somebody may save the description again and again.
+    co_await info.tabs.runtime.sleep_for(milliseconds(500));
     tab->of_login<InfoState>().is_reading = false;
     if (tab->session.is_connected()) (void)co_await ask_for_channel(info, tab, cid);
     co_return Result<>();
@@ -103,7 +106,7 @@ Json node_view(const Info& info, const Tab& tab, std::string_view node) {
 
 void select_node(const Info& info, Tab& tab, std::string node) {
     auto& state = tab.of_login<InfoState>();
-    state.shown = without_clock(node_view(info, tab, node));  // the pages ask for it themselves
+    state.shown = without_clock(node_view(info, tab, node));  // the pages have requested this view themselves
     state.selected = std::move(node);
 }
 

@@ -5,12 +5,12 @@
 
 namespace kq {
 
-// A view for which pages ask again and again. The server makes one answer for all who ask at the same time,
-// and no other as long as that one is fresh.
+// A view that pages request again and again. Pages that ask at the same time share one request to the server,
+// and there is no new one as long as the last answer is fresh.
 class PolledView {
   public:
     Task<Json> get(Runtime& runtime, milliseconds fresh_for, std::function<Task<Json>()> ask);
-    const Json& last() const { return view; }  // null as long as there was none
+    const Json& last() const { return view; }  // null before the first answer
 
   private:
     Json view;
