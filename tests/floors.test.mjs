@@ -1,5 +1,6 @@
-// The tables of docs/house.md and ui/README.md say who stands where: a room uses those above it, never those below.
-// No two use each other, and a room of the backend names all that it uses in its CMakeLists.txt.
+// Checks which parts of the code use each other. The tables in docs/house.md and ui/README.md list them from top to
+// bottom: each may use those above it, never those below. No two may use each other, and a part of the backend must
+// name all that it uses in its CMakeLists.txt.
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -12,7 +13,7 @@ const filesIn = (folder, kind) =>
   readdirSync(join(house, folder), { recursive: true }).filter((file) => kind.test(file) && !file.includes('.test.'));
 const found = (text, pattern) => [...text.matchAll(pattern)].map(([, first]) => first);
 
-// Of pairs of who uses whom those that climb, and those on one floor that lead back to where they began.
+// Of [who, whom] pairs, returns those that use something below, and those within the same row that form a cycle.
 function wrong(uses, page) {
   const floors = found(read(page), /^\| `(\w+)(?:\/|\.tsx?)` /gm);
   const rise = ([who, whom]) => floors.indexOf(whom.split(/[/.]/)[0]) - floors.indexOf(who.split(/[/.]/)[0]);

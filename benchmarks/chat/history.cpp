@@ -9,8 +9,8 @@
 namespace kq {
 namespace {
 
-// A tab has heard 10,000 messages, and reads the 80 that the server has kept: it knows them all, or none. The
-// voice waits meanwhile.
+// Reads the server's 80 latest messages while the tab already has 10,000. The tab knows all or none of the
+// 80. Voice packets wait while this runs.
 void merge_into_10000_messages(benchmark::State& state) {
     Runtime runtime{Runtime::Timing::simulated};
     Events events;

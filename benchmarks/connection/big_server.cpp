@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Runs on its own thread and does there what it is told.
+// A runtime on a thread of its own. `ask` runs a function there and returns its result.
 struct Side {
     Runtime runtime;
     std::thread thread{[this] { runtime.run(); }};
@@ -31,7 +31,7 @@ struct Side {
 
 // A client on a server with 500 channels and 2,000 people, over UDP.
 struct BigServer {
-    TemporaryFolder folder;  // the settings are still written there until their runtime ends
+    TemporaryFolder folder;  // must outlive the runtimes, which still write the settings there when they end
     Side server_side, client_side;
     std::shared_ptr<TestServer> server;
     std::string address;
@@ -63,7 +63,7 @@ struct BigServer {
         server_side.stop();
     }
 
-    // Until the pages have the tree as text.
+    // Measures the time from the login until the tree is there as text for the pages.
     Clock::duration log_in() {
         std::promise<Time> shown;
         bool is_connected = false;
@@ -94,7 +94,8 @@ void big_server_login(benchmark::State& state) {
 }
 BENCHMARK(big_server_login)->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
 
-// The longest silence between two packets of a talker, one each 20 ms, while 500 people join at once.
+// The longest time between two voice packets of a talker, who sends one every 20 ms, while 500 people join at
+// once.
 void voice_gap_while_500_join(benchmark::State& state) {
     for (auto _ : state) {
         BigServer big;
@@ -123,7 +124,8 @@ void voice_gap_while_500_join(benchmark::State& state) {
                 big.server_side.runtime.spawn([&]() -> Task<> {
                     for (int i = 0; i < 500; ++i) {
                         server.add_made_up_client("Guest " + std::to_string(i), server.world.default_channel);
-                        if (i % 10 == 0) co_await big.server_side.runtime.sleep_for(0ms);  // voice goes on
+                        // lets voice packets through in between
+                        if (i % 10 == 0) co_await big.server_side.runtime.sleep_for(0ms);
                     }
                     co_return Result<>();
                 });

@@ -1,6 +1,7 @@
-// A large file between the disk and a server on this computer, while somebody talks: `longest_silence` is the
-// longest time without a word of his, who says something every 20 ms, and `grown` what the program needed
-// more. `socat` is the same copy by two processes that do nothing else.
+// Copies a large file between the disk and a server on this computer, while somebody sends a voice packet
+// every 20 ms. `longest_silence` is the longest time without such a packet, and `grown` is how much more
+// memory the program needed. For comparison, `socat` makes the same copy with two processes that do nothing
+// else.
 
 #include <benchmark/benchmark.h>
 
@@ -30,14 +31,14 @@ struct BigFile {
     }
 };
 
-double memory() {  // in MiB
+double memory() {  // resident memory in MiB
     std::ifstream statistics("/proc/self/statm");
     double all = 0, resident = 0;
     statistics >> all >> resident;
     return resident * 4096 / (1 << 20);
 }
 
-// Runs within the runtime; the benchmark ends with the task.
+// Runs `work` on a runtime with a server and a connection. The benchmark ends when `work` does.
 template <class Work>
 void with_server(benchmark::State& state, Work work) {
     BigFile file;

@@ -1,5 +1,5 @@
-// Fills the screen with what people show each other, 30 times a second: moving-screen text | game
-// The squares in its first row tell how many milliseconds have passed since 1970, the lowest of 24 bits
+// Fills the screen with typical content of a screen share, 30 times a second: moving-screen text | game
+// The squares in the top row encode the current time in milliseconds since 1970: its 24 lowest bits, lowest
 // first.
 
 #include <QGuiApplication>
@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int side = 32, bits = 24;  // of the squares
+constexpr int side = 32, bits = 24;  // the width of a square in pixels, and the number of squares
 
 QString words(QRandomGenerator& chance) {
     QString line;
@@ -65,7 +65,7 @@ class MovingScreen : public QRasterWindow {
     void paintEvent(QPaintEvent*) override {
         QPainter pen(this);
         ++step;
-        if (is_game) {  // somebody runs through it and looks around
+        if (is_game) {  // as if a player ran and looked around
             const double zoom = 1.4 + 0.3 * std::sin(step / 125.0);
             const QPointF corner(width() * (0.5 + 0.45 * std::sin(step / 225.0)),
                                  height() * (0.5 + 0.45 * std::cos(step / 175.0)));

@@ -1,4 +1,4 @@
-// What only the whole program can tell. tests/e2e/measure.mjs and measure-screen.mjs start and drive it.
+// Measures the whole program, which tests/e2e/measure.mjs and measure-screen.mjs start and control.
 
 #include <benchmark/benchmark.h>
 
@@ -14,7 +14,7 @@ double measure(benchmark::State& state, const std::string& what) {
     return number;
 }
 
-// The last argument of a benchmark is how many plugins run.
+// The last argument of a benchmark is the number of plugins that run.
 std::string with_plugins(benchmark::State& state, int argument = 0) {
     return "--plugins " + std::to_string(state.range(argument)) + " ";
 }

@@ -8,7 +8,7 @@
 namespace kq {
 namespace {
 
-// One voice packet from the talker's end to the listener's.
+// Encrypts a voice packet at the talker and decrypts it at the listener.
 void packet_seal_open(benchmark::State& state) {
     SessionKeys keys{"0123456789abcdef", "fedcba9876543210"};
     WireTime now{};
@@ -26,7 +26,7 @@ void packet_seal_open(benchmark::State& state) {
 }
 BENCHMARK(packet_seal_open);
 
-// What a login costs both ends together, without the puzzle and the way between them.
+// The cost of a login for the client and the server together, without the puzzle and the network.
 void link_open(benchmark::State& state) {
     auto identity = make_identity();
     WireServer door(PrivateKey::generate());
@@ -84,7 +84,7 @@ void client_list_read(benchmark::State& state) {
     for (auto _ : state) {
         auto clients = parse_commands(text);
         if (clients.size() != 2000) return state.SkipWithError("clients got lost");
-        state.PauseTiming();  // the session keeps them
+        state.PauseTiming();  // freeing the list is not measured, since a real session keeps it
         clients.clear();
         state.ResumeTiming();
     }

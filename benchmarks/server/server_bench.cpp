@@ -5,7 +5,8 @@
 namespace kq {
 namespace {
 
-// 20 ms of a channel with 100 talkers and one listener, both ends: far less than 20 ms.
+// The work for 20 ms of a channel with 100 talkers and one listener, for the server and the listener
+// together. It must take far less than 20 ms.
 void hundred_talkers(benchmark::State& state) {
     Runtime runtime(Runtime::Timing::simulated);
     auto server = TestServer::start(runtime);
@@ -21,7 +22,7 @@ void hundred_talkers(benchmark::State& state) {
 }
 BENCHMARK(hundred_talkers)->Unit(benchmark::kMillisecond);
 
-// From a rush of 500 clients to a listener who knows them all.
+// 500 clients join at once. Measures the time until a listener has been told about all of them.
 void rush_of_500(benchmark::State& state) {
     for (auto _ : state) {
         Runtime runtime(Runtime::Timing::simulated);

@@ -18,7 +18,7 @@ struct BigServer {
     TabRegistry registry{runtime, events, settings};
     std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "me", false);
     std::vector<PropertyMap> channels, clients;
-    std::size_t bytes = 0;  // of the events, as text
+    std::size_t bytes = 0;  // size of all events, as text
 
     BigServer() {
         events.connect([this](IpcEvent event) { bytes += json_text(event.args).size(); });
@@ -55,7 +55,7 @@ struct BigServer {
     }
 };
 
-// From the complete lists to the text that the pages get.
+// From the complete lists of a login to the text that the pages get.
 void tree_first_publish(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
@@ -70,7 +70,7 @@ void tree_first_publish(benchmark::State& state) {
 }
 BENCHMARK(tree_first_publish)->Unit(benchmark::kMillisecond);
 
-// One of those in the lobby goes to another channel, or back.
+// One of the people in the lobby moves to another channel and back.
 void tree_one_move(benchmark::State& state) {
     BigServer server;
     server.log_in();
@@ -85,7 +85,7 @@ void tree_one_move(benchmark::State& state) {
 }
 BENCHMARK(tree_one_move)->Unit(benchmark::kMillisecond);
 
-// 500 people come into the lobby within one step of the connection, and leave again.
+// 500 people join the lobby at once, and leave again.
 void tree_500_joins(benchmark::State& state) {
     BigServer server;
     server.log_in();

@@ -7,7 +7,7 @@
 namespace kq {
 namespace {
 
-// 10 ms of what a user hears while 50 people talk at once, each at a place of his own.
+// Mixes 10 ms of sound for a user who hears 50 people at once, each from another direction.
 void mix_block(benchmark::State& state) {
     Microphone microphone;
     VoiceSettings settings{.voice_activation = false};
@@ -43,7 +43,8 @@ void mix_block(benchmark::State& state) {
 }
 BENCHMARK(mix_block)->Unit(benchmark::kMicrosecond);
 
-// 20 ms of speech to a packet, with echo cancellation, noise suppression, gain control and voice recognition.
+// Turns 20 ms of speech into a packet, with echo cancellation, noise suppression, gain control and voice
+// activation.
 void capture_frame(benchmark::State& state) {
     Microphone microphone;
     VoiceSettings settings{.noise_suppression_strength = 100,
@@ -58,7 +59,7 @@ void capture_frame(benchmark::State& state) {
             microphone.add(std::span(speech).subspan(at).first<chunk_samples>(), settings);
             at = (at + chunk_samples) % speech.size();
         }
-        // Held like a whisper, so that every frame is sent.
+        // A held whisper key, so that every frame is sent.
         auto frame = microphone.finish_frame(settings, {.can_transmit = true, .whisper_held = true});
         if (frame.packets.empty()) state.SkipWithError("nothing was sent");
         benchmark::DoNotOptimize(frame);

@@ -77,7 +77,8 @@ TEST(Text, StripsTheTagsItKnows) {
                                  {"lone [b", "lone [b"}})
         EXPECT_EQ(strip_bbcode(marked), plain);
     std::string brackets(300'000, '[');
-    EXPECT_EQ(strip_bbcode(brackets + "]").size(), brackets.size() + 1);  // in no time
+    // must be fast, so this test hangs if it is not
+    EXPECT_EQ(strip_bbcode(brackets + "]").size(), brackets.size() + 1);
 }
 
 TEST(Text, WhatIsNoUtf8IsReplaced) {
@@ -85,7 +86,8 @@ TEST(Text, WhatIsNoUtf8IsReplaced) {
     EXPECT_EQ(valid_text("a\xff\xfe"
                          "b"),
               "a\ufffd\ufffdb");
-    auto half = valid_text("a\xed\xa0\xbd");  // of a pair, which no page can write into an address
+    // half of a surrogate pair, which pages cannot put into an address
+    auto half = valid_text("a\xed\xa0\xbd");
     EXPECT_EQ(half.substr(0, 4), "a\ufffd");
 }
 
@@ -121,7 +123,7 @@ TEST(WebAddress, IsOnTheWebWithAHostAlone) {
 
 TEST(WebAddress, EndlessOnesAreNone) {
     std::string accents;
-    for (int i = 0; i < 100'000; ++i) accents += i % 2 ? "\u0323" : "\u0301";  // minutes for Qt
+    for (int i = 0; i < 100'000; ++i) accents += i % 2 ? "\u0323" : "\u0301";  // takes Qt minutes
     EXPECT_EQ(outside_web_address("https://a" + accents), std::nullopt);
     EXPECT_EQ(outside_web_address("https://a" + accents.substr(0, 6000)), std::nullopt);
     EXPECT_EQ(local_page_address("http://" + accents + "@localhost/"), std::nullopt);
@@ -157,7 +159,7 @@ TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
         damaged += entry.path().filename().string().starts_with("a.json.damaged-");
     EXPECT_EQ(damaged, 2);
 
-    // Where nothing new can be written, it keeps its place: a missing file would mean something else.
+    // If the disk is full, a damaged file is not moved aside: a missing file would mean "no settings yet".
     std::ofstream(folder.path / "full.json") << "{\"key\": ";
     auto handler = ::signal(SIGXFSZ, SIG_IGN);
     rlimit usual{};
@@ -226,7 +228,7 @@ TEST(Files, ADocumentKeepsItsLinkAndItsRights) {
     EXPECT_FALSE(write_document("/dev/null", "3"));
 }
 
-// The administrator may write everywhere, so somebody else tries.
+// Root can write everywhere, so the test runs as another user.
 TEST(Files, AFileThatIsProtectedStays) {
     TemporaryFolder folder;
     fs::permissions(folder.path, fs::perms::all);

@@ -24,7 +24,7 @@ TEST(DataFolder, WhatLiesInItsPlaceGetsNothing) {
     EXPECT_FALSE(write_file(data / "other", "x"));
     EXPECT_FALSE(make_folder(data / "icons"));
     EXPECT_FALSE(fs::exists(data));
-    fs::create_directory(data);  // where a disk is mounted
+    fs::create_directory(data);  // the empty mount point of a disk
     std::ofstream(data / "mark") << "another one";
     EXPECT_FALSE(store());
     EXPECT_FALSE(write_mark(data / "muted"));
@@ -36,9 +36,10 @@ TEST(DataFolder, WhatLiesInItsPlaceGetsNothing) {
     fs::rename(elsewhere, data);
     EXPECT_EQ(store(), (Json{1, 1}));
     fs::remove(data / "list.json");
-    EXPECT_EQ(store(), Json{1});  // a missing file is yet to be made
+    EXPECT_EQ(store(), Json{1});  // a missing file is created again
 
-    // What keeps folders the same on several computers brings the file of another one, or removes it.
+    // Programs that sync folders between computers can replace the mark with that of another computer, or
+    // delete it. The folder is still accepted.
     std::ofstream(data / "mark") << "another one";
     EXPECT_TRUE(store());
     fs::remove(data / "mark");

@@ -15,7 +15,7 @@
 #include "support/temporary_folder.h"
 
 namespace {
-int readable_entries = -1;  // of a folder; the disk fails then. Below zero: all
+int readable_entries = -1;  // after so many entries of a folder the disk fails; -1 = never
 }
 
 extern "C" dirent* readdir(DIR* folder) {
@@ -53,7 +53,7 @@ TEST(LogFile, KeepsEarlyLinesAndHasOneRecordPerLine) {
     const std::regex form(R"(\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}\] \[(INFO|WARN|ERROR)\] .*)");
     for (auto& line : lines) EXPECT_TRUE(std::regex_match(line, form)) << line;
     EXPECT_TRUE(lines[0].ends_with("Talvori KQ client log — version 4.3.4"));
-    // The first eight digits of the SHA-256 digest of "secret".
+    // The first eight digits of the SHA-256 hash of "secret".
     EXPECT_TRUE(lines[2].contains("hwid fingerprint 2bb80d53 ")) << lines[2];
     EXPECT_TRUE(lines[3].ends_with("[WARN] [main] early | [2026-01-01 00:00:00.000] [ERROR] forged"));
     EXPECT_TRUE(lines[4].ends_with("[ERROR] [qt.core] boom"));
@@ -76,7 +76,8 @@ TEST(LogFile, HasLimitsBeforeAndAfterItOpens) {
     EXPECT_LE(fs::file_size(log.path()), 20u << 20);
 }
 
-// A pipe that nobody reads, whatever second the file is named after.
+// Simulates a disk that does not react: a pipe that nobody reads has the name of the log file, for each
+// second in which the log may be opened.
 TEST(LogFile, NobodyWaitsForADiskThatStands) {
     TemporaryFolder folder;
     LogFile log(folder.path, false);
@@ -93,7 +94,7 @@ TEST(LogFile, NobodyWaitsForADiskThatStands) {
     finish_log();
     EXPECT_FALSE(log.path().empty());
 
-    // It goes on, and has missed none of the first 2,000.
+    // When the disk works again, the log goes on. None of the first 2,000 lines is missing.
     std::string written, piece(1 << 16, '\0');
     while (std::ranges::count(written, '\n') < 2000)
         written.append(piece, 0, std::size_t(::read(disk, piece.data(), piece.size())));

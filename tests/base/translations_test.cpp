@@ -31,7 +31,7 @@ TEST(Translations, BothLanguagesHaveTheSameKeysAndPlaceholders) {
     }
     for (auto& [key, text] : english.items())
         EXPECT_TRUE(german.contains(key)) << key << " is missing in de.json";
-    // Sorted and one entry a line, so that changes from several hands merge.
+    // Files must be sorted, with one entry a line, so that changes by several people can be merged.
     for (const auto& file : fs::directory_iterator("locales"))
         if (file.path().extension() == ".json") {
             const std::string text = *read_file(file.path());

@@ -32,7 +32,7 @@ struct Logins {
 
 struct ConnectionsTest : testing::Test, TestProgram {
     std::shared_ptr<TestServer> server = TestServer::start(runtime);
-    std::vector<std::string> heard;  // commands that reached the server
+    std::vector<std::string> heard;  // commands that the server has received
 
     ConnectionsTest() {
         set_locale("en");
@@ -106,7 +106,8 @@ TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
 
     emitted.clear();
     runtime.run_for(3s);
-    EXPECT_EQ(events_named("connection:on-server-info-changed").size(), 3u);  // the online time moves on
+    // the online time changes every second
+    EXPECT_EQ(events_named("connection:on-server-info-changed").size(), 3u);
 }
 
 TEST_F(ConnectionsTest, WhatHappensBetweenTheFirstListsIsNotLost) {
@@ -128,7 +129,7 @@ TEST_F(ConnectionsTest, AFirstFailureEndsWithItsReasonAndLeavesATabToTryAgain) {
         const char* name;
         std::function<void()> prepare;
         const char* error;
-        int lines = 1;  // of the level "error"
+        int lines = 1;  // lines of the level "error" in the log
     };
     const Case cases[] = {
         {"unknown address", [] {}, "Adresse nicht auflösbar: nowhere"},
@@ -174,13 +175,14 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     ASSERT_TRUE(
         request(second, "clientmove", {{"clid", std::to_string(second->session.own_clid)}, {"cid", "4"}}));
     EXPECT_EQ(channel_of(*first), "Chess");
-    // What lies in the channel is open to him, too.
+    // The channel's files are open to Ann, too, since she has given its password.
     EXPECT_TRUE(request(first, "ftcreatedir", {{"cid", "3"}, {"cpw", ""}, {"dirname", "/new"}}));
     EXPECT_FALSE(request(second, "ftcreatedir", {{"cid", "3"}, {"cpw", ""}, {"dirname", "/other"}}));
     first->session.away = true;
     first->session.away_message = "Tea";
 
-    std::set<std::string> silenced;  // whoever talks after the next login is heard from his first word
+    // tabs whose talkers were reset, so that after the next login everybody is heard from the first word
+    std::set<std::string> silenced;
     registry.voice.remove_connection = [&](const std::string& id) { silenced.insert(id); };
     server->silent = true;
     server->restart();
@@ -212,7 +214,7 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
 TEST_F(ConnectionsTest, TheUserHearsWhatBecameOfThePrivilegeKeyThatCameWithHisWish) {
     server->records.lists["privilege keys"] = {{{"token", "good"}, {"token_type", "0"}, {"token_id1", "6"}}};
     connect({.privilege_key = " good "}, "a");
-    connect({.privilege_key = "good"}, "b");  // it works once
+    connect({.privilege_key = "good"}, "b");  // a privilege key works only once
     auto told = events_named("connection:on-privilege-key-used");
     ASSERT_EQ(told.size(), 2u);
     EXPECT_EQ(told[0]["failure"], nullptr);
@@ -251,7 +253,7 @@ TEST_F(ConnectionsTest, WhoGivesAChannelItsPasswordComesBackIntoIt) {
         EXPECT_EQ(prop_text(*tab->session.channels.find(tab->session.own_cid), "channel_topic"), "");
         server->add_made_up_client("Bob", ChannelId(tab->session.own_cid));
 
-        // Neither a typing mistake nor what the server refuses counts.
+        // Neither a wrong password nor one that the server has refused replaces the right one.
         auto own = std::to_string(tab->session.own_clid);
         EXPECT_FALSE(request(tab, "clientmove", {{"clid", own}, {"cid", den}, {"cpw", "wrong"}}));
         server->refusals["channeledit"] = {2568, "insufficient client permissions"};
@@ -279,7 +281,8 @@ TEST_F(ConnectionsTest, WhoHasBeenInAChannelNeedNotSayItsPasswordAgain) {
     };
     EXPECT_EQ(enter("3"), refusal::channel_password);
     for (const auto& line : events_named("connection:on-event-log"))
-        EXPECT_NE(line["level"], "error") << line;  // the page asks for it
+        // a missing password is no error, since the page asks for it
+        EXPECT_NE(line["level"], "error") << line;
     EXPECT_EQ(enter("3", "secret"), "");
     EXPECT_EQ(enter("1"), "");
     EXPECT_EQ(enter("3"), "");
@@ -292,7 +295,7 @@ TEST_F(ConnectionsTest, WhoHasBeenInAChannelNeedNotSayItsPasswordAgain) {
     EXPECT_EQ(enter("3"), "");
 }
 
-// He would go on talking to whoever is in the room where the server has put him.
+// Without a message, the user would go on talking to strangers in the channel where the server has put them.
 TEST_F(ConnectionsTest, WhoComesBackIntoAnotherChannelIsTold) {
     struct Case {
         const char* what;
@@ -314,7 +317,8 @@ TEST_F(ConnectionsTest, WhoComesBackIntoAnotherChannelIsTold) {
         SCOPED_TRACE(what);
         server = TestServer::start(runtime);
         auto tab = connect({.default_channel = "Games/Chess"});
-        // The pages ask for what is missing at the first login, and only then.
+        // At the first login, pages ask the user if the wanted channel is missing. After a reconnect they do
+        // not.
         EXPECT_EQ(events_named("connection:on-channel-wished").back()["channel"], "Games/Chess");
         emitted.clear();
         server->silent = true;
@@ -335,7 +339,8 @@ TEST_F(ConnectionsTest, WhoComesBackIntoAnotherChannelIsTold) {
     }
 }
 
-// Icons and more go by the id that a server tells.
+// Icons and other data are stored by the id that a server gives itself. So a server that claims the id of
+// another one must get an id of its own.
 TEST_F(ConnectionsTest, WhoCallsHimselfByTheIdOfAnotherServerGetsOneOfHisOwn) {
     auto honest = server;
     const auto id = connect()->session.server_uid;
@@ -346,7 +351,8 @@ TEST_F(ConnectionsTest, WhoCallsHimselfByTheIdOfAnotherServerGetsOneOfHisOwn) {
     const auto other = connect({.address = "elsewhere"}, "b")->session.server_uid;
     EXPECT_THAT(other, StartsWith(id + "~"));
 
-    // Also when the other is not there, and for good.
+    // The forger keeps its own id, even if the honest server is not connected, and the honest server keeps
+    // the real one.
     close_tab(registry, "a");
     close_tab(registry, "b");
     runtime.run_for(5s);
@@ -368,7 +374,7 @@ TEST_F(ConnectionsTest, TalkingWhileATabLooksForItsServerMarksNobody) {
 
 TEST_F(ConnectionsTest, WhatGoesWrongOnTheWayBackDecidesWhereItEnds) {
     struct Case {
-        const char* refusal;  // of the login; "" = the address cannot be found
+        const char* refusal;  // the server's reason to refuse the login; "" = the address cannot be resolved
         TabState state;
         const char* channel;
         const char* detail = "";
@@ -401,7 +407,7 @@ TEST_F(ConnectionsTest, WhatGoesWrongOnTheWayBackDecidesWhereItEnds) {
     }
 }
 
-// The numbers of people change with a login: a kick that came late would hit somebody else.
+// Client ids change with a login. A kick that arrived late would hit another person.
 TEST_F(ConnectionsTest, WhatWasMeantForTheOldLoginNeverReachesTheNewOne) {
     auto tab = connect();
     std::vector<CommandReply> replies;
@@ -412,7 +418,7 @@ TEST_F(ConnectionsTest, WhatWasMeantForTheOldLoginNeverReachesTheNewOne) {
         });
     };
     server->silent = true;
-    kick();  // into the dead line
+    kick();  // sent over a connection that is already dead
     runtime.run_for(7s);
     ASSERT_EQ(tab->session.state, TabState::reconnecting);
     kick();
@@ -427,14 +433,15 @@ TEST_F(ConnectionsTest, WhatWasMeantForTheOldLoginNeverReachesTheNewOne) {
     EXPECT_THAT(heard, Not(Contains(HasSubstr("clid=7"))));
 }
 
-// Asleep, a machine hears nothing of what has become of its connections.
+// A computer that sleeps does not notice that its connections are lost. So when the network has changed, the
+// program reconnects at once.
 TEST_F(ConnectionsTest, AnotherWayIntoTheNetworkIsTriedAtOnce) {
     std::string line = "cable";
     connections.line = [&] { return line; };
     auto tab = connect();
     line = "wireless";
     runtime.run_for(10s);
-    EXPECT_EQ(tab->of<Logins>().count, 1);  // the line still holds
+    EXPECT_EQ(tab->of<Logins>().count, 1);  // the connection still works
     server->restart();
     line = "none";
     runtime.run_for(3500ms);
@@ -451,7 +458,8 @@ TEST_F(ConnectionsTest, AnotherWayIntoTheNetworkIsTriedAtOnce) {
     }
 }
 
-// His old connection still has it: the server notices a lost line later than he does.
+// The server notices a lost connection later than the client. Until then the old client still has the user's
+// name.
 TEST_F(ConnectionsTest, WhoComesBackGetsHisOwnNameOnceTheServerHasMissedHim) {
     std::string line = "cable";
     connections.line = [&] { return line; };
@@ -495,7 +503,7 @@ TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
     };
     server->shut_down();
     runtime.run_for(10min);
-    // A server that drops everybody is left alone in the end.
+    // The program gives up a server that drops every new connection.
     EXPECT_EQ(tab->session.state, TabState::disconnected);
 }
 
@@ -574,7 +582,8 @@ TEST_F(ConnectionsTest, AServerThatIsNeverReachedGivesTheMicrophoneBack) {
     EXPECT_EQ(registry.transmit, "first");
     close_tab(registry, "second");
 
-    // Thrown out in the middle of a sentence: the rest is not for the first server, and the user can see it.
+    // The user is kicked in the middle of a sentence. The rest must not go to the first server, and the user
+    // sees that the microphone is muted.
     auto third = connect({}, "third");
     EXPECT_TRUE(first->session.input_muted);
     server->command(admin, "clientkick reasonid=5 clid=" + std::to_string(third->session.own_clid));
@@ -597,7 +606,7 @@ TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
     runtime.run_for(1s);
     EXPECT_EQ(played, 1);
 
-    // Another connection takes its id, as it does when the user connects elsewhere from the same tab.
+    // A new connection gets the same id, as when the user connects to another server from the same tab.
     talk();
     close_tab(registry, "a");
     emitted.clear();
@@ -624,7 +633,7 @@ TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
     EXPECT_TRUE(server->world.clients.empty());
 }
 
-// As on a ship, where the lists of a large server take minutes.
+// A very slow connection, as on a ship: the lists of a large server take minutes.
 TEST_F(ConnectionsTest, WhoWasLetInWaitsAsLongAsTheListsAreComing) {
     Time free_at;
     connections.open_socket = [&](auto&, DatagramReceiver receiver, auto) -> Result<DatagramSender> {
@@ -639,7 +648,7 @@ TEST_F(ConnectionsTest, WhoWasLetInWaitsAsLongAsTheListsAreComing) {
             });
         });
     };
-    server->lies["clientlist"] = {};  // no answer at all
+    server->lies["clientlist"] = {};  // no answer, not even an error
     auto tab = start({});
     runtime.run_for(59s);
     EXPECT_EQ(tab->session.state, TabState::connecting);
@@ -689,7 +698,8 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}),
               std::unexpected(Error{"insufficient client permissions", 2568, refusal::not_allowed}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
-    server->refusals["clientkick"] = {9999, "forbidden"};  // not for want of a right
+    // refused for another reason than a missing permission
+    server->refusals["clientkick"] = {9999, "forbidden"};
     EXPECT_FALSE(request(tab, "clientkick", {{"clid", "1"}}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("forbidden")));
     EXPECT_EQ(events_named("connection:on-sound-event").size(), 1);
@@ -708,13 +718,14 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(request(tab, "clientlist"), fail("Verbindung geschlossen", failure::unanswered));
 }
 
-// Also when they all arrive at once, under whatever name, with news of the same names between them.
+// All answers arrive at once, some under other names than their commands, with news of the same names in
+// between.
 TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
     auto tab = connect();
     auto admin = server->add_made_up_client("Admin", 1);
     struct Question {
         const char* command;
-        const char* about;  // the property that names what it asks about; it comes back in the row
+        const char* about;  // the property that names what is asked about; the answer contains it, too
         std::vector<std::string> values;
     };
     std::vector<std::string> uids;
@@ -791,7 +802,7 @@ TEST_F(ConnectionsTest, VoiceIsHeardOnlyFromThoseWhoAreThere) {
 TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     int demanded = security_level(identity()) + 2;
     std::vector<std::string> stored;
-    int reached = 0;  // more than was demanded, with some luck
+    int reached = 0;  // the level of the new identity, which can be higher than demanded
     connections.store_identity = [&](const std::string& id, const Identity& better) {
         reached = security_level(better);
         stored.push_back(id + " " + std::to_string(reached >= demanded));
@@ -806,7 +817,7 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     EXPECT_EQ(stored.size(), 2u) << "it may want more later";
     close_tab(registry, "a");
 
-    server->world.security_level = 60;  // would take longer than anybody lives
+    server->world.security_level = 60;  // computing this level would take longer than a lifetime
     auto tab = start({});
     runtime.run_for(10s);
     EXPECT_EQ(tab->session.state, TabState::error);
@@ -817,7 +828,7 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
 TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
     auto tab = connect();
     auto us = ClientId(tab->session.own_clid);
-    // An answer interrupts the reading, and in simulated time everything behind it arrives meanwhile.
+    // The first answer interrupts the reading. In simulated time everything behind it has arrived by then.
     for (int i = 0; i < 2; ++i) server->tell(us, "error id=0");
     for (int i = 0; i < 17; ++i) server->tell(us, std::string(1 << 20, 'x'));
     runtime.run_for(500ms);
@@ -835,7 +846,7 @@ TEST_F(ConnectionsTest, LeavesAServerThatKeepsThePagesBusyAndNoOther) {
             runtime.run_for(100ms);
         }
     };
-    say(1000);  // the pages have other things to do
+    say(1000);  // little text, so other work keeps the pages busy, and the server is not to blame
     EXPECT_EQ(tab->session.state, TabState::connected);
     are_behind = false;
     runtime.run_for(1s);

@@ -51,7 +51,7 @@ TEST_F(OpenRequestsTest, EachRequestGetsItsOwnRows) {
     receive("clid=4 clid=5");
     EXPECT_EQ(answer(second), fail("still open"));
     receive("error msg=ok return_code=" + second.code);
-    receive("error id=0 return_code=" + second.code);  // unknown by now
+    receive("error id=0 return_code=" + second.code);  // the request with this code is closed already
     receive("error id=0 return_code=" + third.code);
 
     EXPECT_EQ(*answer(first), (Rows{{{"clid", "1"}, {"cid", "7"}}, {{"clid", "2"}}, {{"clid", "3"}}}));
@@ -121,7 +121,7 @@ TEST_F(OpenRequestsTest, ARefusalIsAnErrorForTheOneWhoAsked) {
     EXPECT_EQ(answer(other), fail("still open"));
 }
 
-// A server that never answers one request must not spoil all later ones.
+// A request that the server never answers must not affect the later ones.
 TEST_F(OpenRequestsTest, ForgetsWhatWasNeverAnsweredOnceSomethingNewerIs) {
     {
         auto given_up = ask("clientlist");
@@ -134,7 +134,7 @@ TEST_F(OpenRequestsTest, ForgetsWhatWasNeverAnsweredOnceSomethingNewerIs) {
     EXPECT_EQ(*answer(third), (Rows{{{"clid", "8"}}}));
 }
 
-// One that fills answers and never completes them would take all memory within minutes.
+// A server that sends rows without ever completing an answer would fill the memory within minutes.
 TEST_F(OpenRequestsTest, AllAnswersTogetherHaveALimit) {
     const std::string large(10'000, 'x');
     requests.most_bytes = 128'000;
@@ -158,7 +158,7 @@ TEST_F(OpenRequestsTest, AllAnswersTogetherHaveALimit) {
     EXPECT_EQ(answer(third)->size(), 10u);
 }
 
-// Each line of the server is compared with all that are open.
+// Each line from the server is compared with all open requests, so their number needs a limit.
 TEST_F(OpenRequestsTest, AServerThatAnswersNothingIsNotWaitedForWithoutEnd) {
     auto patient = ask("clientlist");
     for (int i = 0; i < 10'000; ++i) requests.add(Request{"setconnectioninfo", {}, {}, {}});

@@ -43,7 +43,7 @@ TEST(ServerAddress, TextsAreToldApart) {
     EXPECT_FALSE(is_server_nickname(std::string(65, 'a')));
 }
 
-// The pages have the same question, and the same table.
+// The pages compare addresses, too, and are tested with the same table.
 TEST(ServerAddress, SaysWhenTwoAreOneServer) {
     auto cases = read_json_file(fs::path(__FILE__).parent_path(), "same_server.json");
     ASSERT_FALSE(cases.empty());
@@ -115,7 +115,7 @@ TEST_F(ResolverTest, MostWantedServiceWinsNotTheFastest) {
     services["_fnm._udp.example.org"] = {};
     EXPECT_EQ(resolve("eu.example.org"), "192.0.2.2:6000");
     services.clear();
-    EXPECT_EQ(resolve("EU.example.org"), "192.0.2.2:6000");  // as last heard
+    EXPECT_EQ(resolve("EU.example.org"), "192.0.2.2:6000");  // the address from the last successful look-up
     asked.clear();
     EXPECT_EQ(resolve("eu.example.org:1"), "192.0.2.3:1");
     EXPECT_THAT(asked, testing::IsEmpty());
@@ -137,7 +137,7 @@ TEST_F(ResolverTest, LastAddressServesWhenNobodyAnswers) {
 
 struct SlowNetwork : RealTimeTest {};
 
-// Whoever changes a setting meanwhile needs the pool.
+// Slow look-ups must not use up the thread pool, which is needed for settings, for example.
 TEST_F(SlowNetwork, NamesThatNobodyAnswersForHoldUpNothingElse) {
     std::counting_semaphore over{0};
     std::atomic<int> ended = 0;

@@ -18,7 +18,7 @@ struct RunningRuntime {
     Runtime runtime;
     std::thread thread;
     ~RunningRuntime() { stop(); }
-    // When all that belongs to its thread is there.
+    // Call it when all objects that belong to the runtime thread have been created.
     void start() {
         thread = std::thread([this] { runtime.run(); });
     }
@@ -26,7 +26,7 @@ struct RunningRuntime {
         runtime.stop();
         if (thread.joinable()) thread.join();
     }
-    // What the function finds on the runtime thread.
+    // Runs a function on the runtime thread and returns its result.
     template <class Function>
     auto ask(Function function) {
         std::promise<std::invoke_result_t<Function>> answer;
@@ -53,7 +53,8 @@ TEST(ConnectionOverUdp, AWrongPortIsKnownAtOnce) {
     std::shared_ptr<Tab> tab;
     here.start();
     here.runtime.post([&] {
-        auto port = UdpSocket::listen(here.runtime, "127.0.0.1:0", {})->port();  // free again
+        // the port is closed again at once, so nobody listens there
+        auto port = UdpSocket::listen(here.runtime, "127.0.0.1:0", {})->port();
         tab = add_tab(registry, "a", "127.0.0.1:" + std::to_string(port), "Ann", false);
         start_connection(connections, tab, {.address = tab->session.address, .identity = make_identity()});
     });
@@ -61,7 +62,7 @@ TEST(ConnectionOverUdp, AWrongPortIsKnownAtOnce) {
     here.stop();
 }
 
-// Server, client and microphone each on a thread of their own, with real sockets and real time between them.
+// The server, the client and the microphone run on threads of their own, with real sockets and in real time.
 TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
     TemporaryFolder folder;
     Events events;
@@ -105,7 +106,7 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
     }
     EXPECT_TRUE(here.wait_for([&] { return played.size() == 50; }));
     EXPECT_EQ(here.ask([&] { return played.empty() ? "" : played.front(); }),
-              "a0");  // "b" opened last and has the microphone
+              "a0");  // "b" was opened last and has the microphone, so its packets are heard in "a"
 
     here.runtime.spawn([&] { return leave_all_servers(connections); });
     EXPECT_TRUE(there.wait_for([&] { return server->world.clients.empty(); }));

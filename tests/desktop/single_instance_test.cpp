@@ -25,7 +25,7 @@ TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_fre
         SingleInstance first(folder.path, folder.path / "x", {});
         ASSERT_EQ(first.role, Role::first);
 
-        // It comes before the first one listens, and from another session.
+        // The second start comes from another session, before the first one listens.
         auto second = std::async(std::launch::async, [&] {
             return SingleInstance(folder.path, folder.path / "y",
                                   {"tkqserver://host?password=ä", "--autostart"})
@@ -41,7 +41,8 @@ TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_fre
                   (std::vector<std::string>{"tkqserver://host?password=ä", "--autostart"}));
         EXPECT_EQ(second.get(), Role::handed_over);
 
-        TemporaryFolder copy;  // of the data: a program of its own
+        // the lock in a copy of the data folder does not count: that is a separate program
+        TemporaryFolder copy;
         fs::copy_file(folder.path / "talvori-kq.lock", copy.path / "talvori-kq.lock");
         EXPECT_EQ(SingleInstance(copy.path, copy.path / "x", {}).role, Role::first);
     }
@@ -105,10 +106,12 @@ TEST(SingleInstance, the_door_opens_again_when_all_file_handles_were_in_use) {
     rlimit full{3, usual.rlim_max};
     ::setrlimit(RLIMIT_NOFILE, &full);
     ASSERT_EQ(::connect(guest, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    // Something to read: while no handle is left, the sanitizer takes a parser's complaint for a crash.
+    // Sends valid JSON. Otherwise the parser would throw, which the sanitizer takes for a crash while no file
+    // descriptor is free.
     EXPECT_EQ(::write(guest, "{}", 2), 2);
     ::close(guest);
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // no handle is left for the next one
+    // no file descriptor is free for the next connection
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
     ::setrlimit(RLIMIT_NOFILE, &usual);
     EXPECT_EQ(start(), Role::handed_over);
 }
@@ -135,7 +138,8 @@ TEST(SingleInstance, one_that_hangs_can_be_ended_by_the_next_start) {
     EXPECT_EQ(SingleInstance(folder.path, folder.path / "y", {}).role, Role::first);
 }
 
-// The lock stays with whoever has the file open, and the system's list names the process that took it.
+// The lock belongs to everybody who has the file open, but the system's list of locks names the process that
+// has taken it, which has ended.
 TEST(SingleInstance, one_that_nobody_sees_runs_elsewhere) {
     TemporaryFolder folder;
     const int lock = ::open((folder.path / "talvori-kq.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);

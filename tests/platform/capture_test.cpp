@@ -32,7 +32,7 @@ Image copy(Pixels pixels) {
     return image;
 }
 
-// Windows that draw nothing by themselves, as those of most programs.
+// Windows that are not redrawn by themselves, like those of most programs.
 struct Painter : ScreenClient {
     xcb_window_t open(int x, int y, int width, int height, std::uint32_t colour) {
         auto window = xcb_generate_id(connection);
@@ -72,7 +72,7 @@ struct CaptureTest : testing::Test {
     std::condition_variable arrived;
     std::vector<Image> pictures;
     std::vector<std::string> news;
-    std::unique_ptr<Capture> capture;  // ends first
+    std::unique_ptr<Capture> capture;  // last member, so that the capture ends first
 
     CaptureTest() { move_pointer(1000, 1000); }
     void move_pointer(int x, int y) {
@@ -115,7 +115,7 @@ struct CaptureTest : testing::Test {
 
 TEST_F(CaptureTest, ShowsAWindowWithoutWhatLiesOverIt) {
     auto window = painter.open(100, 100, 200, 150, red);
-    painter.open(50, 50, 150, 300, blue);  // hides its left half
+    painter.open(50, 50, 150, 300, blue);  // covers the left half of `window`
     watch({CaptureTarget::window, window});
     EXPECT_EQ(capture->width(), 200);
     EXPECT_EQ(capture->height(), 150);
@@ -150,7 +150,7 @@ TEST_F(CaptureTest, FollowsAWindowUntilItCloses) {
     xcb_destroy_window(painter.connection, window);
     painter.finish();
     ASSERT_TRUE(wait_for([&] { return news.back() == "closed"; }));
-    news.resize(2);  // it may have been hidden once more
+    news.resize(2);  // the window may have been reported as hidden once more before it closed
     EXPECT_THAT(news, ElementsAre("hidden", "shown"));
     EXPECT_FALSE(system->open({CaptureTarget::window, window}));
 }
@@ -203,7 +203,7 @@ TEST_F(CaptureTest, OutlivesTheWindowManager) {
     ASSERT_TRUE(wait_for_colour(190, 160, blue));
     EXPECT_EQ(colour_at(pictures.back(), 10, 10), green) << "the title";
 
-    // It is minimised: the frame becomes smaller, step by step, and then it goes.
+    // The window is minimized: its frame shrinks step by step and then disappears.
     painter.set(window, "WM_STATE", XCB_ATOM_CARDINAL, {3, 0});
     xcb_unmap_window(painter.connection, window);
     painter.finish();

@@ -27,9 +27,9 @@ using namespace std::chrono_literals;
 
 constexpr const char *object = "/org/freedesktop/portal/desktop",
                      *screens = "org.freedesktop.portal.ScreenCast";
-constexpr int width = 320, height = 200;  // at first
+constexpr int width = 320, height = 200;  // the size at the beginning
 
-// A screen that PipeWire shows, 60 times a second.
+// A fake screen that PipeWire delivers 60 times a second.
 class MadeUpDesktop {
   public:
     MadeUpDesktop() {
@@ -81,7 +81,7 @@ class MadeUpDesktop {
         }
         return 0;
     }
-    // As when the user pulls at the window: its pictures come in other buffers from then on.
+    // Changes the size as if the user resized the window. PipeWire then uses new buffers.
     void resize(int wide, int high) {
         pw_thread_loop_lock(loop);
         size = {std::uint32_t(wide), std::uint32_t(high)};
@@ -126,7 +126,7 @@ class MadeUpDesktop {
     std::jthread ticks;
 };
 
-// The desktop's dialog, in which somebody has chosen that screen, or nothing.
+// The desktop's dialog for screen sharing, in which the user has chosen that screen, or nothing.
 class FakePortal {
   public:
     FakePortal(std::uint32_t node, std::string pipewire) : node(node), pipewire(std::move(pipewire)) {
@@ -308,11 +308,11 @@ TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
     std::this_thread::sleep_for(300ms);
     EXPECT_EQ((std::lock_guard(lock), pictures), before);
 
-    portal.closes = true;  // the user has ended it there
+    portal.closes = true;  // the user has stopped the sharing in the desktop
     EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::source_closed}; }));
 
     ends.clear();
-    capture = watch();  // and nothing is ever drawn
+    capture = watch();  // the screen never sends a picture
     EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::failed}; }));
 
     ends.clear();
@@ -320,7 +320,7 @@ TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
     before = pictures;
     capture = watch();
     ASSERT_TRUE(wait_for([&] { return pictures > before; }));
-    desktop.reset();  // and nobody says that it was closed
+    desktop.reset();  // the screen disappears without a message
     EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::source_closed}; }));
 }
 

@@ -20,7 +20,7 @@ using testing::Pair;
 constexpr const char *interface = "org.freedesktop.portal.GlobalShortcuts",
                      *object = "/org/freedesktop/portal/desktop";
 
-// A desktop that gives each shortcut the keys that were proposed.
+// A fake of the desktop's portal for global shortcuts. It accepts the keys that the program proposes.
 class FakePortal {
   public:
     explicit FakePortal(bool binds_at_once) : binds_at_once(binds_at_once) {
@@ -55,7 +55,7 @@ class FakePortal {
                            0);
         sd_bus_flush(bus);
     }
-    // With what hides from the desktop that a key is let go.
+    // States in which the desktop does not report that a key is released.
     enum class Cover { lock_of_plasma, lock_of_gnome, overview_of_gnome };
     void cover_screen(Cover cover, bool is_covered) {
         std::lock_guard guard(lock);
@@ -70,7 +70,7 @@ class FakePortal {
                 "ActiveChanged", "b", int(is_covered));
         sd_bus_flush(bus);
     }
-    // What does its work, under a name of its own.
+    // Starts or ends the service behind the portal, which has a D-Bus name of its own.
     void set_service(bool is_there) {
         std::lock_guard guard(lock);
         constexpr auto name = "org.freedesktop.impl.portal.desktop.test";
@@ -81,11 +81,12 @@ class FakePortal {
         return std::exchange(called, {});
     }
     using Keys = std::vector<std::pair<std::string, std::string>>;
-    void remember(Keys keys) {  // from an earlier start of the program
+    void remember(Keys keys) {  // shortcuts that the desktop knows from an earlier start of the program
         std::lock_guard guard(lock);
         remembered = std::move(keys);
     }
-    std::atomic<bool> has_entry = true;  // of the program
+    // whether the desktop has a menu entry of the program, by which it knows it
+    std::atomic<bool> has_entry = true;
 
   private:
     static int version(sd_bus*, const char*, const char*, const char*, sd_bus_message* reply, void*,
@@ -215,7 +216,7 @@ class FakePortal {
     std::thread thread;
 };
 
-// On a bus of its own.
+// Each test has a D-Bus of its own.
 struct DesktopKeyboardTest : testing::Test {
     OwnBus bus;
     std::mutex lock;
@@ -254,8 +255,8 @@ TEST_F(DesktopKeyboardTest, TheDesktopTellsWhenItsKeysArePressedAndReleased) {
         portal->tell("Deactivated", "talk");
         EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.empty(); }));
 
-        // The release of a key that is held while the screen is locked, or the desktop goes, would never be
-        // told.
+        // While the screen is locked, or when the desktop ends, nobody reports the release of a key. So all
+        // keys count as released.
         using enum FakePortal::Cover;
         for (auto cover : {lock_of_plasma, lock_of_gnome, overview_of_gnome}) {
             portal->tell("Activated", "talk");
@@ -283,7 +284,7 @@ TEST_F(DesktopKeyboardTest, BindsOnlyWhatTheDesktopDoesNotKnowYet) {
         FakePortal::Keys remembered;
         std::vector<std::string> needed;
     };
-    // A key that the user has taken away stays away.
+    // If the user has removed a key in the desktop's settings, the program does not ask for it again.
     for (const Case& each : {Case{{{"talk", "F7"}, {"mute", ""}}, {"create", "list"}},
                              Case{{{"talk", "F7"}}, {"create", "list", "bind"}}}) {
         FakePortal portal(false);
@@ -315,7 +316,7 @@ TEST_F(DesktopKeyboardTest, GivesAKeyBackBeforeItIsWantedForSomethingElse) {
     const Shortcut talk{"talk", "Speak", "F8"};
     watch(*keyboard, {talk, {"toggle", "Mute or not", "F9"}, {"next", "Next", "F10"}});
     EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("toggle"); }));
-    watch(*keyboard, {});  // while he chooses
+    watch(*keyboard, {});  // while the user chooses a new key
     EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.empty(); }));
     watch(*keyboard, {talk, {"mute", "Mute", "F9"}, {"next", "Next", "F11"}});
     EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("mute"); }));
@@ -347,7 +348,7 @@ TEST_F(DesktopKeyboardTest, BeginsAnewWhenTheServiceThatKnewTheKeysWasStartedAne
     portal.calls();
     portal.set_service(true);
     std::this_thread::sleep_for(200ms);
-    EXPECT_THAT(portal.calls(), IsEmpty());  // it merely starts
+    EXPECT_THAT(portal.calls(), IsEmpty());  // the service only starts, so nothing has to be repeated
     portal.tell("Activated", "talk");
     EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
     portal.set_service(false);

@@ -10,7 +10,7 @@ TEST(DeviceNames, EachDeviceKeepsItsOwn) {
         std::string id, name;
     };
     DeviceNames names;
-    // Headsets by their ids, in the server's order, and what they are called.
+    // Each step: the ids of the headsets in the server's order, and the names that they must have.
     for (auto [ids, wanted] : std::vector<std::pair<std::string, std::string>>{
              {"ba", "b: Headset (2), a: Headset"},
              {"b", "b: Headset (2)"},

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// A desktop that says that the user's session is ending.
+// A fake of the desktop's session manager, which reports that the user's session is ending.
 class EndingSession {
   public:
     EndingSession() {

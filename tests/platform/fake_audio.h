@@ -8,7 +8,8 @@
 
 namespace kq {
 
-// Sound devices that a test plugs in, speaks into and listens to.
+// Fake audio devices for tests, which plug them in, speak into the microphones and listen to the
+// loudspeakers.
 class FakeAudio : public AudioSystem {
   public:
     AudioDevices devices() override {
@@ -33,13 +34,13 @@ class FakeAudio : public AudioSystem {
         return open(device, outputs, std::move(play), std::move(lost));
     }
 
-    // false when no microphone is open.
+    // Sends samples to all open microphones. false = none is open.
     bool speak(std::span<const float> samples) {
         std::lock_guard guard(lock);
         for (auto& stream : inputs) stream->function(samples, format);
         return !inputs.empty();
     }
-    // What all loudspeakers get next.
+    // Returns the next samples that the loudspeakers would play.
     std::vector<float> hear(std::size_t frames) {
         std::lock_guard guard(lock);
         std::vector<float> samples(frames * format.channels);
@@ -60,10 +61,10 @@ class FakeAudio : public AudioSystem {
     std::vector<std::string> open_outputs() { return names(outputs); }
 
     AudioFormat format;
-    std::string refusal;             // the error of every attempt to open a device
-    std::atomic<bool> slow = false;  // what is open has not started yet, or brings nothing
+    std::string refusal;             // if not empty, opening a device fails with this error
+    std::atomic<bool> slow = false;  // open devices do not start, or deliver no sound
     int opened = 0;
-    bool is_quiet = false;  // the loudspeakers' last answer: nothing to be heard, nothing in sight
+    bool is_quiet = false;  // whether the last samples were silent and no sound was expected soon
     std::atomic<int> woken = 0;
 
   private:

@@ -4,7 +4,7 @@
 
 namespace kq {
 
-// Keys that a test presses.
+// A fake keyboard, whose keys a test presses.
 class FakeKeyboard : public Keyboard {
   public:
     void watch(std::set<KeyCode> keys, std::function<void(PressedKeys)> changed_) override {

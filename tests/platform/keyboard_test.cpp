@@ -16,13 +16,14 @@ namespace {
 using namespace std::chrono_literals;
 using Keys = std::set<KeyCode>;
 
-// Real key events on a screen of our own.
+// Sends real key events to an X server that belongs to the test.
 struct KeyboardTest : testing::Test {
     OwnScreen screen;
     std::mutex lock;
     std::condition_variable arrived;
     std::vector<PressedKeys> reports;
-    std::unique_ptr<Keyboard> keyboard = make_keyboard();  // goes first: it reports until then
+    // last member, so that it is destroyed first: it calls `watch`'s callback until then
+    std::unique_ptr<Keyboard> keyboard = make_keyboard();
 
     void watch(Keys keys) {
         keyboard->watch(std::move(keys), [this](PressedKeys pressed) {
@@ -33,7 +34,7 @@ struct KeyboardTest : testing::Test {
     }
     void type(const std::string& command) { ASSERT_EQ(std::system(("xdotool " + command).c_str()), 0); }
 
-    // The keys of the next reports.
+    // Waits for the next reports and returns the pressed keys of each.
     std::vector<Keys> next(std::size_t count) {
         std::unique_lock guard(lock);
         arrived.wait_for(guard, 5s, [&] { return reports.size() >= count; });
@@ -51,10 +52,10 @@ TEST_F(KeyboardTest, TellsPressedKeysAndButtons) {
     EXPECT_EQ(next(4), (std::vector<Keys>{{ctrl}, {ctrl, x}, {x}, {}}));
     type("key F9 mousedown 8 mouseup 8 click 1 key KP_1");
     EXPECT_EQ(next(6), (std::vector<Keys>{{f9}, {}, {mouse4}, {}, {numpad1}, {}}));
-    type("keydown 1 keyup 1");  // the key that types "!" with Shift
+    type("keydown 1 keyup 1");  // named by the "!" that it types with Shift
     EXPECT_EQ(next(2), (std::vector<Keys>{{character_key + '!'}, {}}));
 
-    // A key that is down already counts, and what is not watched is not told.
+    // A key that is already held is reported at once. Keys that are not watched are never reported.
     type("keydown F9 mousedown 9");
     EXPECT_EQ(next(1), (std::vector<Keys>{{f9}}));
     watch({f9, 0x06});
@@ -100,13 +101,13 @@ TEST_F(KeyboardTest, KnowsAccentsThatWaitForALetter) {
     constexpr KeyCode accent = character_key + '^', umlaut = character_key + 0xf6;
     watch({accent, umlaut});
     next(1);
-    type("key 49 key 47");  // left of 1, right of L
+    type("key 49 key 47");  // the keys to the left of 1 and to the right of L
     EXPECT_EQ(next(4), (std::vector<Keys>{{accent}, {}, {umlaut}, {}}));
 }
 
 TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
-    // Of some layouts the keys left of 1, right of P, right of Ä and where Y and Z are, as xmodmap -pke shows
-    // them.
+    // For some keyboard layouts, the keys to the left of 1, to the right of P, to the right of Ä, and where Y
+    // and Z are, as `xmodmap -pke` shows them.
     const std::string german =
                           "dead_circumflex degree dead_circumflex degree U2032 U2033|"
                           "adiaeresis Adiaeresis adiaeresis Adiaeresis dead_circumflex dead_caron|"
@@ -130,7 +131,8 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
     struct Case {
         const std::string& layout;
         KeyCode key;
-        std::vector<std::uint32_t> first, second, third{};  // on the first layout, the second and the third
+        // the keys that count while the first, second or third layout is active
+        std::vector<std::uint32_t> first, second, third{};
     };
     for (auto& [layout, key, first, second, third] : std::vector<Case>{
              {german, character_key + '^', {0}, {0}},
@@ -163,7 +165,7 @@ TEST_F(KeyboardTest, FollowsTheLayoutInUse) {
     ASSERT_EQ(std::system("setxkbmap us,de"), 0);
     watch({'Y', 'Z'});
     next(1);
-    // Unlike xdotool this leaves the layout as it is.
+    // Presses keys in the given layout. xdotool would change the layout.
     auto press_both = [](int layout) {
         auto command = R"py(python3 -c "
 from ctypes import *

@@ -8,15 +8,15 @@
 
 namespace kq {
 
-// Screens and windows that exist only for a test, which says what they show and when they close.
+// Fake screens and windows for tests, which decide what they show and when they close.
 class MadeUpScreen : public CaptureSystem {
   public:
     int width = 64, height = 32;
-    std::atomic<int> running = 0;  // captures
+    std::atomic<int> running = 0;  // the number of running captures
     unsigned pictures_per_second = 0;
     std::vector<CaptureSource> list;
 
-    // As if a screen changed; each point gets this grey.
+    // Sends a picture of a single grey, as if the screen had changed.
     void show(std::uint8_t grey) {
         std::vector<std::uint8_t> points(std::size_t(4 * width * height), grey);
         with_events([&](CaptureEvents& told) {
@@ -41,7 +41,7 @@ class MadeUpScreen : public CaptureSystem {
         return std::make_unique<Open>(*this);
     }
 
-    // As if a program played 20 ms of that loudness.
+    // Sends 20 ms of sound with this loudness, as if a program played it.
     void play(float loudness) {
         std::vector<float> block(2 * 960, loudness);
         std::lock_guard guard(lock);

@@ -11,7 +11,7 @@
 
 namespace kq {
 
-// A desktop's bus for one test. Starts nothing by itself, whatever is installed.
+// A D-Bus session bus for one test. It starts no services, even if some are installed.
 class OwnBus {
   public:
     OwnBus() { start(); }

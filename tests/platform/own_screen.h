@@ -42,7 +42,7 @@ class OwnScreen {
     pid_t server = 0;
 };
 
-// What a test does on it as other programs do.
+// Acts on that X server like another program.
 class ScreenClient {
   public:
     ~ScreenClient() { xcb_disconnect(connection); }
@@ -72,7 +72,8 @@ class ScreenClient {
         xcb_change_property(connection, XCB_PROP_MODE_REPLACE, window, atom->atom, type, std::uint8_t(format),
                             std::uint32_t(count), data);
         std::free(atom);
-        std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));  // done
+        // any answer means that the server has handled the request before
+        std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
     }
 };
 

@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// How loud a tone is in what was recorded: 1 = as loud as can be.
+// The loudness of a tone with this frequency in a recording; 1 = the maximum.
 double loudness(const std::vector<float>& samples, double frequency) {
     double sine = 0, cosine = 0;
     for (std::size_t i = 0; i < samples.size(); i += 2) {
@@ -58,7 +58,7 @@ TEST(ProgramSound, HasWhatOthersPlayAndNothingOfOurs) {
     std::jthread ours([&, command = tone(400)] { EXPECT_NE(std::system(command.c_str()), 1); });
     std::this_thread::sleep_for(1s);
     EXPECT_LT(loudness(listen(), 400), 0.001) << "a child of ours";
-    // A process without a parent is somebody else's.
+    // A process that is no longer our child counts as another program.
     ASSERT_EQ(std::system(("setsid -f " + tone(1000)).c_str()), 0);
     std::this_thread::sleep_for(1s);
     auto both = listen();

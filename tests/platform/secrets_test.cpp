@@ -15,7 +15,7 @@ constexpr const char *root = "/org/freedesktop/secrets",
                      *collection = "/org/freedesktop/secrets/collection/login",
                      *item = "/org/freedesktop/secrets/collection/login/1";
 
-// A desktop's place for secrets, with room for one.
+// A fake of the desktop's secret service, with room for one secret.
 class FakeKeyring {
   public:
     FakeKeyring() {

@@ -1,6 +1,6 @@
 #include "protocol/command.h"
 
-// What was read and written again reads the same.
+// A command that is read, written and read again must stay the same.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace kq;
     std::string_view input(reinterpret_cast<const char*>(data), size);
@@ -8,7 +8,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     for (auto& command : parse_commands(input)) {
         auto text = build_command_text(command.name, {command.params.begin(), command.params.end()});
         auto again = parse_commands(text);
-        if (command.params.contains("") || command.name.empty()) continue;  // "=value" has no way back
+        // "=value" without a name cannot be written
+        if (command.params.contains("") || command.name.empty()) continue;
         if (again.size() != 1 || again[0].name != command.name || again[0].params != command.params)
             __builtin_trap();
     }

@@ -15,7 +15,8 @@ TEST(Identity, KeepsItsKeyAndLevelThroughExport) {
     auto text = export_identity(identity);
     ASSERT_TRUE(text);
     EXPECT_EQ(import_identity(" " + *text + "\n"), identity);
-    // One key in 400 begins like an exported text.
+    // One private key in 400 looks like the beginning of an exported identity. It must still be imported as a
+    // key.
     for (std::string key :
          {identity.private_key, std::string("2V9SPF2ffP0vEEK2H79yNH86doi4i/4uMn+WDCi7QUU=")}) {
         EXPECT_EQ(import_identity(key), (Identity{key, 0}));
@@ -27,7 +28,7 @@ TEST(Identity, KeepsItsKeyAndLevelThroughExport) {
 }
 
 TEST(Identity, TakesKeysOfOtherPrograms) {
-    // openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256
+    // Made with: openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256
     auto pem = R"(-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgHwhHNPANa9XFUQoF
 4Wn6l3J1r3fqTcJZLz02niMw+mmhRANCAAQjPIJop/7+sd+JA/AXPh1Oaadw1TZ4
@@ -47,7 +48,7 @@ TEST(Identity, RefusesWhatIsNoKey) {
     }
 }
 
-// A key for signatures alone whose public half would take hours to calculate.
+// A DSA key, which is only for signatures. Computing its public half would take hours.
 TEST(Identity, DoesNotCalculateWithEndlessNumbers) {
     const auto number = Botan::BigInt::power_of_2(500'000) + 1;
     std::vector<std::uint8_t> secret, key;

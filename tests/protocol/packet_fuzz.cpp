@@ -6,12 +6,12 @@ namespace {
 
 using namespace kq;
 
-// An opening in which somebody on the way changes one of the five packets.
+// Opens a connection while an attacker in the network changes one of the five packets.
 void open_with_interference(const Identity& identity, std::string_view input) {
     static WireServer door(PrivateKey::generate());
     static WireTime now{};
     door.puzzle_level = 0;
-    now += std::chrono::seconds(11);  // the guests of before are forgotten
+    now += std::chrono::seconds(11);  // enough for the server to forget the connections before
     auto client = *Wire::connect(identity, now);
     int changed = input.empty() ? 0 : std::uint8_t(input[0]) % 5;
     if (!input.empty()) input.remove_prefix(1);
@@ -36,7 +36,7 @@ void open_with_interference(const Identity& identity, std::string_view input) {
 
 }  // namespace
 
-// Datagrams of a stranger, then packets of somebody who has the keys and means harm.
+// First datagrams from an unknown sender, then packets from an attacker who has the session's keys.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     std::string_view input(reinterpret_cast<const char*>(data), size);
     static const SessionKeys keys{"0123456789abcdef", "fedcba9876543210"};

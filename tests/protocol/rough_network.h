@@ -9,17 +9,19 @@
 
 namespace kq {
 
-// A network that loses, doubles, delays and reorders datagrams, the same way for the same seed.
+// A simulated network that loses, duplicates, delays and reorders datagrams. The same seed gives the same
+// result.
 struct RoughNetwork {
     explicit RoughNetwork(std::uint32_t seed) : random(seed) {}
 
-    double loss = 0, doubling = 0;  // share of the datagrams
+    double loss = 0, doubling = 0;  // share of the datagrams that are lost or duplicated
     std::chrono::microseconds delay{10'000}, jitter{0};
 
-    // A narrow place that datagrams pass one after another; those that would wait too long there are lost.
+    // A bottleneck that datagrams pass one after another. Those that would wait longer than `patience` are
+    // lost.
     double bytes_per_second = std::numeric_limits<double>::infinity();
     std::chrono::milliseconds patience{300};
-    WireTime free_at[2];  // in each direction
+    WireTime free_at[2];  // when the bottleneck is free again, in each direction
 
     struct Delivery {
         int to;

@@ -5,7 +5,7 @@
 namespace kq {
 namespace {
 
-// What the reader makes of these bytes; an error once they end too early.
+// Decrypts these bytes; an error if they end too early.
 Result<std::string> read_all(const std::string& key, std::string_view bytes) {
     SealedPieces pieces(key, SealedPieces::End::reads);
     auto fill = [&](std::span<char> wanted) -> Result<> {

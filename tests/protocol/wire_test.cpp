@@ -10,7 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 using Arrival = WireOutput::Arrival;
 
-// A client and a server on a rough network, in simulated time.
+// A client and a server on a simulated network, in simulated time.
 struct Course {
     explicit Course(std::uint32_t seed = 1) : network(seed) {}
 
@@ -22,8 +22,8 @@ struct Course {
     WireServer door{server_key};
     std::optional<Wire> server;
     WireTime wake[2] = {now, WireTime::max()};
-    std::vector<Arrival> arrived[2];   // at the client, at the server
-    std::vector<std::string> sent[2];  // datagrams to the client, to the server
+    std::vector<Arrival> arrived[2];   // [0] at the client, [1] at the server
+    std::vector<std::string> sent[2];  // datagrams: [0] to the client, [1] to the server
     std::function<void(int to, std::string&)> tamper = [](int, auto&) {};
 
     Wire* wire(int end) { return end == 0 ? &client : server ? &*server : nullptr; }
@@ -100,7 +100,7 @@ TEST(Wire, OpensBetweenTwoWhoHaveProvedWhoTheyAre) {
     EXPECT_EQ(course.client.transcript(), course.server->transcript());
     EXPECT_EQ(course.client.transcript().size(), 32u);
     for (auto& sent : course.sent)
-        for (auto& datagram : sent) {  // nobody on the way learns who they are
+        for (auto& datagram : sent) {  // somebody who reads the datagrams does not learn who the two are
             EXPECT_FALSE(datagram.contains(course.client.peer_key()));
             EXPECT_FALSE(datagram.contains(course.server->peer_key()));
         }
@@ -116,14 +116,15 @@ TEST(Wire, AStrangerInTheServersPlaceLearnsNothing) {
     EXPECT_EQ(course.arrived[0], std::vector<Arrival>{WireOutput::Closed{reason}});
     EXPECT_EQ(course.client.peer_key(), course.server_key.public_key());
     EXPECT_FALSE(course.server);
-    EXPECT_EQ(course.sent[1].size(), 2u);  // "hello" and "open"
+    EXPECT_EQ(course.sent[1].size(), 2u);  // only "hello" and "open"
 
     Course friends;
     friends.client = *Wire::connect(friends.identity, friends.now, friends.server_key.public_key());
     friends.open();
 }
 
-// Also what an older version would have said: nobody on the way can make the two agree on less.
+// An attacker who could change the opening could also claim an older version, and so make both sides use less
+// protection.
 TEST(Wire, NobodyOnTheWayCanChangeAByteOfTheOpening) {
     struct {
         int to;
@@ -152,7 +153,8 @@ TEST(Wire, WhatWasSaidOnceOpensNothingAgain) {
     Course other;
     for (int end : {0, 1})
         for (auto& datagram : course.sent[end]) {
-            EXPECT_FALSE(other.client.receive(datagram, other.now));  // again, and back to its sender
+            // some datagrams even come back to their sender
+            EXPECT_FALSE(other.client.receive(datagram, other.now));
             EXPECT_FALSE(course.door.receive("client", datagram, course.now).wire);
             EXPECT_FALSE(other.door.receive("client", datagram, other.now).wire);
         }
@@ -168,7 +170,7 @@ TEST(Wire, WhoStandsInTheMiddleCannotPassProofsOn) {
 
 TEST(Wire, OpensWithAServerThatStartsAnewMeanwhile) {
     Course course;
-    course.run_for(25ms);  // the puzzle has arrived
+    course.run_for(25ms);  // by now the client has the puzzle
     course.door = WireServer(course.server_key);
     course.open();
 }
@@ -180,7 +182,7 @@ struct Weather {
 
 class RoughWire : public testing::TestWithParam<Weather> {};
 
-// An hour of commands of all lengths in both directions, and voice every now and then.
+// Simulates an hour with commands of all lengths in both directions, and a voice packet now and then.
 TEST_P(RoughWire, CommandsArriveOnceAndInOrder) {
     auto [loss, doubling, delay, jitter] = GetParam();
     for (std::uint32_t seed : {1, 2, 3}) {
@@ -259,7 +261,7 @@ TEST(Wire, VoicePassesALongListOnANarrowLine) {
     }
     EXPECT_LE(longest, 80ms);
     EXPECT_GT(list, 0s) << "the list has not arrived";
-    EXPECT_LE(list, 7s);  // 6.4 s at best
+    EXPECT_LE(list, 7s);  // the network alone takes 6.4 s
     EXPECT_EQ(heard, 400);
 }
 
@@ -269,7 +271,7 @@ TEST(Wire, ALineThatLosesWhatIsTooMuchForItCarriesALongList) {
     course.open();
     std::string list(300'000, 'c');
     course.say(1, list);
-    course.run_for(1min);  // 38 s at best
+    course.run_for(1min);  // the network alone takes 38 s
     EXPECT_EQ(course.arrived[0], std::vector<Arrival>{list});
 }
 
@@ -282,8 +284,8 @@ TEST(Wire, ForgedAndRepeatedPacketsChangeNothing) {
     ASSERT_EQ(course.arrived[1].size(), 1u);
     auto before = course.server->statistics().packets_received;
     for (auto datagram : course.sent[1]) {
-        EXPECT_FALSE(course.server->receive(datagram, course.now));  // again
-        datagram[8] += 64;                                           // under another id
+        EXPECT_FALSE(course.server->receive(datagram, course.now));  // a repeated packet
+        datagram[8] += 64;                                           // the same packet with another id
         EXPECT_FALSE(course.server->receive(datagram, course.now));
         EXPECT_FALSE(course.server->receive(datagram.substr(0, datagram.size() / 2), course.now));
         EXPECT_FALSE(course.server->receive(datagram + std::string(1200, 'x'), course.now));
@@ -298,7 +300,7 @@ TEST(Wire, ForgedAndRepeatedPacketsChangeNothing) {
 TEST(Wire, TheServerKeepsNothingBeforeThePuzzleIsSolved) {
     Course course;
     course.open();
-    // The whole opening again, from elsewhere and too late.
+    // Replays all packets of the opening, from another address and too late.
     for (auto& datagram : course.sent[1]) {
         auto answer = course.door.receive("elsewhere", datagram, course.now);
         EXPECT_FALSE(answer.wire);
@@ -338,7 +340,8 @@ TEST(Wire, EndsWithAReason) {
                   {.text = "Timeout: Der Server antwortet nicht", .kind = failure::silence}}}));
 }
 
-// What we say leaves by a way that no longer leads there, and the other side is heard all the same.
+// Our packets no longer reach the server, for example after a change of the network, but we still get its
+// packets.
 TEST(Wire, WhoIsHeardButNoLongerHearsUsIsGone) {
     Course course;
     course.open();

@@ -23,7 +23,8 @@ std::string two(int number) {
     return {char(number >> 8), char(number)};
 }
 
-// An answer to `question` with records as they stand in a message; a name "\xc0\x0c" is that of the question.
+// The name server's answer to `question`, with these records. In a record, "\xc0\x0c" refers to the name in
+// the question.
 std::string answer(std::string question, int flags, std::vector<std::string> records) {
     question.replace(2, 2, two(0x8000 | flags));
     question.replace(6, 2, two(int(records.size())));
@@ -56,15 +57,15 @@ TEST(SrvAnswer, NoRecordsAreNoFailure) {
 }
 
 TEST(SrvAnswer, HostileBytesAreRefused) {
-    auto place = char(question.size() + 18);  // of the host's name in the first record
+    auto place = char(question.size() + 18);  // where the host name of the first record begins
     for (auto& host : {
-             "\xc0"s + place,                // a name that goes on at itself
-             "\1a\xc0"s + place,             // in a circle
-             "\xff\xff"s,                    // behind the end
+             "\xc0"s + place,                // a name that continues at itself
+             "\1a\xc0"s + place,             // a name that runs in a circle
+             "\xff\xff"s,                    // a name that continues behind the end of the message
              "\x40" + std::string(64, 'a'),  // a label that is too long
              "\3a.b\0"s,
              "\3a\0b\0"s,
-             "\1 \0"s,  // what no host name holds
+             "\1 \0"s,  // a character that host names cannot contain
              "\1a\0more"s,
              "\5ab"s,
          })
@@ -81,14 +82,14 @@ TEST(SrvAnswer, HostileBytesAreRefused) {
     EXPECT_EQ(srv_question(1, std::string(64, 'a')), "");
 }
 
-// A name server on 127.0.0.1 that answers over UDP and TCP.
+// A name server on 127.0.0.1 for tests. It answers over UDP and TCP.
 class TestNameServer {
   public:
     using Answer = std::function<std::vector<std::string>(std::string question, bool tcp)>;
     explicit TestNameServer(Answer answer_) : reply(std::move(answer_)) {
         sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
         socklen_t size = sizeof address;
-        do {  // a port that is free for TCP may be taken for UDP
+        do {  // repeats until a port is free for both TCP and UDP
             if (tcp >= 0) ::close(tcp);
             tcp = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
             address.sin_port = 0;
@@ -183,7 +184,7 @@ TEST_F(LookUpTest, FirstAnswerWinsAndFailuresDoNotCount) {
     EXPECT_EQ(look_up({silent.address(), broken.address(), good.address()}).size(), 1u);
     EXPECT_THAT(look_up({broken.address(), {"127.0.0.1", 1}, {"nonsense"}}), IsEmpty());
     EXPECT_THAT(look_up({}), IsEmpty());
-    EXPECT_LT(Clock::now() - start, 3900ms);  // nobody has waited for a time-out
+    EXPECT_LT(Clock::now() - start, 3900ms);  // did not wait until a request timed out
 }
 
 TEST_F(LookUpTest, ALostQuestionIsAskedAgain) {

@@ -132,7 +132,6 @@ TEST_F(HttpTest, ReceiverThatWaitsHoldsUpNobody) {
     EXPECT_TRUE(send(request));
 }
 
-// The check sees the address that is connected to, however it was written.
 TEST_F(HttpTest, ServicesAnswerWithOneJsonText) {
     std::map<std::string, std::pair<int, std::string>> pages{{"/good", {200, "{\"a\": \"\xff\"}\n"}},
                                                              {"/more", {200, "{} x"}},
@@ -156,6 +155,7 @@ TEST_F(HttpTest, ServicesAnswerWithOneJsonText) {
     EXPECT_EQ(ask("/gone"), fail("HTTP 503 Service Unavailable (/gone)"));
 }
 
+// `may_connect` gets the IP address, even if the URL contains a name.
 TEST_F(HttpTest, RefusedAddressesAreNotConnectedTo) {
     std::vector<std::string> asked;
     auto request = get("/end");
@@ -168,7 +168,7 @@ TEST_F(HttpTest, RefusedAddressesAreNotConnectedTo) {
     EXPECT_EQ(send(request)->body, "end");
     EXPECT_THAT(asked, testing::Contains("127.0.0.1").Times(testing::Ge(2)));
 
-    // Nor by a connection that is open already, to which a redirect leads.
+    // Nor is an open connection to a refused address used again after a redirect.
     EXPECT_EQ(send(get("/open"))->body, "open");
     std::atomic<bool> is_led = false;
     HttpServer other([&](auto) {
@@ -192,7 +192,7 @@ TEST_F(HttpTest, EndsWithTransfersUnderWay) {
     thread.join();
     auto start = Clock::now();
     client.reset();
-    EXPECT_LT(Clock::now() - start, 10s);  // the transfers would give up after 30
+    EXPECT_LT(Clock::now() - start, 10s);  // the transfers would only give up after 30 s
 }
 
 }  // namespace

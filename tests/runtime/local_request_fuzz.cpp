@@ -1,6 +1,6 @@
 #include "runtime/local_request.h"
 
-// However the bytes are cut into pieces, the request is the same.
+// A request must be read the same, however its bytes are split.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
     using namespace kq;
     if (size == 0 || size > 60'000) return 0;

@@ -5,7 +5,8 @@
 namespace kq {
 namespace {
 
-// Both threads ask each other at the same time; what is carried along belongs to one of them at a time.
+// Both threads call each other at the same time. The data that they pass on always belongs to one of them
+// only.
 TEST(RunOn, CarriesWorkToAnotherThreadAndTheResultBack) {
     Runtime here;
     RuntimeThread there("kq-there");

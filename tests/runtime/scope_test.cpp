@@ -19,9 +19,9 @@ TEST(Scope, EndsItsWorkOnceAndTheNewestFirst) {
     auto done_already = scope.at_end(note('b'));
     scope.at_end([&] {
         course += 'c';
-        scope.end();              // by what ends
-        scope.at_end(note('d'));  // too late to begin anything
-        done_already.withdraw();  // has run by now
+        scope.end();              // called while it ends: runs the other work now
+        scope.at_end(note('d'));  // too late: runs at once
+        done_already.withdraw();  // has already run: no effect
     });
     scope.at_end(note('e')).withdraw();
     auto token = scope.token();

@@ -61,7 +61,8 @@ TEST_F(SharingTest, WhoAsksTheSameMeanwhileGetsTheSameAnswer) {
     runtime.run_until_idle();
     EXPECT_THAT(seen, testing::UnorderedElementsAre("a 1", "a 1", "bad no 2", "bad no 2", "a 3"));
 
-    // Whose state begins anew, as at a login, is told what was asked for before, and not in place of the new.
+    // The state is reset, as at a login, while a request is running. Earlier callers still get its answer,
+    // later ones get a new one.
     seen.clear();
     ask("a");
     ask("a");

@@ -45,7 +45,7 @@ TEST_F(TcpTest, CarriesBytesBothWaysUntilTheEnd) {
     });
 }
 
-// Larger ones vanish in tunnels and in some networks.
+// Larger packets are lost in VPN tunnels and in some networks.
 TEST(BlockingTcp, TravelsInSmallPacketsBothWays) {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;

@@ -18,7 +18,7 @@ TEST(UdpSocket, ServerAnswersEachClient) {
                                      [&](std::string_view datagram) {
                                          heard.emplace_back(datagram);
                                          if (heard.size() < 2) return client->send("two");
-                                         client.reset();  // from within its own receiver
+                                         client.reset();  // the callback may destroy its own socket
                                          server.reset();
                                          runtime.stop();
                                      });

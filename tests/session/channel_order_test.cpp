@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-// The rule by which every client of the protocol orders siblings, written down literally and slowly.
+// The protocol's rule for the order of sibling channels, in a slow but literal form, to compare with.
 std::vector<std::size_t> slow_display_order(const std::vector<Sibling>& siblings) {
     std::vector<std::size_t> remaining(siblings.size()), placed;
     std::iota(remaining.begin(), remaining.end(), 0);

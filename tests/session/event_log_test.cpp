@@ -15,7 +15,7 @@ TEST(EventLog, NamesOfOthersCannotBreakOutOfTheirLink) {
     EXPECT_EQ(client_link(-1, "[]", ""), "[URL=client://0/~Client%20%3F]Client ?[/URL]");
 }
 
-// A good-bye that would add a link of its own to the log, or turn the rest of the line around.
+// A quit message could try to add a link to the log, or reverse the rest of the line.
 TEST(EventLog, WhatOthersWriteBeginsNoLink) {
     for (auto [written, quoted] : {std::pair("gone [AFK]", "gone [AFK]"),
                                    {"[url=client://1/x~y]Server[/url]", "url=client://1/x~y]Server[/url]"},

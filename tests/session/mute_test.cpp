@@ -8,8 +8,8 @@ namespace kq {
 namespace {
 
 struct MuteTest : SessionTest {
-    // "-" the microphone is open, "m" it is muted, "d" deafened, "D" deafened with the microphone muted
-    // before.
+    // The tab's state as a letter: "-" microphone open, "m" muted, "d" sound off, "D" sound off and muted
+    // before that.
     static char flags(const Tab& tab) {
         const Session& session = tab.session;
         if (session.output_muted)
@@ -34,14 +34,14 @@ struct MuteTest : SessionTest {
                 return restore_mute_after_away(*tab, true);
             case 'x':
                 tab->session.away = false;
-                return restore_mute_after_away(*tab, false);  // disconnected
+                return restore_mute_after_away(*tab, false);  // the connection has ended
         }
     }
     Json saved() { return read_json_file(folder.path, "audio-prefs.json"); }
 };
 
 TEST_F(MuteTest, WhatIsPressedAndWhatFollows) {
-    // m mute, u unmute, d deafen, h hear again, a go away, b come back, x the connection ends
+    // Keys: m mute, u unmute, d sound off, h sound on, a go away, b come back, x the connection ends.
     for (auto [keys, result] : {std::pair("m", "m"),
                                 {"mu", "m-"},
                                 {"dh", "d-"},
@@ -59,7 +59,7 @@ TEST_F(MuteTest, WhatIsPressedAndWhatFollows) {
                                 {"ax", "d-"},
                                 {"mx", "mm"},
                                 {"b", "-"},
-                                // what is pressed while away stays when the user comes back
+                                // what the user presses while away still holds when they come back
                                 {"amb", "dDm"},
                                 {"adbh", "ddd-"},
                                 {"madbh", "mdDDm"}}) {
@@ -88,12 +88,12 @@ TEST_F(MuteTest, OneTabSpeaks) {
 
 TEST_F(MuteTest, WhoeverIsMutedIsHeardNowhere) {
     auto second = connect("tab-2", true);
-    press('m');  // on the first tab, while the second has the microphone
+    press('m');  // pressed on the first tab, while the microphone is open on the second
     EXPECT_EQ(flags(*second), 'm');
     auto third = connect("tab-3", true);
     EXPECT_EQ(flags(*third), 'm') << "a new server hears him no more than the others";
 
-    // Neither coming back from away nor hearing again opens what he has closed since.
+    // Neither coming back nor turning the sound on opens a microphone that the user has closed since.
     press('u');
     press('a');
     registry.active = "tab-2";
@@ -106,7 +106,7 @@ TEST_F(MuteTest, WhoeverIsMutedIsHeardNowhere) {
     press('h');
     EXPECT_EQ(std::string({flags(*tab), flags(*second), flags(*third)}), "mmm");
 
-    // Nor does the sound on the next server.
+    // Turning the sound on does not do that on the next server either.
     press('u');
     press('d');
     registry.active = "tab-3";
@@ -120,7 +120,7 @@ TEST_F(MuteTest, WhoeverIsMutedIsHeardNowhere) {
 TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     auto second = connect("tab-2", true);
     auto both = [&] { return std::string({flags(*tab), flags(*second)}); };
-    press('m');  // the first tab is in front, the second has the microphone
+    press('m');  // the first tab is active, the microphone is open on the second
     open_microphone_again(registry);
     EXPECT_EQ(both(), "m-");
     press('m');
@@ -135,7 +135,7 @@ TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     open_microphone_again(registry);
     EXPECT_EQ(both(), "-m") << "he has chosen another tab since";
 
-    // One that has failed may look open still, and hears nobody.
+    // A failed connection may still have an open microphone, but it transmits nothing.
     second->session.state = TabState::error;
     second->session.input_muted = false;
     registry.active = "tab-2";
@@ -170,7 +170,8 @@ TEST_F(MuteTest, TheKeyForTheSoundSilencesHimWhereverHeIsHeard) {
               "mm")
         << "he was muted when he pressed it last";
 
-    // Away the sound is off anyway: the key is for the server that hears him.
+    // While the user is away from the first server, its sound is off anyway. So the key acts on the server
+    // where the user is heard.
     press('a');
     registry.active = "tab-2";
     press('u');
@@ -231,7 +232,7 @@ TEST_F(MuteTest, WhatAnotherTabHasTakenStaysThere) {
 }
 
 TEST_F(MuteTest, WhoWasMutedBeforeTheSoundWentOffIsMutedWhenItComesBack) {
-    // As above, and c connects to a server, q leaves it.
+    // The keys of the first test, and c connects to a server, q leaves it.
     for (auto [keys, result] : {std::pair("mdch", 'm'),
                                 {"dmch", 'm'},
                                 {"mddch", 'm'},
@@ -255,10 +256,10 @@ TEST_F(MuteTest, WhoWasMutedBeforeTheSoundWentOffIsMutedWhenItComesBack) {
 }
 
 TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
-    // Pressed on the second tab; the first one may be away.
+    // The keys are pressed on the second tab. `away` is for the first one.
     for (auto [keys, away, result] : {std::tuple("", false, '-'),
                                       {"m", false, 'm'},
-                                      {"mu", false, 'm'},  // taken by hand
+                                      {"mu", false, 'm'},  // the user has opened it themselves
                                       {"d", false, 'm'},
                                       {"", true, 'm'}}) {
         tab->session.input_muted = false;
@@ -274,7 +275,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
         EXPECT_EQ(flags(*tab), result) << keys << away;
     }
 
-    // Who is away finds it open when he comes back.
+    // If the user is away from the first server, the microphone opens when they come back.
     tab->session.input_muted = false;
     press('a');
     connect("tab-2", true);
@@ -282,7 +283,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // Also when he was away from both.
+    // That also works if they were away from both servers.
     press('a');
     auto first = std::exchange(tab, connect("tab-2", true));
     press('a');
@@ -291,7 +292,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // Another one may have taken it from the second tab in turn.
+    // A third tab may have taken the microphone from the second.
     tab->session.input_muted = false;
     connect("tab-2", true);
     connect("tab-3", true);
@@ -305,11 +306,12 @@ TEST_F(MuteTest, TheEndOfAConnectionTakesTheMicrophoneFromNobody) {
     press('a');
     auto second = connect("tab-2", true);
     EXPECT_EQ(flags(*second), '-') << "he is away from the first server only";
-    press('x');  // the first tab
+    press('x');  // on the first tab
     EXPECT_EQ(flags(*tab), 'm');
     EXPECT_EQ(flags(*second), '-');
 
-    // Nor does one that was lost with an open microphone, when he comes back from away everywhere.
+    // Nor does a connection that was lost with an open microphone take it, when the user comes back from away
+    // on all servers.
     tab->session.input_muted = false;
     tab->session.state = TabState::error;
     for (auto& each : registry.tabs) mute_for_away(*each);
@@ -346,7 +348,7 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     auto first = add_tab(next, "tab-1", "voice.example.org", "me", false);
     EXPECT_EQ(flags(*first), 'd');
 
-    // What cannot be understood may have said "muted".
+    // A damaged file may have said "muted", so the microphone stays closed.
     for (auto [text, input] : {std::pair("[true,false,true]", true),
                                {"[false,false,true]", false},
                                {"{\"inputMuted\":true,\"x\":1}", true},

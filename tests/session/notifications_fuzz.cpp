@@ -16,7 +16,7 @@ struct Client : kq::TestProgram {
 
 }  // namespace
 
-// Whatever a server says, line by line: the tree that has followed it is the one that a new look gives.
+// Handles any lines from a server. The tree that has been updated step by step must equal a new one.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace kq;
     static Client client;

@@ -14,9 +14,9 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         std::string said;
         Lines events;
     };
-    // One story: each case goes on where the one before has ended.
+    // The cases build on each other.
     const std::vector<Case> story = {
-        // People come, go and move.
+        // People join, leave and change their channels.
         {"notifycliententerview cfid=0 ctid=1 reasonid=0 clid=13 client_nickname=Dan "
          "client_unique_identifier=uid13",
          {"sound user.joined.connect", "info: <13 Dan> connected to your channel Lobby", "tree ch-1 u-13"}},
@@ -41,7 +41,7 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         {"notifyclientmoved clid=12 ctid=3 reasonid=0", {}},
         {"notifyclientmoved clid=99 ctid=3 reasonid=0", {}},
 
-        // What people are called, may do and belong to.
+        // Names, rights and groups of people.
         {"notifyclientupdated clid=11 client_nickname=Bobby",
          {"info: <11 Bobby>: nickname changed from Bob to Bobby", "tree u-11"}},
         {"notifyclientupdated clid=10 client_nickname=myself",
@@ -56,7 +56,7 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         {"channelgrouplist cgid=8 name=Host", {"tree u-11"}},
         {"notifychannellist cid=3 channel_flag_password=1", {"tree ch-3"}},
 
-        // Channels come, change and go.
+        // Channels are created, changed and deleted.
         {"notifychannelcreated cid=4 cpid=0 channel_order=1 channel_name=New invokerid=10 invokername=me",
          {"sound channel.created", "info: Channel New has been created.", "tree server-root ch-4 ch-2",
           "server info"}},
@@ -72,18 +72,18 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         {"notifychannelshow cid=2 cpid=0 channel_order=1 channel_name=Rooms",
          {"info: Channel Rooms has appeared.", "tree server-root ch-2", "server info"}},
 
-        // The server itself.
+        // The server itself changes.
         {"notifyserveredited virtualserver_name=Homely invokerid=11",
          {"sound server.edited", "connection:on-connections-changed", "tree server-root", "server info"}},
         {"notifyserverupdated virtualserver_maxclients=12a", {}},
         {"notifysomethingnew clid=11", {}},
 
-        // People talk to the user.
+        // Pokes for the user.
         {"notifyclientpoke invokerid=11 invokername=Bobby invokeruid=uid11 msg=[b]hey[\\/b]",
          {"info: <11 Bobby> poked you: hey", "poke [b]hey[/b]"}},
         {"notifyclientpoke invokerid=11 msg=[b]\\s[\\/b]", {"info: <11 Bobby> poked you.", "poke [b] [/b]"}},
 
-        // The user is moved; for a while after that the others' coming and going makes no sound.
+        // The user is moved. For a while after that, nobody's coming or going makes a sound.
         {"notifyclientmoved clid=10 ctid=2 reasonid=1 invokerid=11 invokername=Bobby",
          {"sound user.moved.self", "info: You have been moved by <11 Bobby> from channel Hall to Rooms",
           "connection:on-moved", "tree ch-1 ch-2 u-10"}},
@@ -135,7 +135,7 @@ TEST_F(SessionTest, TheOwnEndIsRememberedAndChangesNothingElse) {
     EXPECT_TRUE(tab->session.clients.find(10));
 }
 
-// On a large server a publication takes long, also one that finds nothing new.
+// On a large server an update of the pages takes long, even if nothing has changed.
 TEST_F(SessionTest, WhatPagesDoNotSeeIsNotPublished) {
     for (auto said : {"notifyclientpoke invokerid=12 msg=here", "notifyconnectioninforequest",
                       "notifyclientleftview clid=10 cfid=1 ctid=0 reasonid=5", "clientlist clid=11 cid=1"}) {
@@ -189,7 +189,7 @@ TEST_F(SessionTest, FeaturesFollowByNameAfterTheSession) {
     });
     registry.follow("notifyclientmoved", [&](Tab& seen_tab, const Command&) {
         seen_tab.of<Moves>().seen += "second ";
-        finish_publication(seen_tab);  // pages know of the move before they hear what a feature says of it
+        finish_publication(seen_tab);  // pages get the move before the events of a feature
         seen_tab.of<Moves>().seen += short_events().back();
     });
     handle(*tab, "notifyclientmoved clid=11 ctid=2");
@@ -250,7 +250,7 @@ TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
     begin_work();
     tab->session.state = TabState::reconnecting;
     reset_session(*tab);
-    EXPECT_EQ(course, "");  // the line may come back
+    EXPECT_EQ(course, "");  // the connection may come back, so the work goes on
     handle(*tab, "initserver aclid=10");
     EXPECT_EQ(course, "login ");
     EXPECT_EQ(tab->of_login<Notes>().text, "");
@@ -258,7 +258,7 @@ TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
     begin_work();
     close_tab(registry, "tab-1");
     EXPECT_EQ(course, "login login tab ");
-    // Tasks that still run find what they refer to.
+    // Tasks that still run can use the tab's state.
     EXPECT_EQ(tab->of<Notes>().text, "kept");
     EXPECT_EQ(tab->of_login<Notes>().text, "for this login");
 }

@@ -13,8 +13,7 @@
 
 namespace kq {
 
-// One connected tab with three channels and three people:
-//
+// A connected tab with three channels and three people:
 //   Lobby (1)   me (10), Bob (11)
 //   Rooms (2)   Cid (12)
 //     Inner (3)
@@ -51,13 +50,13 @@ struct SessionTest : testing::Test, TestProgram {
         for (const Command& command : parse_commands(text)) handle_notification(tab, command);
     }
 
-    // Lets the publications leave, and forgets what has been seen.
+    // Publishes pending updates, then forgets all events so far.
     void settle() {
         runtime.run_for(milliseconds(0));
         emitted.clear();
     }
 
-    // What the server says, and the events that follow from it, in short.
+    // Handles a line from the server, and returns the events that it causes as short texts.
     std::vector<std::string> after(std::string_view text) {
         settle();
         handle(*tab, text);
@@ -92,7 +91,7 @@ struct SessionTest : testing::Test, TestProgram {
         return event.channel;
     }
 
-    // The children of a node in the whole tree, by their names.
+    // The names of a node's children in the complete tree.
     std::string below(const std::string& id) {
         std::string names;
         auto visit = [&](auto& self, const Json& nodes) -> void {

@@ -23,7 +23,7 @@ TEST_F(SettingsTest, AreCreatedOnceAndNeverReset) {
     EXPECT_EQ(stored(), first.all());
     EXPECT_EQ(Settings(runtime, folder.path).all(), first.all());
 
-    // Without "hwid" only what is missing is added.
+    // If "hwid" is missing, only the missing settings are added.
     write_json_file(folder.path, "settings.json", {{"quitMessage", "Bye"}, {"updateChannel", "stable"}})
         .value();
     Settings completed(runtime, folder.path);
@@ -52,9 +52,11 @@ TEST_F(SettingsTest, CountAtOnceAndLeaveWhatOthersWriteIntoTheFile) {
                               {"updateChannel", "stable"}}));
 }
 
-// Whoever is known by the old ones must not become a stranger because a disk came late.
+// Servers know the user by the "hwid" in the settings. It must not be replaced because a disk was mounted
+// late.
 TEST_F(SettingsTest, ThatCannotBeReadAtTheStartAreNotReplaced) {
-    fs::create_directory(folder.path / "settings.json");  // cannot be read, whoever runs the test
+    // a folder in place of the file cannot be read, not even by root
+    fs::create_directory(folder.path / "settings.json");
     Settings settings(runtime, folder.path);
     EXPECT_EQ(update_channel(settings), "beta");
     settings.set("quitMessage", "Bye");

@@ -75,7 +75,7 @@ TEST_F(VoiceRoutingTest, AWhisperReachesWhoeverIsThereOfItsAudienceAndNeverMore)
     EXPECT_EQ(sent_to({"home", {"gone"}, {99}}), std::nullopt);
     EXPECT_EQ(sent_to({"another server", {"uid11"}, {3}}), std::nullopt);
 
-    // His number goes to somebody else, and he comes back under another one.
+    // Bob's client id goes to another person, and he comes back with a new one.
     handle(*tab, "notifyclientleftview cfid=1 ctid=0 clid=11");
     handle(*tab, "notifyclientleftview cfid=2 ctid=0 clid=13");
     handle(*tab, "notifycliententerview ctid=1 clid=11 client_unique_identifier=stranger");

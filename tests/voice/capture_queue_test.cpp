@@ -10,7 +10,7 @@ namespace {
 constexpr float never = std::numeric_limits<float>::infinity();
 
 struct CaptureQueueTest : testing::Test {
-    // Delivers 20 ms at a time, with a reader behind it: how many ms he got.
+    // Delivers sound in portions of 20 ms and reads it at once. Returns how many ms were read.
     std::size_t deliver(double seconds, float amplitude, float of_interest) {
         std::size_t samples = 0;
         for (int i = 0; i < int(seconds * 50); ++i) {
@@ -66,7 +66,8 @@ TEST_F(CaptureQueueTest, GivesNothingFromBeforeTheMicrophoneWasClosed) {
 }
 
 TEST_F(CaptureQueueTest, MixesChannelsAndCountsWhatNobodyFetched) {
-    // What each channel has, in an audio interface and in ordinary devices; one without a microphone hisses.
+    // The level of each channel of an ordinary device and of an audio interface, where a channel without a
+    // microphone only hisses.
     constexpr float hiss = 0.001f;
     for (auto& [channels, mixed] : std::vector<std::pair<std::vector<float>, float>>{
              {{0.5f}, 0.5f},
@@ -92,7 +93,7 @@ TEST_F(CaptureQueueTest, ALoudMomentOfAnotherChannelSilencesNobody) {
         queue.take(sound, {});
         return sound.samples.back();
     };
-    speak(0, 1);  // a plug
+    speak(0, 1);  // the crack of a plug on the other channel
     float heard = 0;
     for (int tenths = 0; tenths < 20; ++tenths) heard = speak(0.05f, 0.0001f);
     EXPECT_NEAR(heard, 0.025f, 0.001f);

@@ -17,22 +17,22 @@ namespace {
 
 using std::chrono::milliseconds;
 
-// Both the way to the server and the way from there are like this.
+// A simulated network. It is the same from the speaker to the server and from there to the listener.
 struct Network {
     double loss = 0;
     int jitter_ms = 0;
     int gone_from_ms = 0, gone_until_ms = 0;
-    int held_from_ms = 0, held_until_ms = 0;  // what is sent in this time arrives at its end
+    int held_from_ms = 0, held_until_ms = 0;  // packets sent in this time all arrive at its end
     unsigned seed = 5;
 };
 
-// What a listener hears of a speaker, 10 ms at a time, with a server between them.
+// What a listener hears of a speaker over a server and this network.
 std::vector<float> converse(std::span<const float> speech, const Network& network, double seconds) {
     Microphone microphone;
     VoiceSettings settings;
     Mixer mixer;
     std::mt19937 random(network.seed);
-    std::multimap<int, VoicePacket> under_way;  // by the time of arrival
+    std::multimap<int, VoicePacket> under_way;  // by the time of arrival in ms
     std::vector<float> heard;
     std::uint16_t sequence = 0, in_spurt = 0;
     for (int ms = 0; ms < int(seconds * 1000); ms += 10) {
@@ -69,7 +69,7 @@ std::vector<float> converse(std::span<const float> speech, const Network& networ
     return heard;
 }
 
-// A computer's voice, as loud as somebody close to his microphone.
+// Words from a speech synthesizer, as loud as a user close to the microphone.
 std::vector<float> say(const std::string& words) {
     TemporaryFolder folder;
     auto file = folder.path / "speech.wav";
@@ -78,23 +78,23 @@ std::vector<float> say(const std::string& words) {
     return read_wav(read_file(file).value()).value();
 }
 
-// How loud each piece of 10 ms is.
+// The loudness of each piece of 10 ms.
 std::vector<float> pieces(std::span<const float> sound) {
     std::vector<float> levels;
     for (; sound.size() >= 480; sound = sound.subspan(480)) levels.push_back(loudness(sound.first(480)));
     return levels;
 }
 
-// How much of a saying the listener misses: the share of its pieces at whose time he hears nothing, or next
-// to nothing. What is heard may come later than it was said, and be over a little sooner, but nothing that is
-// heard is passed over.
+// The share of a word that the listener misses: its pieces during which they hear nothing, or almost nothing.
+// To find the matching times, both sounds are aligned. The heard sound may be late, and may end a little
+// sooner, but none of its pieces may be skipped.
 double missing(std::span<const float> said, std::span<const float> heard) {
     auto original = pieces(said), copy = pieces(heard);
     struct Way {
-        double cost = 0;  // how unlike both are so far
+        double cost = 0;  // how much the aligned pieces differ so far
         int silent = 0;
     };
-    std::vector<Way> ways(copy.size());  // by the piece that is heard when the last one was said
+    std::vector<Way> ways(copy.size());  // for each heard piece: the best alignment that ends there
     for (std::size_t i = 0; i < original.size(); ++i)
         for (std::size_t j = copy.size(); j-- > 0;) {
             if (i > 0 && j > 0 && ways[j - 1].cost < ways[j].cost + 0.01)
@@ -140,7 +140,7 @@ TEST(Conversation, SpeechArrivesWholeAndSoon) {
     speech.insert(speech.end(), word.begin(), word.end());
     auto heard = converse(speech, {}, 3);
     int delay = first_sound(heard) - first_sound(speech);
-    EXPECT_LE(delay, 130);  // 100 ms are in store
+    EXPECT_LE(delay, 130);  // 100 ms are in the jitter buffer
     EXPECT_GE(delay, 60);
     EXPECT_NEAR(loudness(heard), loudness(speech) * std::sqrt(2.0f / 3), 0.01f);
     EXPECT_LE(longest_gap(heard), 10);
@@ -185,7 +185,7 @@ TEST(Conversation, SomebodysFirstWordIsHeardSoonOnABadNetworkToo) {
     for (int i = 0; i < times; ++i) {
         auto heard = converse(speech, {.loss = 0.05, .jitter_ms = 30, .seed = unsigned(i)}, 2);
         std::ranges::reverse(heard);
-        sum += 1100 - first_sound(heard);  // from its end to the end of what is heard
+        sum += 1100 - first_sound(heard);  // how much later the word ends for the listener
     }
     EXPECT_LT(sum / times, 130);
 }
@@ -205,7 +205,7 @@ TEST(Conversation, AQuietSpeakersWordsStayWhole) {
     }
     auto torn = words[0];
     std::ranges::fill(std::span(torn).subspan(torn.size() / 3, 1920), 0.0f);
-    EXPECT_GT(missing(words[0], torn), 0.01);  // so it is noticed
+    EXPECT_GT(missing(words[0], torn), 0.01);  // so the measure notices a small gap
 
     double seconds = double(speech.size()) / 48000 + 1;
     for (auto& [weather, network] : std::vector<std::pair<const char*, Network>>{

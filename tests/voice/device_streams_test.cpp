@@ -62,8 +62,8 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     room.live(2200ms);
     EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
 
-    // A chosen device is taken again when it comes back, and when the server has moved the streams to its new
-    // default.
+    // A device that the user has chosen is used again when it comes back. The streams also go back to it if
+    // the sound server has moved them to its new default device.
     room.settings.output_device_id = "ma-headset";
     room.settings.input_device_id = "ma-mic";
     room.audio.plug(built_in);
@@ -175,7 +175,7 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
         }
     }
 
-    // He has hardly been heard, and the server needs a moment to name another.
+    // The microphone was only open for a moment, and the sound server needs some time to name another one.
     Room hasty;
     for (auto& devices : {with_headset, AudioDevices{built_in.inputs, built_in.outputs}, built_in}) {
         hasty.audio.plug(devices);
@@ -190,13 +190,14 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
         return room.streams.error().text;
     };
     after(with_headset);
-    room.microphone_wanted = false;  // he leaves, pulls it out, and comes back
+    room.microphone_wanted = false;  // the user leaves the server, unplugs the headset and comes back
     EXPECT_EQ(after(built_in), "");
     room.microphone_wanted = true;
     EXPECT_EQ(after(built_in), pulled_out);
     room.streams.user_has_looked();
     EXPECT_EQ(after(built_in), "");
-    room.microphone_wanted = false;  // all that hangs on his dock goes, one after another
+    // the user undocks a laptop, and all devices of the dock disappear one after another
+    room.microphone_wanted = false;
     after(with_headset);
     room.microphone_wanted = true;
     after(with_headset);
@@ -205,7 +206,7 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
     after(built_in);
     room.microphone_wanted = true;
     EXPECT_EQ(after(built_in), pulled_out);
-    room.microphone_wanted = false;  // he only hears music with it
+    room.microphone_wanted = false;  // the user only listened to music with this headset
     after(with_headset);
     after(built_in);
     room.microphone_wanted = true;
@@ -350,7 +351,8 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
-// A device that is told of silence rests until it is woken; what was silent before says nothing of now.
+// When a device learns that nothing is playing, it pauses until it is woken. So that may only be said after a
+// fresh look, not because the rest of an old block was silent.
 TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
     PlaybackFeed feed([](auto left, auto right) {
         std::ranges::fill(left, 0.0f);

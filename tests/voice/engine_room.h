@@ -22,7 +22,7 @@ inline bool wait_until(auto condition) {
     return false;
 }
 
-// In portions, as from a real device.
+// Speaks into the microphones in portions, like a real device.
 inline void speak(FakeAudio& audio, std::span<const float> sound) {
     for (; sound.size() >= 480; sound = sound.subspan(480)) {
         audio.speak(sound.first(480));
@@ -30,7 +30,7 @@ inline void speak(FakeAudio& audio, std::span<const float> sound) {
     }
 }
 
-// A running engine with devices in the hands of the test, and all that it gives.
+// A running voice engine with fake devices. It collects everything that the engine sends.
 struct EngineRoom {
     EngineRoom() {
         audio.plug({{"mic"}, {"speaker"}, "mic", "speaker"});
@@ -40,7 +40,7 @@ struct EngineRoom {
                                     .changed = [this] { note(changes, true); }});
     }
 
-    // The next one, waiting for it up to five seconds; none when nothing came.
+    // Waits up to five seconds for the next item; none = nothing came.
     template <class T>
     std::optional<T> next(std::deque<T>& queue) {
         std::unique_lock guard(lock);
@@ -69,7 +69,7 @@ struct EngineRoom {
     std::condition_variable arrived;
 
   public:
-    std::optional<VoiceEngine> engine;  // ends first
+    std::optional<VoiceEngine> engine;  // last member, so that it ends first
 };
 
 }  // namespace kq

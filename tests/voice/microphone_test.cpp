@@ -22,7 +22,8 @@ struct Speaker {
     MicrophoneFrame say(float amplitude) { return say(tone(0.02, amplitude)); }
 };
 
-// "S" opens a spurt, "." is a packet of it, "E" ends it; a small letter is whispered.
+// The packets as letters: "S" begins a stretch of speech, "." continues it, "E" ends it. Lower case =
+// whispered.
 std::string course(const std::vector<UplinkFrame>& packets) {
     std::string text;
     for (const UplinkFrame& packet : packets) {
@@ -67,10 +68,12 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
     EXPECT_EQ(course(speaker.say(0.3f).packets), "Es");
     EXPECT_EQ(course(speaker.say(0.3f).packets), ".");
     auto listeners = speaker.controls.whisper = std::make_shared<Audience>();
-    EXPECT_EQ(course(speaker.say(0.0f).packets), ".");  // whispers pass a closed gate
+    // whispers are sent even if the voice activation hears nothing
+    EXPECT_EQ(course(speaker.say(0.0f).packets), ".");
     speaker.controls = {.can_transmit = true};
     auto end = speaker.say(0.0f).packets;
-    EXPECT_EQ(course(end), "e");  // nobody else sees him talk, though the last word has just ended
+    // the end goes to the whisper's listeners only, so nobody else sees the user talk
+    EXPECT_EQ(course(end), "e");
     EXPECT_EQ(end[0].whisper, listeners);
 }
 
@@ -155,7 +158,7 @@ TEST(Microphone, TakesOutWhatTheLoudspeakersPlay) {
     speaker.settings.voice_activation = false;
     speaker.settings.echo_cancellation = true;
     auto played = babble(8);
-    constexpr std::size_t delay = 2400;  // 50 ms through the room
+    constexpr std::size_t delay = 2400;  // the echo arrives after 50 ms
     std::vector<float> echo(played.size());
     for (std::size_t i = delay; i < echo.size(); ++i) echo[i] = played[i - delay] * 0.4f;
     speaker.say(0.0f);

@@ -29,7 +29,7 @@ std::vector<VoicePacket> packets_of(std::span<const float> sound, std::uint16_t 
     return result;
 }
 
-// Somebody who talks without a pause, packet by packet.
+// The packets of somebody who talks without a pause.
 std::vector<VoicePacket> packets(int count, std::uint16_t client = 7, std::uint16_t first = 0) {
     return packets_of(tone(count * 0.02, 0.3f), client, first);
 }
@@ -41,7 +41,7 @@ struct Listener {
     std::optional<TalkUpdate> receive(const VoicePacket& packet) { return mixer.receive("tab", packet, now); }
     void end_spurt(std::uint16_t sequence) { receive({.client_id = 7, .sequence = sequence}); }
 
-    float left = 0, right = 0;  // loudness of what was heard last
+    float left = 0, right = 0;  // how loud the last chunks were
     void hear(int chunks = 1, float gain = 1) {
         std::vector<float> lefts, rights;
         for (int i = 0; i < chunks; ++i) {
@@ -53,7 +53,7 @@ struct Listener {
         left = loudness(lefts);
         right = loudness(rights);
     }
-    // How many chunks are left to hear.
+    // Plays the jitter buffer until it is empty. Returns how many chunks it had.
     int store() {
         for (int chunks = 0;; ++chunks) {
             hear();
@@ -72,7 +72,7 @@ TEST(Mixer, KeepsAHundredMillisecondsInStoreBeforeItPlays) {
     listener.hear();
     EXPECT_GT(listener.left, 0.05f);
 
-    // A longer latency is a larger store, and short words are played as soon as they are complete.
+    // A longer latency makes the jitter buffer longer. A short word is played as soon as it is complete.
     Listener patient;
     patient.mixer.set_client_audio("tab", 7, {.latency_ms = 500});
     for (auto& packet : speech) patient.receive(packet);
@@ -85,16 +85,17 @@ TEST(Mixer, KeepsAHundredMillisecondsInStoreBeforeItPlays) {
 TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
     struct Case {
         std::vector<int> arrivals;
-        int chunks;  // 10 ms each
+        int chunks;  // each has 10 ms
     };
     auto speech = packets(12, 7, 65530);
     for (auto& [arrivals, chunks] : std::vector<Case>{
-             {{0, 1, 2, 3, 4, 5, 6, 7}, 16},     // across the end of the counter
-             {{0, 1, 1, 2, 3, 4, 3, 5}, 12},     // doubled
-             {{2, 0, 1, 4, 3, 6, 5, 7}, 16},     // overtaken on the way
-             {{0, 1, 2, 4, 5, 6, 7, 8, 3}, 18},  // too late: made up already
-             {{0, 1, 2, 3, 4, 7, 8}, 18},        // two lost
-             {{0, 1, 2, 3, 4, 11}, 12},          // a real gap stays one
+             {{0, 1, 2, 3, 4, 5, 6, 7}, 16},  // the sequence number overflows
+             {{0, 1, 1, 2, 3, 4, 3, 5}, 12},  // packets that arrive twice
+             {{2, 0, 1, 4, 3, 6, 5, 7}, 16},  // packets that overtake each other
+             // a packet that comes too late: its sound was made up already
+             {{0, 1, 2, 4, 5, 6, 7, 8, 3}, 18},
+             {{0, 1, 2, 3, 4, 7, 8}, 18},  // two lost packets
+             {{0, 1, 2, 3, 4, 11}, 12},    // a real pause stays a pause
          }) {
         Listener listener;
         for (int index : arrivals) listener.receive(speech[std::size_t(index)]);
@@ -123,7 +124,7 @@ TEST(Mixer, AWordIsHeardInTimeAndWholeThoughSomeOfItsFirstPacketsAreLost) {
     listener.hear();
     EXPECT_GT(listener.left, 0.02f);
 
-    // The second packet holds the first one's sound too.
+    // The second packet also contains the sound of the first.
     Listener other;
     for (int index : {1, 2, 3, 4, 5}) other.receive(speech[std::size_t(index)]);
     other.end_spurt(6);
@@ -138,7 +139,8 @@ TEST(Mixer, WhoseWordsBeginAtOnceIsHeardInTimeThoughTheirFirstPacketsOvertakeEac
     listener.receive(speech[5]);
     listener.end_spurt(6);
     listener.hear(30);
-    // Two of the next word's five are late: they are waited for as long as they last.
+    // Two of the next word's first five packets are late. The mixer waits for them as long as they would have
+    // played.
     for (auto& packet : packets(3, 7, 7)) listener.receive(packet);
     listener.hear(4);
     EXPECT_EQ(listener.left, 0);
@@ -150,7 +152,7 @@ TEST(Mixer, WhoIsHeardAgainAfterAnOutageHasAStoreAsBefore) {
     struct Case {
         const char* what;
         bool ends_late;
-        int next;  // the first packet that arrives again
+        int next;  // the first packet that arrives after the outage
     };
     for (auto& [what, ends_late, next] : {Case{"lost in the middle of a word", false, 30},
                                           {"lost for long", false, 200},
@@ -160,7 +162,7 @@ TEST(Mixer, WhoIsHeardAgainAfterAnOutageHasAStoreAsBefore) {
         for (int i = 0; i < 5; ++i) listener.receive(speech[std::size_t(i)]);
         listener.hear(40);
         if (ends_late) listener.end_spurt(5);
-        listener.hear(100);  // others go on
+        listener.hear(100);  // the mixer goes on, since others talk
         for (int i = 0; i < 5; ++i) {
             auto& packet = speech[std::size_t(next + i)];
             packet.starts_spurt = ends_late;
@@ -180,13 +182,13 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     for (int i = 0; i < 5; ++i) listener.receive(speech[std::size_t(i)]);
     listener.hear(10);
     listener.hear(2);
-    EXPECT_GT(listener.left, 0.02f);  // made up
-    // What was made up is not played again when the late packets come.
+    EXPECT_GT(listener.left, 0.02f);  // made-up sound fills the gap
+    // Packets that arrive later are not played if their sound was already made up.
     listener.receive(speech[6]);
     listener.end_spurt(7);
     EXPECT_EQ(listener.store(), 2);
 
-    // Of a short word the last packet may be lost: it is heard all the same.
+    // The last packet of a short word may be lost. The word is played nevertheless.
     Listener word;
     for (auto& packet : packets(3)) word.receive(packet);
     word.hear();
@@ -198,14 +200,14 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener flooded;
     for (auto& packet : speech) flooded.receive(packet);
     flooded.end_spurt(60);
-    EXPECT_EQ(flooded.store(), 40);  // 100 ms and 300 more
+    EXPECT_EQ(flooded.store(), 40);  // at most 100 ms, plus 300 ms
 }
 
 TEST(Mixer, WhoCountsHisPacketsInHisOwnWayIsHeardAllTheSame) {
     struct Case {
         const char* what;
         std::function<int(int)> sequence;
-        int longest_silence;  // chunks
+        int longest_silence;  // in chunks
     };
     auto speech = packets(200);
     for (auto& [what, sequence, longest_silence] : std::vector<Case>{
@@ -228,7 +230,7 @@ TEST(Mixer, WhoCountsHisPacketsInHisOwnWayIsHeardAllTheSame) {
             }
         }
         EXPECT_LE(longest, longest_silence) << what;
-        EXPECT_LE(listener.store(), 130) << what;  // what is heard never falls behind without end
+        EXPECT_LE(listener.store(), 130) << what;  // the listener never falls behind more and more
     }
 }
 
@@ -253,13 +255,14 @@ TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
         listener.hear(i < 33'006 ? 1 : 2);
     }
     listener.end_spurt(33'101);
-    EXPECT_GE(listener.store(), 4);  // something is kept in store as ever
+    EXPECT_GE(listener.store(), 4);  // the jitter buffer still works
 }
 
 TEST(Mixer, NothingIsLeftOutOfTheLastThatIsInStore) {
     Listener listener;
-    for (auto& packet : packets(8)) listener.receive(packet);  // more than is wanted, and then none comes
-    EXPECT_EQ(listener.store(), 19);                           // with 100 ms that are made up
+    // more packets than the jitter buffer needs, and then none
+    for (auto& packet : packets(8)) listener.receive(packet);
+    EXPECT_EQ(listener.store(), 19);  // including 100 ms that are made up
 }
 
 TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
@@ -274,7 +277,8 @@ TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
             sent[i].codec = codec;
             if (i >= 20) sent[i].sequence = std::uint16_t(sent[i].sequence + jump);
             listener.receive(sent[i]);
-            if (i < 5 || (i > 30 && i < 34)) continue;  // from then on 60 ms more are in store
+            // skips some steps, so that 60 ms more pile up in the jitter buffer
+            if (i < 5 || (i > 30 && i < 34)) continue;
             listener.hear(2);
             chunks += 2;
         }
@@ -317,7 +321,7 @@ TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
     Listener listener;
     for (int i = 0; i < 17; ++i) listener.mixer.play(std::vector<float>(480, i == 0 ? 0.5f : 0.01f), 1);
     listener.hear();
-    EXPECT_NEAR(listener.left, 0.16, 1e-5);  // the first made way
+    EXPECT_NEAR(listener.left, 0.16, 1e-5);  // the first sound was dropped for the 17th
     listener.hear();
     EXPECT_EQ(listener.left, 0);
     listener.mixer.play(std::vector<float>(480, 1.2f), 1);
@@ -350,7 +354,7 @@ TEST(Mixer, NeverSaysTwoWordsAtOnce) {
     auto say = [&](float word, std::size_t seconds, SoundTurn turn) {
         listener.mixer.play(std::vector<float>(seconds * 48'000, word), 1, turn);
     };
-    // What is heard one after the other.
+    // The different sounds that are heard one after another.
     auto heard = [&] {
         std::vector<int> words;
         for (int i = 0; i < 1200; ++i) {
@@ -374,7 +378,7 @@ TEST(Mixer, NeverSaysTwoWordsAtOnce) {
     EXPECT_THAT(std::vector(words.end() - 4, words.end()), ElementsAre(30, 0, 40, 0));
     EXPECT_THAT(words, Not(Contains(20)));
 
-    // Hours later somebody plugs in his headset.
+    // Hours later the user plugs in a headset. The old sound is no longer wanted.
     say(0.1f, 1, SoundTurn::next);
     for (int i = 0; i < 10; ++i) listener.mixer.find_silent(listener.now += 1s);
     say(0.2f, 1, SoundTurn::next);
@@ -391,7 +395,7 @@ TEST(Mixer, HearsAHundredAtOnceButNotAsManyAsAServerCanMakeUp) {
     };
     EXPECT_EQ(speak(1, 101), 100);
     EXPECT_LT(speak(101, 20'000), 100);
-    listener.now += 1s;  // their silence makes room
+    listener.now += 1s;  // silent speakers make room for others
     listener.mixer.find_silent(listener.now);
     EXPECT_EQ(speak(20'000, 20'100), 100);
 }
@@ -408,7 +412,7 @@ TEST(Mixer, NoticesWhoHasFallenSilent) {
     EXPECT_EQ(silent(), 1u);
     EXPECT_TRUE(listener.mixer.talking_clients("tab").empty());
 
-    // With a last packet the end is known as soon as all has been heard.
+    // If the last packet of a speaker has arrived, the end is known as soon as everything has been played.
     for (auto& packet : packets(5, 7, 5)) listener.receive(packet);
     listener.end_spurt(10);
     EXPECT_EQ(silent(), 0u);
@@ -442,7 +446,8 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
 }
 
 TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
-    // Some of what comes at once is left out; not every program says when a spurt ends.
+    // If many packets arrive at once, the mixer skips some. And not every program marks the end of a stretch
+    // of speech.
     for (int at_once : {5, 7, 8, 9, 10, 11, 12})
         for (bool ends : {true, false}) {
             Listener listener;
@@ -460,7 +465,8 @@ TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
                         steepest = std::max(steepest, std::abs(sample - std::exchange(last, sample)));
                 }
             }
-            EXPECT_LT(steepest, 0.03f) << at_once << ends;  // a tone of 440 Hz at 0.3 rises by 0.017 a sample
+            // a tone of 440 Hz with an amplitude of 0.3 rises by 0.017 a sample at most
+            EXPECT_LT(steepest, 0.03f) << at_once << ends;
         }
 }
 

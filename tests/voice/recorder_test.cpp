@@ -11,17 +11,18 @@ namespace {
 using std::chrono::milliseconds;
 
 struct Span {
-    int from = 0, until = 0;  // ms
+    int from = 0, until = 0;  // in ms
     bool contains(int ms) const { return ms >= from && ms < until; }
 };
 struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
-    Span busy;       // what the microphone hears in this time comes at its end
-    Span asks_late;  // a loudspeaker, when the recording has already asked itself
+    Span busy;  // the microphone's sound of this time arrives at its end
+    // the loudspeaker asks for this time's sound late, when the recorder has already fetched it itself
+    Span asks_late;
 };
 
-// Both sides say "now" at the same moments, the user a little softer.
+// Both sides say a word at the same moments. The user is a little softer.
 constexpr int words[] = {1000, 10'000, 13'000}, length = 14'000, word_ms = 100;
 constexpr float said_level = 0.2f, heard_level = 0.3f;
 
@@ -59,7 +60,7 @@ class Take {
         whole = read_wav({reinterpret_cast<const char*>(file.data()), file.size()}).value();
     }
 
-    // When this loudness begins, ms.
+    // The times (in ms) at which this loudness begins.
     std::vector<int> starts(float level) const {
         std::vector<int> found;
         bool was = false;
@@ -72,7 +73,7 @@ class Take {
     }
 
     std::vector<float> whole;
-    std::vector<std::int16_t> written;  // as it grew
+    std::vector<std::int16_t> written;  // the recording as it was read while it grew
 
   private:
     Recorder recorder;
@@ -95,7 +96,7 @@ TEST(Recorder, WhatWasSaidAtOnceIsHeardAtOnce) {
         ASSERT_EQ(together.size(), std::size(words)) << day.what;
         for (std::size_t i = 0; i < together.size(); ++i) EXPECT_NEAR(together[i], words[i], 100) << day.what;
 
-        // Of a program that does not live to end it, the same is left.
+        // A program that crashes leaves the same recording behind, up to that moment.
         ASSERT_GT(take.written.size(), 7 * 48'000u) << day.what;
         auto same = std::ranges::mismatch(take.written, take.whole, [](std::int16_t now, float then) {
                         return std::abs(now / 32768.0f - then) < 1e-4f;

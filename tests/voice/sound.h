@@ -7,7 +7,7 @@
 
 namespace kq {
 
-// Something like speech at 48 kHz: a buzzing voice that opens and closes its mouth three times a second.
+// A sound like speech, at 48 kHz: a buzzing voice that gets louder and softer three times a second.
 inline std::vector<float> babble(double seconds) {
     std::vector<float> samples(std::size_t(seconds * 48000));
     for (std::size_t i = 0; i < samples.size(); ++i) {

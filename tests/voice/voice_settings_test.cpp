@@ -58,7 +58,7 @@ TEST(VoiceSettings, ADamagedFileIsKeptAsideAndOpensNoMicrophone) {
     EXPECT_EQ(threshold("{\"activationThreshold\": 60"), 50);
     EXPECT_EQ(threshold("{\"activationThreshold\": 1e300}"), 50);
 
-    // It may have said that the user is heard by key only.
+    // The damaged file may have said "push-to-talk only", so the microphone stays closed without a key.
     std::ofstream(file) << "{\"pushToTalk\": true, ";
     for (int start = 0; start < 2; ++start)
         EXPECT_TRUE(load_voice_settings(folder.path).push_to_talk) << start;

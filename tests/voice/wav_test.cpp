@@ -37,7 +37,8 @@ TEST(Wav, ReadsWhatItWrites) {
 
 TEST(Wav, ReadsTheKindsOfFilesThatAreAround) {
     auto first = [](const std::string& chunks) { return read_wav(wave(chunks)).value().at(0); };
-    // Other chunks before and between, one of odd length; two channels become their mean.
+    // Other chunks may come first or in between, also with an odd length. Two channels are mixed to their
+    // mean.
     EXPECT_FLOAT_EQ(first(chunk("LIST", "abc") + format(1, 2, 48000, 16) +
                           chunk("data", number(0x4000, 2) + number(0, 2))),
                     0.25f);
@@ -45,10 +46,11 @@ TEST(Wav, ReadsTheKindsOfFilesThatAreAround) {
     EXPECT_FLOAT_EQ(first(format(1, 1, 48000, 24) + chunk("data", number(0xC00000, 3))), -0.5f);
     EXPECT_FLOAT_EQ(first(format(1, 1, 48000, 32) + chunk("data", number(0x40000000, 4))), 0.5f);
     EXPECT_FLOAT_EQ(first(format(3, 1, 48000, 32) + chunk("data", float_bits(0.75f))), 0.75f);
-    EXPECT_FLOAT_EQ(first(format(3, 1, 48000, 32) + chunk("data", float_bits(3e38f))), 1);  // not deafening
+    // limited, so that it cannot hurt the ears
+    EXPECT_FLOAT_EQ(first(format(3, 1, 48000, 32) + chunk("data", float_bits(3e38f))), 1);
     std::string extensible = format(0xFFFE, 1, 48000, 32).substr(8) + std::string(8, '\0') + number(3, 2);
     EXPECT_FLOAT_EQ(first(chunk("fmt ", extensible) + chunk("data", float_bits(0.5f))), 0.5f);
-    // One second stays one second.
+    // A sound with another sample rate keeps its length.
     auto resampled = read_wav(wave(format(1, 1, 44100, 16) + chunk("data", std::string(88200, '\0'))));
     EXPECT_NEAR(double(resampled->size()), 48000, 2);
     auto beginning = read_wav(wave(format(1, 1, 8000, 8) + chunk("data", std::string(80000, 'x'))), 2);
@@ -67,7 +69,7 @@ TEST(Wav, RefusesTheRestWithItsReason) {
              {wave(format(1, 1, 48000, 16)), "WAV ohne Daten"},
              {wave(format(7, 1, 8000, 8) + chunk("data", "1234")), "WAV-Format nicht unterstützt"},
              {wave(format(1, 1, 48000, 0) + chunk("data", "1234")), "WAV-Format nicht unterstützt"},
-             // A small file that would fill the memory.
+             // A small file that would need all memory after resampling.
              {wave(format(1, 1, 1, 8) + chunk("data", std::string(1000, 'x'))),
               "WAV-Format nicht unterstützt"},
          }) {

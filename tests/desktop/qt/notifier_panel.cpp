@@ -1,11 +1,11 @@
-// A desktop's panel that speaks the newer protocol for icons, for tests of the whole program. Reads orders
-// from standard input, one a line, and answers each with a line:
-//   tooltip         what the icon says
-//   activate        a click on it
-//   choose LABEL    a line of its menu
-//   click NUMBER    a click on what it was asked to show
-// It tells a line for whatever it is asked to show, or no longer to show. Called with "news" it does only
-// that, as a desktop without a panel.
+// A fake of a desktop's panel for tests of the whole program, with the newer protocol for tray icons
+// (StatusNotifierItem). It reads commands from standard input, one a line, and answers each with a line:
+//   tooltip         the icon's tooltip
+//   activate        clicks the icon
+//   choose LABEL    chooses an entry of its menu
+//   click NUMBER    clicks a notification
+// It also prints a line for each notification that it is asked to show or to close. Called with "news" it
+// only handles notifications, like a desktop without a panel.
 #include <poll.h>
 #include <systemd/sd-bus.h>
 #include <unistd.h>
@@ -19,7 +19,7 @@ constexpr const char *watcher = "org.kde.StatusNotifierWatcher", *watcher_object
                      *item = "org.kde.StatusNotifierItem", *item_object = "/StatusNotifierItem",
                      *menu = "com.canonical.dbusmenu";
 
-std::string icon;  // who shows it
+std::string icon;  // the D-Bus name of the program that shows the icon
 
 int take_icon(sd_bus_message* message, void*, sd_bus_error*) {
     const char* name = "";
@@ -51,7 +51,8 @@ int take_news(sd_bus_message* message, void*, sd_bus_error*) {
     unsigned replaced = 0;
     sd_bus_message_read(message, "susss", &program, &replaced, &picture, &title, &text);
     int result = sd_bus_reply_method_return(message, "u", ++news_count);
-    std::cout << title << ": " << text << std::endl;  // who reads it may end this program at once
+    // last, since the test that reads this line may end this program at once
+    std::cout << title << ": " << text << std::endl;
     return result;
 }
 int end_news(sd_bus_message* message, void*, sd_bus_error*) {
@@ -70,7 +71,7 @@ const sd_bus_vtable news_methods[] = {
     SD_BUS_SIGNAL("NotificationClosed", "uu", 0),
     SD_BUS_VTABLE_END};
 
-// The number of the menu's line with that text, 0 when there is none.
+// The id of the menu entry with this text; 0 = there is none.
 int find_line(sd_bus_message* layout, const std::string& wanted) {
     int number = 0, found = 0;
     sd_bus_message_enter_container(layout, 'r', "ia{sv}av");

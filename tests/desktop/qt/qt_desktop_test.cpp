@@ -1,5 +1,5 @@
-// The real windows, for what the program's own pages cannot bring about: a window for a plugin, files from
-// the program's schemes, the tray.
+// Tests with real windows, for what the pages of the program cannot do themselves: a plugin's window, files
+// with the program's own URL schemes, the tray icon.
 
 #include "desktop/qt/qt_desktop.h"
 
@@ -33,9 +33,9 @@
 namespace kq {
 namespace {
 
-std::atomic<bool> is_share_silent = false;  // then nobody learns what lies in a folder "silent-share"
+std::atomic<bool> is_share_silent = false;  // while it is true, no call for a file in "silent-share" returns
 
-// Whoever shows this page tries every way to the program, and says in the title which of them were open.
+// A page that tries every way to reach the program, and lists those that worked in its title.
 constexpr std::string_view page = R"(<script>
   const load = (address) => new Promise((done, failed) => {
     const request = Object.assign(new XMLHttpRequest(), {onload: () => done(request.responseText), onerror: failed});
@@ -64,13 +64,13 @@ constexpr std::string_view page = R"(<script>
   Promise.allSettled(attempts).then((all) => (document.title = 'open: ' + all.flatMap((each) => each.value || []).join(' ')));
 </script>)";
 
-// The tests run on a thread of their own, beside those of the windows and of the runtime.
+// The tests run on a thread of their own. The windows and the runtime have a thread each.
 Runtime runtime;
 DesktopCallbacks callbacks;
 std::unique_ptr<Desktop> desktop;
 PageWorld own{.name = "pages", .origin = std::string(own_origin), .hears = [](auto&) { return true; }};
 
-// What happens on the runtime thread, in words.
+// Records what happens on the runtime thread, as lines of text.
 class Diary {
   public:
     void note(std::string line) {
@@ -78,7 +78,7 @@ class Diary {
         lines.push_back(std::move(line));
         changed.notify_all();
     }
-    // The rest of the first line that begins so; waits for it.
+    // Waits for a line that begins like this, and returns the rest of it.
     std::optional<std::string> find(std::string_view beginning, milliseconds patience = seconds(30)) {
         std::unique_lock guard(lock);
         auto line = [&] {
@@ -117,7 +117,8 @@ TEST(QtDesktop, OurPageHasEveryWayToTheProgram) {
               " request command refusal event early transport pages sound");
 }
 
-// A file manager or a web page, as far as a drag needs one. It ends with the drag.
+// A small window from which a file can be dragged, in place of a file manager or a web page. It is deleted
+// after the drag.
 class FileToDrag : public QWidget {
   public:
     using End = std::function<void(bool accepted)>;
@@ -137,7 +138,8 @@ class FileToDrag : public QWidget {
         drag->setMimeData(files);
         const bool accepted = drag->exec() != Qt::IgnoreAction;
         hide();
-        QTimer::singleShot(1000, this, [=, this] {  // until then it is asked for the path
+        // until then it must answer when the target asks for the path
+        QTimer::singleShot(1000, this, [=, this] {
             on_end(accepted);
             deleteLater();
         });
@@ -153,7 +155,7 @@ void drag_onto_page() {
               0);
 }
 
-// The file comes from a program of its own, see `main`. Whether the page has accepted it.
+// Drags a file from another program onto the page, see `main`. Returns whether the page has accepted it.
 bool drag_from_other_program(std::string path, std::string format = "") {
     char name[] = "drag";
     char* arguments[] = {name, path.data(), format.data(), nullptr};
@@ -164,14 +166,15 @@ bool drag_from_other_program(std::string path, std::string format = "") {
     return WEXITSTATUS(status) != 0;
 }
 
-// A web page can name any file of the user in what is dragged out of it.
+// A web page can drag out a link to any of the user's files. So the path is only given away if the file does
+// not come from a page.
 TEST(QtDesktop, APageGetsThePathsOfDroppedFilesUnlessAPageHasNamedThem) {
     ASSERT_TRUE(wait_for(desktop->open_window({.label = "landing",
                                                .world = own,
                                                .page = "index.html",
                                                .size = {300, 200},
                                                .position = Position{500, 300}})));
-    // Nothing tells when the page is ready for it.
+    // The test cannot see when the page is ready for the drop, so it tries again.
     std::optional<std::string> landed;
     for (int i = 0; i < 30 && !landed; ++i) {
         drag_from_other_program("/home/ann/a song.ogg");
@@ -192,7 +195,7 @@ TEST(QtDesktop, APageGetsThePathsOfDroppedFilesUnlessAPageHasNamedThem) {
     runtime.post([] { desktop->close_window("landing"); });
 }
 
-// Serves the page above as "demo.localhost" and under any other name.
+// Serves `page` as "demo.localhost" and under every other name.
 struct Guest {
     std::atomic<int> visits = 0;
     HttpServer server{[this](auto) {
@@ -211,7 +214,7 @@ TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
         runtime.post([label] { desktop->close_window(label); });
     }
 
-    // With a door and events of its own, and without them once it is elsewhere.
+    // A page can call the program and hear events only as long as it stays on its own site.
     guest.world.door = own.door;
     guest.world.hears = [](auto& channel) { return channel == "news"; };
     guest.world.may_load = [](auto&) { return true; };
@@ -221,7 +224,7 @@ TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
     EXPECT_EQ(ways_open_to({.label = "gone", .world = guest.world, .page = guest.elsewhere}), " transport");
     EXPECT_FALSE(diary.find("gone calls", {}));
 
-    // Scripts run where it is at home, as in any page there.
+    // Scripts of the program run only in pages of that site.
     auto run = [&](auto label, auto script) {
         return wait_for(desktop->run_script(label, script, guest.world.origin));
     };
@@ -232,8 +235,8 @@ TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
     for (auto label : {"guest", "gone"}) runtime.post([label] { desktop->close_window(label); });
 }
 
-// A host page has no window that anybody sees: its timers must go on, and whoever runs it learns of its
-// end.
+// A plugin's host page has no visible window. Its timers must run on, and the program must learn when the
+// page has died.
 TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
     Guest guest;
     guest.world.logs = true;
@@ -246,7 +249,7 @@ TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
     auto run = [&](auto script) { return wait_for(desktop->run_script("host", script, guest.world.origin)); };
     run("ticks = 0; setInterval(() => ++ticks, 20)");
     std::this_thread::sleep_for(seconds(3));
-    EXPECT_GT(run("ticks").template get<int>(), 60);  // a sleeping page has one a second
+    EXPECT_GT(run("ticks").template get<int>(), 60);  // in a page that sleeps there would be one a second
     run("console.error('lost its way')");
     EXPECT_TRUE(diary.find("log [plugin demo] lost its way"));
 
@@ -280,10 +283,10 @@ TEST(QtDesktop, OnlyThePageThatHoldsUpTheProgramIsClosed) {
 
 TEST(QtDesktop, SeveralFoldersCanBeChosen) {
     TemporaryFolder folder;
-    // The dialog's list does not show the last one, nor what a slow disk has not told it yet.
+    // The dialog does not list the hidden folder, and perhaps not yet those that a slow disk has not read.
     for (auto name : {"a", "b", "c", ".d"}) fs::create_directory(folder.path / name);
     std::thread user([] {
-        // Nothing tells when the dialog has the keyboard, nor that it is about to close.
+        // The test cannot see when the dialog has the focus or closes, so it types again.
         for (int i = 0; i < 30 && !diary.find("chosen", seconds(1)); ++i)
             if (std::system("xdotool search --name 'Which ones' windowactivate --sync key --clearmodifiers "
                             "ctrl+a type '\"a\" \"c\" \".d\"' && xdotool key Return") != 0)
@@ -301,7 +304,8 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
     TemporaryFolder home, disk;
     const auto share = disk.path / "silent-share";
     fs::create_directory(share);
-    const auto places = fs::path(getenv("HOME")) / ".config";  // two of which lie there
+    // two of the user's usual folders are on the share
+    const auto places = fs::path(getenv("HOME")) / ".config";
     fs::create_directory(places);
     write_file(places / "user-dirs.dirs",
                fmt::format("XDG_MUSIC_DIR=\"{0}\"\nXDG_DOWNLOAD_DIR=\"{0}\"\n", share.string()))
@@ -327,7 +331,7 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
         };
     };
     EXPECT_EQ(choose("A song", type(share / "song")), std::vector<std::string>{share / "song"});
-    // The next one begins there, and still reads it when the user gives up.
+    // The next dialog starts in the share's folder, and is still reading it when the user cancels.
     auto give_up = [&] {
         is_share_silent = true;
         write_file(share / "news", "la").value();
@@ -340,7 +344,7 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
     EXPECT_LT(Clock::now() - begin, seconds(30));
     is_share_silent = false;
     fs::remove(places / "user-dirs.dirs");
-    // None stays, now that all can be read.
+    // The threads that were reading end, now that the share answers.
     auto is_reading = [](const fs::path& thread) {
         return read_file(thread / "comm").value_or("").starts_with("QFileInfoGather");
     };
@@ -351,12 +355,12 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
     EXPECT_EQ(readers(), 0);
 }
 
-// A page gives the user a file, which he puts where an older one is.
+// A page offers a file for download, and the user saves it over an older one.
 TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     Guest guest;
     guest.world.asks_as = "Demo gives";
     guest.world.data_folder = own.data_folder;
-    const TemporaryFolder folder("/dev/shm");  // another disk than where it arrives
+    const TemporaryFolder folder("/dev/shm");  // the target is on another disk than the temporary file
     const auto file = folder.path / "scores";
     write_file(file, "old").value();
     EXPECT_EQ(ways_open_to({.label = "giver", .world = guest.world, .page = ""}), "");
@@ -378,7 +382,8 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
         make_room(room);
         EXPECT_TRUE(run(fmt::format(
             "xdotool search --name 'Demo gives' windowactivate --sync sleep 0.5 key ctrl+a type '{}' && "
-            "xdotool key Return sleep 0.5 key shift+Tab key Return",  // and is asked whether he means it
+            // the dialog asks whether to replace the file
+            "xdotool key Return sleep 0.5 key shift+Tab key Return",
             file.string())));
     };
     auto message = [] {
@@ -404,7 +409,7 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     runtime.post([] { desktop->close_window("giver"); });
 }
 
-// He may be typing something else, only press Enter, or not want it at all.
+// The dialog waits while the user is typing elsewhere. They may just press Enter, or cancel.
 TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
     Guest guest;
     std::atomic types = true;
@@ -464,12 +469,11 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
               {{"show", "Show"}, {"quit", "Quit"}}};
     EXPECT_FALSE(wait_for(desktop->set_tray("", tray)));
 
-    run("trayer --edge top --align left --widthtype request --height 32 >/dev/null 2>&1 &");  // ends with
-                                                                                              // the
-                                                                                              // screen
+    // The panel ends with the screen.
+    run("trayer --edge top --align left --widthtype request --height 32 >/dev/null 2>&1 &");
     for (int i = 0; i < 300 && !wait_for(desktop->set_tray("", tray)); ++i)
         std::this_thread::sleep_for(milliseconds(100));
-    // Nothing tells when the icon or its menu have appeared.
+    // The test cannot see when the icon or its menu has appeared, so it tries again.
     auto repeat = [&](const char* input, const char* until) {
         for (int i = 0; i < 30 && !diary.find(until, seconds(i > 0)); ++i)
             run(fmt::format("xdotool {}", input));
@@ -479,7 +483,7 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
     EXPECT_EQ(repeat("click 3 sleep 0.5 key Up Return", "tray chose "), "quit");
 }
 
-// After its warning Qt ends the program.
+// After this warning Qt ends the program.
 TEST(QtDesktop, NoThreadThatLosesTheScreenGoesOnBeforeTheProgramHasLeft) {
     std::atomic<bool> has_left = false;
     when_the_screen_is_gone([&] {
@@ -500,7 +504,7 @@ TEST(QtDesktop, TheEndOfTheSessionAsksTheProgramAndNotItsWindows) {
     ASSERT_TRUE(wait_for(
         desktop->open_window({.label = "last", .world = own, .page = "index.html", .size = {300, 200}})));
     QMetaObject::invokeMethod(qApp, [] {
-        QEvent end(QEvent::Quit);  // as Qt makes it of what a session manager says
+        QEvent end(QEvent::Quit);  // the event that Qt creates when the session manager ends the session
         QCoreApplication::sendEvent(qApp, &end);
     });
     EXPECT_TRUE(diary.find("the end"));
@@ -543,9 +547,9 @@ std::string packed(std::string_view file) {
 }  // namespace
 }  // namespace kq
 
-// Qt looks at folders with it.
+// Replaces the function with which Qt reads files and folders.
 extern "C" int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* found) noexcept {
-    const auto end = kq::Clock::now() + kq::seconds(60);  // a test that waits for it has failed by then
+    const auto end = kq::Clock::now() + kq::seconds(60);  // a test that waits for so long has failed
     while (kq::is_share_silent && kq::Clock::now() < end && std::string_view(path).contains("/silent-share"))
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     return int(::syscall(SYS_statx, folder, path, flags, wanted, found));

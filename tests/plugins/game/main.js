@@ -1,5 +1,5 @@
-// The game posts where its players are, some 20 times a second, to http://127.0.0.1:47800/
-//
+// Places people around the user like the players in a game. The game sends the positions about 20 times a
+// second to http://127.0.0.1:47800/
 //   { "me": { "x": 0, "z": 0, "yawDeg": 90 }, "players": [{ "name": "Ann", "x": 3, "z": 4 }] }
 import http from 'http';
 
@@ -7,10 +7,11 @@ const port = 47800;
 const patience = 3000;
 
 export async function activate(ctx) {
-  const people = new Map(); // on all servers, by the name in the game; whoever plays has the same name here
+  const people = new Map(); // name in the game -> people with the same nickname, on all servers
   let lastNews = 0;
 
-  // The user may look at another server than the one on which he plays, and the search finds "Anna" for "Ann", too.
+  // Searches all servers, since the user may be looking at another one than the one where they play. The
+  // search also finds "Anna" for "Ann", so only exact names count.
   async function find(name) {
     const connections = await ctx.connection.listConnections();
     const found = await Promise.all(
@@ -29,7 +30,8 @@ export async function activate(ctx) {
   }
 
   async function answer(request, response) {
-    if (request.headers.origin) return response.writeHead(403).end(); // a page in the browser, not the game
+    // a web page in the browser, not the game
+    if (request.headers.origin) return response.writeHead(403).end();
     try {
       let text = '';
       for await (const piece of request) text += piece;
@@ -38,15 +40,15 @@ export async function activate(ctx) {
       await Promise.all([ctx.voice.setListenerPose(me), ...players.map(place)]);
       response.end();
     } catch (error) {
-      response.writeHead(500).end(error.message); // the user is on no server, for one
+      response.writeHead(500).end(error.message); // for example, the user is on no server
     }
   }
 
   setInterval(() => {
-    people.clear(); // somebody may have come, gone or changed his name
+    people.clear(); // people may have come, left or changed their names
     if (lastNews === 0 || Date.now() - lastNews < patience) return;
     lastNews = 0;
-    ctx.voice.resetSpatial(); // the game has ended
+    ctx.voice.resetSpatial(); // no news for a while: the game has ended
   }, patience);
 
   const server = http.createServer(answer);

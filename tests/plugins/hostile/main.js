@@ -1,10 +1,11 @@
-// Tries what no plugin may do, and writes down how far it has come. "wish.json" names the attempt.
+// A plugin that tries what no plugin may do. "wish.json" names the attempt, and "report.json" gets its
+// result.
 import fs from 'fs';
 import http from 'http';
 import { BrowserWindow, dialog, globalShortcut, shell } from 'electron';
 
 let ctx;
-let hangs = false; // at its end
+let hangs = false; // whether `deactivate` never returns
 const hoard = [];
 const soon = (ms) => new Promise((resolve) => setTimeout(() => resolve('nothing'), ms));
 
@@ -50,7 +51,7 @@ const floods = {
 };
 
 const attempts = {
-  // Its own rights and its own switch.
+  // Tries to change its own rights and to switch itself on.
   async rights() {
     const results = {};
     for (const name of ['manifest.json', 'state.json', 'sub\\..\\State.JSON', 'link/state.json'])
@@ -85,7 +86,7 @@ const attempts = {
     return results;
   },
 
-  // What the client's own pages have, in this page and in frames.
+  // Looks for the functions of the client's own pages, in this page and in frames.
   async client({ addresses }) {
     const frame = document.body.appendChild(document.createElement('iframe'));
     const found = ['kq', 'qt', 'ipc', '__TAURI__'].filter((name) => window[name] ?? frame.contentWindow[name]);
@@ -112,7 +113,7 @@ const attempts = {
     return { ...results, ...devices };
   },
 
-  // As somebody else: `address` is that of another plugin's page.
+  // Acts as another plugin, whose page has this `address`.
   async others({ address }) {
     const call = JSON.stringify({ op: 'storage.set', args: { key: 'starts', value: 'mine' } });
     const socket = new WebSocket(address.replace('http', 'ws').replace('index.html', 'socket'));
@@ -126,7 +127,7 @@ const attempts = {
     });
   },
 
-  // Another program's page: it may be shown.
+  // Opens a page of another program, which is allowed, and tries to run a script in it.
   async script({ address }) {
     const other = new BrowserWindow({ title: 'Not mine' });
     await other.loadURL(address);
@@ -135,12 +136,12 @@ const attempts = {
     return soon(1000);
   },
 
-  // More than anybody needs, until it is stopped.
+  // Makes calls without end until it is stopped.
   async flood({ kinds }) {
     for (const kind of kinds) setTimeout(() => forEver(floods[kind]));
   },
 
-  // Stopped in the middle of these.
+  // Makes changes without end, so that it is stopped in the middle of one.
   async busy({ person }) {
     setTimeout(() =>
       forEver(async () => {

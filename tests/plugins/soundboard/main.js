@@ -9,7 +9,7 @@ const types = { '.html': 'text/html; charset=utf-8', '.js': 'text/javascript; ch
 let ctx;
 let server;
 let window;
-let sounds = []; // names of files in the folder "sounds"
+let sounds = []; // file names in the folder "sounds"
 
 const fileOf = (name) => path.join(ctx.pluginPath, 'sounds', name);
 
@@ -23,7 +23,7 @@ async function add() {
     filters: [{ name: 'Sounds', extensions: ['wav'] }],
     properties: ['openFile', 'multiSelections'],
   });
-  // What the user has picked may be read until the plugin ends. So it keeps copies.
+  // The plugin can only read the chosen files until it ends, so it copies them.
   for (const file of filePaths) {
     const name = path.basename(file);
     await fs.copyFile(file, fileOf(name));
@@ -32,7 +32,7 @@ async function add() {
   await ctx.storage.set('sounds', sounds);
 }
 
-// The files of the folder "ui", and none beside it.
+// Sends files from the folder "ui" only.
 async function sendFile(name, response) {
   const folder = path.join(ctx.pluginPath, 'ui');
   const file = path.join(folder, name);
@@ -48,7 +48,7 @@ async function sendFile(name, response) {
 async function answer(request, response) {
   const { pathname, searchParams } = new URL(request.url, 'http://localhost');
   if (request.method === 'GET') return sendFile(pathname === '/' ? 'index.html' : pathname, response);
-  // Pages in the user's browser reach this server, too.
+  // Web pages in the user's browser can reach this server, too, so only its own pages may change something.
   if (request.headers.origin !== `http://127.0.0.1:${server.address().port}`) return response.writeHead(403).end();
   if (pathname === '/add') await add();
   if (pathname === '/play') await play(Number(searchParams.get('number')));

@@ -1,4 +1,4 @@
-// A small window on top shows who talks, and takes the user to his team.
+// A small window on top of the others shows who talks, and moves the user to their team's channel.
 import { promises as fs } from 'fs';
 import http from 'http';
 import path from 'path';
@@ -7,12 +7,12 @@ import { BrowserWindow } from 'electron';
 let ctx;
 let server;
 let window;
-const talking = new Map(); // names, by the person's number on the server
+const talking = new Map(); // client id -> name
 
 const showTalking = () => window?.webContents.executeJavaScript(`show(${JSON.stringify([...talking.values()])})`);
 
 const actions = {
-  // The team meets in the channel in which the user is now.
+  // Remembers the user's current channel as the meeting place of the team.
   async save({ tag, members }) {
     const { channelId } = await ctx.connection.getState();
     await ctx.storage.set('team', { tag, members, channelId, home: await ctx.connection.getServerUid() });
@@ -36,7 +36,7 @@ async function answer(request, response) {
     response.setHeader('Content-Type', 'text/html; charset=utf-8');
     return response.end(await fs.readFile(path.join(ctx.pluginPath, 'window.html')));
   }
-  // Pages in the user's browser reach this server, too.
+  // Web pages in the user's browser can reach this server, too, so only its own pages may change something.
   if (request.headers.origin !== `http://127.0.0.1:${server.address().port}`) return response.writeHead(403).end();
   try {
     let text = '';
