@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// Starts a program of another user's, a copy of "sleep" with another name.
+// Starts another program: a copy of "sleep" with another name.
 struct OtherProgram {
     OtherProgram(const std::filesystem::path& file, const char* called) {
         std::filesystem::copy_file("/bin/sleep", file);
