@@ -26,8 +26,8 @@ class Settings;
 struct TabRegistry;
 struct Windows;
 
-// What features are given. Each has a function add_NAME(Program&), called once at the start, which takes from
-// here what it needs and registers at the doors that docs/house.md lists.
+// What every feature gets. Each feature has a function `add_NAME(Program&)`, which is called once at the
+// start. It takes what it needs from here, and registers with the functions that docs/house.md lists.
 struct Program {
     Runtime& runtime;
     Events& events;
@@ -44,24 +44,25 @@ struct Program {
     SecretStore& secrets;
 
     fs::path data;    // the folder of the user's files
-    fs::path folder;  // the one that the program lies in
+    fs::path folder;  // the folder that the program is in
     Http http;
     Services services = {};
-    // A file of the frontend: "/sprite.svg".
+    // Reads a file of the frontend, such as "/sprite.svg".
     std::function<std::optional<std::string>(const std::string& path)> read_asset = [](auto&) {
         return std::nullopt;
     };
-    std::function<fs::path()> log_file = [] { return fs::path(); };  // of this run; any thread
+    std::function<fs::path()> log_file = [] { return fs::path(); };  // of this run; thread-safe
     std::string browser_version = {};                                // of the browser that shows the pages
 
-    // Told what this start was called with, and later ones that hand over to it.
+    // Called with the command-line arguments of this start, and of later starts, which pass theirs to the
+    // running program.
     std::vector<std::function<void(const std::vector<std::string>& arguments)>> on_start = {};
 
-    // What must be done before the program ends, one after the other. It leaves all servers first.
+    // Tasks that run before the program ends, one after the other. The first one leaves all servers.
     std::vector<std::function<Task<>()>> last_tasks = {};
 
-    // What a feature keeps as long as the program runs. There is one of each type, and features that are
-    // added later may use it, too.
+    // `keep` creates an object that a feature needs as long as the program runs. There is one of each type.
+    // Features that are added later may use it, too, with `get`.
     template <class Part, class... Arguments>
     Part& keep(Arguments&&... arguments) {
         auto part = std::make_shared<Part>(std::forward<Arguments>(arguments)...);

@@ -12,7 +12,7 @@
 #include "features/windows/windows.h"
 #include "session/settings.h"
 
-// See CMakeLists.txt.
+// The release notes and the list of libraries, which CMakeLists.txt builds into the program.
 extern "C" const char kq_notes_de[], kq_notes_de_end[], kq_notes_en[], kq_notes_en_end[];
 extern "C" const char kq_packages[], kq_packages_end[];
 
@@ -52,7 +52,7 @@ Json about(const std::string& channel, const std::string& browser_version) {
             {"installAvailable", false}};
 }
 
-// The outside services that have an address: pages offer nothing for which there is none.
+// The outside services that have an address. Pages hide everything that needs another one.
 Json usable(const Services& services) {
     Json names = Json::array();
     for (auto [name, address] : {std::pair("forum", &services.forum),

@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// More nobody reads in a status bar, and the pages would be busy with it for minutes.
+// Nobody reads more in a status bar, and it would keep the pages busy for minutes.
 constexpr std::size_t most_entries = 100, longest_text = 500;
 
 Json news_entry(const Json& item, std::int64_t id, const std::string& text) {
@@ -33,7 +33,7 @@ Result<Json> read_news(const Json& answer) {
     if (!ok || !ok->is_boolean() || !items || !items->is_array()) return invalid;
     if (!*ok) return fail("News-Ticker-API meldete einen Fehler");
 
-    std::multimap<std::pair<double, std::int64_t>, Json> found;  // by place and id
+    std::multimap<std::pair<double, std::int64_t>, Json> found;  // by "sort_order" and id
     for (const Json& item : *items) {
         auto place = number_at(item, "sort_order"), number = number_at(item, "id");
         auto text = trimmed_text_at(item, "text");

@@ -4,8 +4,9 @@
 
 namespace kq {
 
-// What the news service answers, {"ok": true, "items": [{"id": 7, "text": "...", "sort_order": 1, "url":
-// "..."}]}, as the list that pages get, in its order. One broken item is an error for all.
+// Turns the answer of the news service, {"ok": true, "items": [{"id": 7, "text": "...", "sort_order": 1,
+// "url": "..."}]}, into the list for pages, in the order of "sort_order". One invalid item makes the whole
+// answer invalid.
 Result<Json> read_news(const Json& answer);
 
 }  // namespace kq

@@ -23,13 +23,13 @@ struct StatusNews {
     const std::string news_service, update_service;  // "" = there is none
     const Settings& settings;
 
-    Json shown = Json::array();               // the pages have this list
-    std::optional<ReplyReceiver<bool>> last;  // hears of the end of the last refresh
+    Json shown = Json::array();               // the list that pages have
+    std::optional<ReplyReceiver<bool>> last;  // gets a reply when the last refresh ends
 
-    Json told = Json::array();  // what the news service has said
-    Time next_question{};       // to it; it rests after a failure
+    Json told = Json::array();  // the last answer of the news service
+    Time next_question{};       // back-off: after a failure the service is not asked before this time
     Time next_warning{};
-    int failures = 0;  // one after the other
+    int failures = 0;  // in a row
 
     std::optional<VersionNumbers> offered;
     Time next_update_check{};
@@ -68,7 +68,7 @@ Task<Json> fetch_news(const StatusNews& news, std::string_view language) {
     co_return read_news(parse_json(valid_text(std::move(answer->body))).value_or(Json()));
 }
 
-// What was told before stays when the service does not answer.
+// Asks the news service. If it does not answer, the earlier news stay.
 boost::asio::awaitable<void> ask_for_news(StatusNews& news, std::string_view language) {
     if (news.news_service.empty() || news.runtime.now() < news.next_question) co_return;
     auto answer = co_await fetch_news(news, language);
@@ -87,7 +87,7 @@ boost::asio::awaitable<void> ask_for_news(StatusNews& news, std::string_view lan
                 kept + ": " + answer.error().text);
 }
 
-// One after the other, or a slow answer in the language of before would replace a newer one.
+// One refresh at a time: otherwise a slow answer in the language before could replace a newer one.
 Task<Json> refresh(StatusNews& news, std::string_view language) {
     auto [end, receiver] = make_reply<bool>(news.runtime);
     if (auto before = std::exchange(news.last, receiver)) co_await before->wait();
@@ -105,8 +105,8 @@ Task<Json> refresh(StatusNews& news, std::string_view language) {
 
 }  // namespace
 
-// The news in the status bar: a newer version of the program, then what the news service tells. It is fetched
-// at the start, and again whenever a page asks for that.
+// The news in the status bar: a newer version of the program, and then the news from the news service. They
+// are fetched at the start, and again whenever a page asks for that.
 void add_news(Program& program) {
     Router& router = program.router;
     Runtime& runtime = program.runtime;

@@ -11,18 +11,18 @@ namespace {
 
 constexpr std::string_view file_name = "bookmarks.json";
 constexpr std::size_t most_imported = 2000;
-constexpr std::uint64_t largest_import = 4 << 20;  // the main window has them all, too
+constexpr std::uint64_t largest_import = 4 << 20;  // the main window loads them all, too
 
-// What the user answers while he connects is asked anew each time: a file of somebody else's must not say
-// that he accepts another key of the server.
+// Removes what the user has answered while connecting, so that they are asked again each time. A file from
+// somebody else must not say that the user accepts another key of the server.
 void without_answers(Json& bookmark) {
     for (auto key :
          {"serverKey", "privilegeKey", "reconnect", "newTab", "keepsTrying", "keepsActiveIdentity", "cameAs"})
         bookmark.erase(key);
 }
 
-// With the members that every bookmark has; null when it cannot be one. Files of others call the label
-// "name".
+// Adds the members that every bookmark has. Returns null if this cannot be a bookmark. Files from others call
+// the label "name".
 Json complete(Json bookmark) {
     auto name_at = [&](const char* key) {
         return std::string(trim(without_steering(text_at(bookmark, key))));
@@ -38,7 +38,8 @@ Json complete(Json bookmark) {
     return bookmark;
 }
 
-// A list that was damaged or written by hand may hold anything, and pages count on texts.
+// Makes a list safe to use. If it was damaged or written by hand it may contain anything, but pages expect
+// texts.
 void drop_strangers(Json& list) {
     std::erase_if(list.get_ref<Json::array_t&>(), [](const Json& each) { return !each.is_object(); });
     for (Json& bookmark : list) {
@@ -75,8 +76,9 @@ void fill(Json& bookmark, const Json& from, std::initializer_list<const char*> k
             bookmark[key] = text;
 }
 
-// One from a file, which may be somebody else's or older than what is here. As whom the user goes there, and
-// whether unasked, stays his own choice. `before`: so many stood in the list before the import.
+// Adds or updates a bookmark from an imported file, which may be from somebody else, or older than the list.
+// The user's own choices stay: the nickname and identity for the server, and whether the program connects
+// without being asked. `before` is the length of the list before the import.
 void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
     auto same = [&](const Json& each, const char* key) {
         return text_at(each, key) == text_at(bookmark, key);
@@ -91,22 +93,23 @@ void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
             if (auto chosen = member(*own, key)) bookmark[key] = *chosen;
         }
         fill(bookmark, *own, {"password", "defaultChannel", "channelPassword"});
-        // He has not agreed to be heard there unasked.
+        // With another default channel the program must not connect by itself: the user has not agreed to be
+        // heard there.
         if (!same(*own, "defaultChannel")) bookmark.erase("autoConnect");
         *own = std::move(bookmark);
         return;
     }
-    // He may have the same without its id: made by himself, or from an earlier import.
+    // The user may have the same bookmark under another id, created by hand or by an earlier import.
     auto end = list.begin() + before;
     auto twin = std::find_if(list.begin(), end, [&](const Json& each) {
         return same(each, "label") && same(each, "defaultChannel") && leads_there(each);
     });
     if (twin != end) return fill(*twin, bookmark, {"password", "channelPassword"});
-    if (own != list.end()) bookmark["id"] = random_hex(32);  // that one leads elsewhere by now
+    if (own != list.end()) bookmark["id"] = random_hex(32);  // the one with this id leads elsewhere
     list.push_back(std::move(bookmark));
 }
 
-// The list in a file, or in its member "bookmarks".
+// A file is the list itself, or has it in the member "bookmarks".
 const Json& listed(const Json& document) {
     auto list = member(document, "bookmarks");
     return list ? *list : document;
@@ -143,8 +146,8 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
     std::vector<Json> bookmarks;
     for (const Json& bookmark : listed(*document))
         if (Json whole = complete(bookmark); !whole.is_null()) {
-            // The file may be somebody else's: only the user says where the program goes, and is heard,
-            // unasked, and who learns of his account.
+            // The file may be from somebody else. Only the user decides where the program connects without
+            // being asked, because they are heard there, and who learns of their forum account.
             for (auto key : {"autoConnect", "useForumIdentity"}) whole.erase(key);
             bookmarks.push_back(std::move(whole));
         }
@@ -180,7 +183,8 @@ Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file
                 ++skipped;
                 continue;
             }
-            // One that is not here stays named: he is asked, instead of being known by another.
+            // If we do not have its identity, the bookmark keeps the old id. Then the user is asked, instead
+            // of being known by another identity.
             if (auto ours = member(identity_ids, text_at(bookmark, "identityId")))
                 bookmark["identityId"] = *ours;
             list.push_back(std::move(bookmark));

@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// What was read before the damage; a name whose value is missing has null.
+// Reads the text up to the damage. A name that has lost its value gets null.
 Json readable_part(std::string_view text) {
     Json value;
     JsonReader reader(value);
@@ -25,7 +25,7 @@ void keep_records_with(Json& records, std::initializer_list<const char*> needed)
     });
 }
 
-// Each makes what is left usable, and counts it.
+// Each of these functions makes the rescued part of a file usable, and counts what is in it.
 std::size_t tidy_identities(Json& document) {
     keep_records_with(document["identities"], {"id", "privateKey"});
     return document["identities"].size();
@@ -44,7 +44,7 @@ std::size_t tidy_known_servers(Json& servers) {
                   [](const auto& each) { return !each.second.is_string(); });
     return servers.size();
 }
-// Nobody must be heard unasked: the microphone waits for a key, whatever the damaged part said.
+// Switches push-to-talk on, whatever the damaged part said: nobody must hear the user unexpectedly.
 std::size_t tidy_sound(Json& settings) {
     const Json known = voice_settings_json({});
     std::erase_if(settings.get_ref<Json::object_t&>(), [&](const auto& each) {
@@ -54,7 +54,7 @@ std::size_t tidy_sound(Json& settings) {
     settings["pushToTalk"] = true;
     return rescued;
 }
-// Half a login is none.
+// Half a login is useless, so nothing is rescued.
 std::size_t drop_forum_login(Json& account) {
     account = nullptr;
     return 0;
@@ -65,7 +65,8 @@ bool is_whole(std::string_view text) {
     auto value = parse_json(text);
     return value && (value->is_null() || value->type() == kind);
 }
-// Keys of others' files may be missing, but what is there has its type, or the identity would be gone unseen.
+// Members may be missing, as in files from others, but each must have the right type. Otherwise an identity
+// would disappear unnoticed.
 bool is_whole_identities(std::string_view text) {
     if (!is_whole<Json::value_t::object>(text)) return false;
     const Json document = *parse_json(text);
@@ -116,7 +117,7 @@ std::vector<DamagedFile> mend_damaged_files(const fs::path& data_dir) {
     std::vector<DamagedFile> damaged;
     for (const auto& [name, kind, tidy, is_whole] : user_files) {
         auto text = read_file(data_dir / name);
-        if (!text || is_whole(*text)) continue;  // one that is missing is not ours to judge
+        if (!text || is_whole(*text)) continue;  // a file that is missing or cannot be read is not damaged
         Json rest = readable_part(*text);
         if (rest.type() != kind) rest = Json(kind);
         std::size_t rescued = tidy(rest);

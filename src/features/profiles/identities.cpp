@@ -37,7 +37,7 @@ Json new_record(std::string_view name, const Identity& identity) {
 Json without_key(Json record) {
     record["hasPrivateKey"] = !text_at(record, "privateKey").empty();
     record.erase("privateKey");
-    for (auto key : {"id", "name"}) record[key] = text_at(record, key);  // pages count on texts
+    for (auto key : {"id", "name"}) record[key] = text_at(record, key);  // pages expect texts
     return record;
 }
 
@@ -69,7 +69,7 @@ Result<ChosenIdentity> usable(const Json& record) {
     return chosen;
 }
 
-// One step on the stored identities; there is at least one.
+// Changes the stored identities in one step. If there are none, it creates the first one.
 Result<Json> change_identities(const fs::path& data_dir, const std::function<void(Json& document)>& change) {
     auto expected = [](const Json& document) {
         auto records = member(document, "identities");
@@ -138,15 +138,15 @@ ExportedIdentity read_export(std::string_view file) {
     return result;
 }
 
-// A bare key has no level yet, and servers would turn it away: it gets the offset kept beside it, or a new
-// one.
+// A private key alone has no security level yet, and servers would refuse it. So it gets `key_offset`, which
+// was stored beside it, or a new one is calculated.
 Result<Identity> read_identity(std::string_view text, std::uint64_t key_offset = 0) {
     auto identity = TRY(import_identity(text));
     if (!identity.key_offset) identity.key_offset = key_offset;
     return identity.key_offset ? identity : raise_security_level(std::move(identity), 8, {});
 }
 
-// The records of version 2 lie in a list, or in the member "identities" like ours.
+// A file of version 2 is the list of records itself, or has it in the member "identities", like ours.
 const Json& old_records(const Json& document) {
     auto records = member(document, "identities");
     return records ? *records : document;

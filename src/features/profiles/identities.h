@@ -8,13 +8,13 @@
 
 namespace kq {
 
-// The user's identities: "identities.json" in the data folder, {"activeId", "identities": [record...]}, never
-// without a record. A record holds "id", "name", "uniqueId", "privateKey", "keyOffset", "securityLevel",
-// "isDefault" and whatever else was stored with it. Private keys cannot be made again: what we do not
-// understand stays where it is, and a damaged file is kept aside.
+// The user's identities: "identities.json" in the data folder, {"activeId", "identities": [record...]}, with
+// at least one record. A record has "id", "name", "uniqueId", "privateKey", "keyOffset", "securityLevel",
+// "isDefault" and whatever else was stored with it. A lost private key cannot be made again. So records that
+// we do not understand stay in the file, and a damaged file is kept under another name.
 //
-// All functions here block (they are for the pool) and may run side by side. Records come without the private
-// key, with "hasPrivateKey" in its place.
+// All functions here block, so call them on the thread pool. They are thread-safe. The records that they
+// return have "hasPrivateKey" instead of the private key.
 
 Json list_identities(const fs::path& data_dir);  // [] when the file cannot be read
 bool has_identity(const fs::path& data_dir, std::string_view id);
@@ -22,34 +22,38 @@ Result<Json> active_identity(const fs::path& data_dir);
 Result<Json> set_active_identity(const fs::path& data_dir, std::string_view id);
 Result<Json> create_identity(const fs::path& data_dir, std::string_view name);
 Result<Json> rename_identity(const fs::path& data_dir, std::string_view id, std::string_view name);
-Result<Json> delete_identity(const fs::path& data_dir, std::string_view id);  // the remaining records
+// Returns the remaining identities.
+Result<Json> delete_identity(const fs::path& data_dir, std::string_view id);
 
-// From the text of an exported file, or a key alone.
+// `text` is that of an exported file, or a private key alone.
 Result<Json> import_identity_text(const fs::path& data_dir, std::string_view name, std::string_view text);
 Result<Json> import_identity_file(const fs::path& data_dir, const fs::path& file);
 Result<> export_identity_file(const fs::path& data_dir, std::string_view id, const fs::path& file);
 
 namespace failure {
-constexpr std::string_view identity = "identity";            // the stored one has no usable key
-constexpr std::string_view identity_gone = "identity-gone";  // pages ask whether another one will do
+constexpr std::string_view identity = "identity";  // the identity has no usable key
+// The identity is missing: pages ask the user whether to take another one.
+constexpr std::string_view identity_gone = "identity-gone";
 }  // namespace failure
 
-// The identity for a connection: the one with this id, which becomes the active one, or else the active one.
-// Nothing takes the place of one without a usable key: that is for the user to decide.
+// The identity for a connection. If there is one with this id, it becomes the active one; otherwise this
+// returns the active one. If it has no usable key, this fails: only the user may decide to take another
+// identity.
 struct ChosenIdentity {
     std::string id;
     Identity identity;
 };
 Result<ChosenIdentity> choose_identity(const fs::path& data_dir, std::string_view id = {});
-// For whoever comes back to where he is known by it: this one or none, and the active one stays what it is.
+// For a user who comes back to a server that knows them by this identity. Fails if it is missing, and does
+// not change which one is active.
 Result<ChosenIdentity> same_identity(const fs::path& data_dir, std::string_view id);
 
-// Keeps a key offset that gives the stored identity a higher level.
+// Stores the key offset if it gives the identity a higher security level.
 Result<> store_key_offset(const fs::path& data_dir, std::string_view id, const Identity& identity);
 
-// Adds the identities of version 2 of the program that are not here yet: {"imported", "skipped"}.
+// Adds the identities of version 2 of the program that are missing here. Returns {"imported", "skipped"}.
 Result<Json> import_old_identities(const fs::path& data_dir, const fs::path& file);
-// Which of ours an identity of version 2 has become: {old id: id}.
+// Which of our identities those of version 2 have become: {old id: our id}.
 Json map_old_identity_ids(const fs::path& data_dir, const fs::path& file);
 
 }  // namespace kq

@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-// Texts are stored as one byte that tells how, 0 for UTF-16 and 1 for Latin-1, and the characters.
+// A stored text begins with a byte for its encoding, 0 for UTF-16 and 1 for Latin-1. The characters follow.
 std::string stored_text(std::string_view bytes) {
     if (bytes.empty()) return "";
     std::string_view characters = bytes.substr(1);
@@ -23,7 +23,7 @@ std::string stored_text(std::string_view bytes) {
     return QString::fromStdU16String(text).toStdString();
 }
 
-// A copy that may be opened, which writes to it.
+// A temporary copy of the database folder, because opening a database writes to it.
 struct Copy {
     explicit Copy(const fs::path& folder) {
         auto pattern = (fs::temp_directory_path() / "talvori-kq-XXXXXX").string();

@@ -11,9 +11,10 @@ namespace kq {
 // What version 2 of the program has left on this computer.
 
 fs::path old_settings_dir();  // with its identities and bookmarks
-fs::path old_web_storage();   // what its pages kept, a LevelDB folder
+fs::path old_web_storage();   // the local storage of its pages, a LevelDB database
 
-// The texts that pages kept under these keys, in the same order. Reads a copy: the folder stays as it is.
+// Reads the texts that pages have stored under these keys, in the same order. Works on a copy, so the folder
+// does not change.
 Result<std::vector<std::optional<std::string>>> read_web_storage(const fs::path& folder,
                                                                  const std::vector<std::string>& keys);
 

@@ -15,13 +15,13 @@
 namespace kq {
 namespace {
 
-// Pages get a single identity only to use it.
+// Pages request a single identity only to use it, so it always counts as one with a private key.
 Result<Json> usable(Result<Json> record) {
     if (record) (*record)["hasPrivateKey"] = true;
     return record;
 }
 
-// The path that the request names, else one that the user chooses; none when he cancels.
+// Returns the path in the request, or asks the user for one. Returns nothing if they cancel.
 boost::asio::awaitable<std::optional<fs::path>> choose_path(Desktop& desktop, IpcRequest& request,
                                                             std::string path, FileDialog dialog) {
     if (auto named = trim(path); !named.empty()) co_return fs::path(named);
@@ -50,8 +50,8 @@ Result<Json> read_old_contacts() {
 
 }  // namespace
 
-// Answers the channels "identity:", "bookmarks:" and "contacts:". At the first start it also makes the user's
-// first identity.
+// Answers the requests "identity:...", "bookmarks:..." and "contacts:...". At the first start it also creates
+// the user's first identity.
 void add_profiles(Program& program) {
     Router& router = program.router;
     Runtime& runtime = program.runtime;
@@ -81,7 +81,7 @@ void add_profiles(Program& program) {
         co_return Result<>();
     });
 
-    // Everything here works on files, so on the pool.
+    // These requests read or write files, so they run on the thread pool.
     auto add = [&](std::string channel,
                    std::function<Result<Json>(const fs::path&, const Json& payload)> answer) {
         router.add(std::move(channel), [&runtime, data_dir, answer](IpcRequest& request) -> Task<Json> {
@@ -116,7 +116,7 @@ void add_profiles(Program& program) {
     });
 
     add("bookmarks:list", [](Folder data, Payload) -> Result<Json> {
-        TRY(expect_data_folder(data));  // the pages go on showing those that they know
+        TRY(expect_data_folder(data));  // if it fails, pages keep the list that they have
         return list_bookmarks(data);
     });
     add("bookmarks:save", [](Folder data, Payload payload) { return save_bookmark(data, payload); });

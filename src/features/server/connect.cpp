@@ -14,7 +14,7 @@
 namespace kq {
 namespace {
 
-constexpr std::string_view given_up = "given-up";  // the user no longer wants to go there
+constexpr std::string_view given_up = "given-up";  // the user has closed the tab meanwhile
 
 struct Stored {
     ChosenIdentity identity;
@@ -32,19 +32,21 @@ std::string choose_label(const Json& payload, const Json& bookmarks, const std::
     return std::string(trim(address));
 }
 
-// A tab at the same server is connected anew rather than joined by a second one.
+// Finds a tab that is already at this server. It connects again, so that no second tab is opened.
 std::shared_ptr<Tab> live_tab_at(const TabRegistry& registry, const std::string& address) {
     for (const auto& tab : registry.tabs)
         if (tab->session.is_live() && is_same_server(tab->session.address, address)) return tab;
     return nullptr;
 }
 
-// The request that opened each tab, for connecting anew: the user gives his passwords once.
+// The request that opened each tab. With it a tab can connect again without asking the user for the passwords
+// a second time.
 class RememberedRequests {
   public:
-    Turns opening{1};  // tabs open in the order in which they were asked for: the last one has the microphone
+    // Tabs open one at a time, in the order of the requests, because the last one gets the microphone.
+    Turns opening{1};
 
-    // A closed tab can still be asked for, by a question that was left open; but not for ever.
+    // The request of a closed tab is kept for a while, because a question about the tab may still be open.
     void remember(TabRegistry& registry, const std::string& tab_id, Json payload,
                   const ConnectOptions& options) {
         constexpr std::uint64_t connections_until_forgotten = 16;
@@ -57,19 +59,20 @@ class RememberedRequests {
         });
     }
 
-    // It works once, and stays until a login has used it.
+    // A privilege key works only once. It is kept until a login has used it.
     void forget_privilege_key(const std::string& tab_id) {
         if (auto found = requests.find(tab_id); found != requests.end())
             found->second.payload.erase("privilegeKey");
     }
 
-    // Adds what the request does not say itself. Gives the identity by which the user is known there, unless
-    // the request names one: another may be the active one by now. "" = none.
+    // Adds to the request what the tab's first request said. Returns the identity by which the server knows
+    // the user, because another one may be active by now; "" if the request names one itself, or none is
+    // known.
     std::string complete(const TabRegistry& registry, IpcRequest& request, const std::string& tab_id) const {
         auto remembered = requests.find(tab_id);
         if (remembered == requests.end()) return {};
         Json payload = request_of(registry, tab_id);
-        // The tab may have gone on to another server, whose passwords are none of this one's business.
+        // The tab may have gone on to another server. That server's passwords must not be sent to this one.
         if (!is_same_server(text_at(payload, "address"), request.text("address"))) return {};
         bool names_one = !request.text("identityId").empty();
         payload.update(request.payload);
@@ -77,7 +80,7 @@ class RememberedRequests {
         return names_one ? "" : remembered->second.identity_id;
     }
 
-    // What the user would enter to come here again, as a favourite keeps it.
+    // What the user would enter to come here again, in the form of a favourite.
     Json favourite(const TabRegistry& registry, const std::string& tab_id) const {
         const Json payload = request_of(registry, tab_id);
         if (payload.is_null()) return nullptr;
@@ -90,8 +93,8 @@ class RememberedRequests {
     }
 
   private:
-    // Adds the nickname and the server's password that the user has set since the tab was opened. A favourite
-    // with the first nickname still leads to the tab.
+    // The tab's request, with the nickname and the server password that the user has set since. "cameAs" has
+    // the first nickname, so that a favourite with that name still leads to the tab.
     Json request_of(const TabRegistry& registry, const std::string& tab_id) const {
         auto found = requests.find(tab_id);
         if (found == requests.end()) return nullptr;
@@ -108,16 +111,17 @@ class RememberedRequests {
 
     struct Remembered {
         Json payload;
-        std::string identity_id;  // that was used, also where the request left it to the active one
-        std::string nickname;     // the same
+        std::string identity_id;  // the identity that was used, even if the request named none
+        std::string nickname;     // the nickname that was used, even if the request named none
         std::uint64_t number = 0;
     };
     std::map<std::string, Remembered> requests;  // by tab
     std::uint64_t count = 0;
 };
 
-// The outcome of the first attempt. The tab goes on whatever is answered here. Whom the server has let in
-// gets more time: the lists of thousands of people take long on a slow line.
+// Returns the outcome of the first attempt to connect. The tab goes on trying, whatever is returned. Once the
+// server has accepted the login it gets more time, because the lists of thousands of people take long on a
+// slow line.
 Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
     Signal change(tabs.runtime);
     Scope here;
@@ -148,7 +152,8 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
         beside_others = false;
         was_there = is_same_server(old->session.address, options.address) &&
                     (old->session.connected_once || old->session.was_there_before);
-        only_listens = was_there && registry.transmit && registry.transmit != id;  // he is heard elsewhere
+        // The user speaks on another server.
+        only_listens = was_there && registry.transmit && registry.transmit != id;
         close_tab(registry, id);
     }
     auto tab = add_tab(registry, id, options.address, options.nickname, beside_others, only_listens);
@@ -171,7 +176,8 @@ void add_connect_request(Router& router, Connections& connections, std::string c
     });
     router.add("connection:connect", [&connections, client_version, past](IpcRequest& request) -> Task<Json> {
         auto& registry = connections.registry;
-        auto in_front = registry.active_tab();  // another may come there while this one waits
+        // Read now, because another tab may come to the front during the waits below.
+        auto in_front = registry.active_tab();
         auto lost = request.text("reconnect");
         bool new_tab = flag_at(request.payload, "newTab", !lost.empty());
         auto known_by = past->complete(registry, request, lost);
@@ -189,7 +195,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         if (options.address.empty()) co_return fail("failure.addressMissing");
         if (options.nickname.empty()) options.nickname = "Talvori KQ";
         auto turn = co_await past->opening.take(runtime);
-        // The user has seen that the server has another key now, and wants to go there all the same.
+        // The user has seen that the server has another key now, and still wants to connect.
         if (auto key = from_base64(request.text("serverKey")); key && !key->empty())
             CO_TRY(
                 co_await runtime.on_pool([folder = registry.data_dir, address = options.address, key = *key] {

@@ -14,23 +14,24 @@ struct Tab;
 struct TabRegistry;
 struct Windows;
 
-// As whom a tab has gone to its server.
+// The identity with which a tab has connected.
 struct UsedIdentity {
     std::string id;
 };
 
-// What the pages ask about the connections themselves.
+// Requests about connections and tabs.
 
-// Connects with one of the stored identities.
+// Adds the request that connects to a server with one of the stored identities.
 void add_connect_request(Router& router, Connections& connections, std::string client_version);
-// The tab for that, in the place of `old`, or beside the others when that is none or closed by now.
+// Opens the tab for a connection. It replaces `old`. If that is null or closed by now, it opens beside the
+// others.
 std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
                               const std::shared_ptr<Tab>& old);
-// To the favourites that connect at the start. The main window's page hears how it went, once it is there:
-// what takes a question, it asks.
+// Connects to the favourites that are marked for the start. The main window's page gets each result once the
+// page is loaded. If a connection needs an answer from the user, the page asks them.
 Task<> connect_favourites(Windows& windows);
-void add_favourites(Program& program);  // connects with them
-// The open tabs, closing them, the quit message.
+void add_favourites(Program& program);  // calls `connect_favourites` at the start
+// Requests for the list of open tabs, for closing tabs, and for the quit message.
 void add_tab_requests(Router& router, TabRegistry& registry);
 
 }  // namespace kq

@@ -14,7 +14,8 @@
 namespace kq {
 namespace {
 
-// Without the identity that he has chosen for it, the server would know him by the active one.
+// Whether we have the identity of each favourite. Without the one that the user has chosen, the server would
+// know them by the active one.
 std::vector<bool> have_identity(const fs::path& data_dir, const Json& favourites) {
     std::vector<bool> all;
     for (const Json& favourite : favourites) {
@@ -24,7 +25,8 @@ std::vector<bool> have_identity(const fs::path& data_dir, const Json& favourites
     return all;
 }
 
-// Whoever has been held may have gone there by himself since.
+// Whether a tab is already connected to the favourite: if favourites had to wait, the user may have connected
+// to one since.
 bool is_there(const TabRegistry& registry, const Json& favourite, const std::string& active_identity) {
     auto identity = text_at(favourite, "identityId");
     if (identity.empty()) identity = active_identity;
@@ -48,7 +50,8 @@ Task<> connect_favourite(Windows& windows, Json favourite, bool has_identity) {
     co_return Result<>();
 }
 
-// Whom the user has silenced is not to be heard until the pages say so, either.
+// Applies the user's volume and mute for each person before the pages do, so that nobody is heard whom the
+// user has muted.
 Task<> restore_local_audio(Windows& windows, const Json& view) {
     const Json* people = member(view, "people");
     if (!people || !people->is_object()) co_return Result<>();
@@ -61,13 +64,13 @@ Task<> restore_local_audio(Windows& windows, const Json& view) {
     co_return Result<>();
 }
 
-// Favourites connect before there is any page: what ends the program soon after would do so at each start.
-// This file lies there meanwhile, and whoever finds it lets them wait for the user.
+// A file that exists while favourites connect. That happens before there is any page, so a favourite that
+// crashes the program would do so at each start. If a start finds the file, the favourites wait for the user.
 fs::path connecting_mark(const Windows& windows) {
     return windows.data_dir / "connecting-favorites";
 }
 
-// True = it lay there already; then it goes.
+// Returns true if the file already existed, and then deletes it. Otherwise creates it.
 bool take_mark(const fs::path& mark) {
     std::error_code ignored;
     if (fs::remove(mark, ignored)) return true;
@@ -101,8 +104,8 @@ Task<> connect_favourites(Windows& windows) {
         send_to_window(windows, "main", "connection:on-favorites-held", nullptr);
         co_return Result<>();
     }
-    // All at once: the tabs open in the order of their requests, and the last one has the microphone. That is
-    // for those to whom the user has spoken last.
+    // All favourites connect at the same time. Their tabs open in the order of the requests, and the last one
+    // gets the microphone. So the server where the user has spoken last comes last.
     auto& all = favourites.get_ref<Json::array_t&>();
     auto spoken_to = std::ranges::find_if(all, [&](const Json& favourite) {
         return is_same_server(text_at(favourite, "address"), server_spoken_to(windows.tabs.settings));
@@ -113,7 +116,7 @@ Task<> connect_favourites(Windows& windows) {
     for (std::size_t i = 0; i < favourites.size(); ++i) {
         Json& favourite = favourites[i];
         if (text_at(favourite, "nickname").empty()) favourite["nickname"] = text_at(view, "nickname");
-        favourite["keepsActiveIdentity"] = true;  // also when the pages ask for what it lacks
+        favourite["keepsActiveIdentity"] = true;  // also when a page asks the user and tries again
         windows.runtime.spawn(connect_favourite(windows, std::move(favourite), known[i]));
     }
     co_await windows.runtime.sleep_for(seconds(60));

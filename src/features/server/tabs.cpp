@@ -8,7 +8,7 @@
 namespace kq {
 namespace {
 
-// Closes the tab and shows the pages what takes its place.
+// Closes the tab, and shows the pages the tab that takes its place.
 void disconnect_tab(TabRegistry& registry, const IpcRequest& request, const std::string& id) {
     close_tab(registry, id);
     publish_tabs(registry);
@@ -51,7 +51,7 @@ void add_tab_requests(Router& router, TabRegistry& registry) {
         co_return tab ? tab->last_server_info : Json();
     });
 
-    // Of one tab, or of all.
+    // What the user would lose by leaving one tab, or all tabs if the request names none.
     router.add("connection:get-losses", [&](IpcRequest& request) -> Task<Json> {
         TabLosses sum;
         for (auto id = request.text("connectionId"); auto& tab : registry.tabs) {

@@ -5,12 +5,13 @@
 
 namespace kq {
 
-// The settings of a server as its form shows them, under their names in the protocol. What the server has not
-// told has its usual value; of the password it only says whether there is one.
+// The settings of a server as its form shows them, under their names in the protocol. Settings that the
+// server has not sent have their usual values. The password is left out; the form only says whether there is
+// one.
 Json server_form(const PropertyMap& server, const std::string& fallback_name);
 
-// What to send with "serveredit" for the members that the user has changed. An empty password leaves the one
-// that is set, null takes it away.
+// The parameters of "serveredit" for the members that the user has changed. An empty password changes
+// nothing, null removes the password.
 Result<Parameters> server_changes(const Json& form);
 
 void add_server_form_requests(Router& router, const Info& info);

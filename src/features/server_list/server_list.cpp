@@ -9,7 +9,7 @@
 
 namespace kq {
 
-// The servers that everybody may visit, as an outside service lists them.
+// The list of public servers, from an outside service.
 void add_server_list(Program& program) {
     Router& router = program.router;
     const Http http = program.http;

@@ -37,7 +37,7 @@ Result<fs::path> find_setup_file(const fs::path& folder) {
     return found[0];
 }
 
-// The exit code of a program that ends within a second; none = it goes on.
+// Waits up to a second for a process to end, and returns its exit code; none = it still runs.
 std::optional<int> early_end(pid_t process) {
     for (int i = 0; i < 20; ++i) {
         int status = 0;
@@ -62,7 +62,7 @@ Result<Pipe> make_pipe() {
     return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
-// Until nobody writes any more.
+// Reads until no process has the pipe open for writing any more, or `most` bytes have arrived.
 std::string read_all(const Descriptor& pipe, std::size_t most = 10'000) {
     std::string text(most, '\0');
     std::size_t length = 0;
@@ -81,10 +81,11 @@ Result<pid_t> start_apart(std::vector<std::string> words, Streams streams) {
     return process ? process : not_started(process.error().text);
 }
 
-// Once the installation has told its errors and ended, and this program, too, the new one begins, or the old
-// one again, as the user himself: it needs his screen and his sound. A program that goes on longer than any
-// end takes hears of it by that start. Given the program, the number of this process and the argument that
-// takes the reason.
+// A shell script that starts the program again after an installation: the new version, or the old one if
+// nothing was installed. It runs as the user, because the program needs the user's screen and sound. It reads
+// the installation's errors until that has ended, and then waits until this program has ended, too, but not
+// longer than an end can take. If this program still runs then, it learns of the result by that start.
+// Arguments: the program, the number of this process, and the argument that takes the reason.
 constexpr char start_anew[] = R"(reason=$(head -c 9999; cat >/dev/null)
 timeout 90 tail --pid="$1" -f /dev/null
 exec "$0" "$2$reason")";
@@ -93,8 +94,8 @@ fs::path update_helper() {
     return program_file().parent_path().parent_path() / "libexec/talvori-kq/install-update";
 }
 
-// Another user of the computer could name our folder, too, and run for ever. The login belongs to a process
-// from its beginning, also when it gets the administrator's rights.
+// Whether a process belongs to this login. Another user of the computer could start one that names our
+// folder, too, and never ends. A process keeps its login even when it gets the administrator's rights.
 bool is_ours(const fs::path& process) {
     auto login = [](const fs::path& folder) { return read_file(folder / "loginuid").value_or(""); };
     auto status = read_file(process / "status").value_or("");
@@ -114,7 +115,8 @@ Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder)
 }
 
 Result<> start_setup(const fs::path& setup) {
-    // It asks nothing, starts the program again, and knows that there is one already.
+    // With these arguments the setup asks nothing, starts the program again, and knows that one is already
+    // installed.
     auto process = TRY(start_apart({setup, "/P", "/R", "/UPDATE"}, {}));
     auto code = early_end(process);
     return code.value_or(0) == 0 ? Result<>() : not_started(std::to_string(*code));
@@ -128,8 +130,8 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
                                    {packed.number, begins.in.number, reason.in.number}));
     begins.in.close();
     reason.in.close();
-    if (read_all(begins.out, 1).empty()) {             // whatever it says, it begins
-        constexpr int dismissed = 126, refused = 127;  // of pkexec
+    if (read_all(begins.out, 1).empty()) {             // any byte means that the installation begins
+        constexpr int dismissed = 126, refused = 127;  // exit codes of pkexec
         auto words = read_all(reason.out);
         int status = 0;
         ::waitpid(process, &status, 0);

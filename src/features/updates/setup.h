@@ -7,30 +7,31 @@
 
 namespace kq {
 
-// The program in an update that puts it in place. All of these block.
+// Runs the setup program that comes with an update. All functions here block.
 
-// Unpacks the update into a new folder, readable by the user only, and finds its setup program: the one file
-// at the top whose name begins with "talvorikq-setup". What is damaged, too large, incomplete or ambiguous is
-// an error, and then there is no folder.
+// Unpacks the update into a new folder, which only the user can read, and finds its setup program: the one
+// file at the top whose name begins with "talvorikq-setup". Fails if the archive is damaged, too large or
+// incomplete, or has several such files. Then the folder is deleted.
 Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder);
 
-// Starts it as the user. Succeeds once it runs, and it goes on when this program ends.
+// Starts the setup program with the user's rights. Returns once it runs; it goes on when this program ends.
 Result<> start_setup(const fs::path& setup);
 
-// Lets the administrator install what the archive has, for a program that belongs to all users; the system
-// asks for his password. The user's other programs could change or start whatever lies in his folders: so
-// there is a helper out of their reach, which takes a copy and installs it if it has the right signature.
-// Succeeds once it does so. When that and this program have ended, the program is started again, with
-// `update_end`. The user may keep this one: then it gets that start, a minute and a half later.
+// Installs the archive if the program belongs to all users of the computer. The system asks for the
+// administrator's password. Other programs of the user could change or start anything in the user's folders.
+// So a helper that they cannot change copies the archive, and installs it only if it has the right signature.
+// Returns once that has begun. When the helper and this program have ended, the program is started again,
+// with `update_end`. If the user does not end this program, that start comes after a minute and a half, and
+// tells it the result.
 Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature);
 
-// Something out of this folder runs, or waits for the password to do so.
+// Whether a program from this folder is running.
 bool is_at_work(const fs::path& folder);
 
-// There is such a helper.
+// Whether the program belongs to all users of the computer: then there is a helper for updates.
 bool is_installed_for_all();
 
-// Some program has locked this file. Who may not open it may ask, too.
+// Whether some program has locked this file. This needs no right to open the file.
 bool is_locked(const fs::path& file);
 
 }  // namespace kq

@@ -10,10 +10,10 @@
 
 namespace kq {
 
-// What the update service offers: {"beta": [{"platform": "linux", "arch": "x64", "version": {"major": 4,
-// "minor": 3, "patch": 5, "timestamp": 1796577031946}, "sha256": "..."}]}, one list for each update channel.
-// An entry without "arch" is for "x64". "signature" is that of the text "talvori-kq linux x64 4.3.5 SHA256",
-// Ed25519 in Base64.
+// The answer of the update service: {"beta": [{"platform": "linux", "arch": "x64", "version": {"major": 4,
+// "minor": 3, "patch": 5, "timestamp": 1796577031946}, "sha256": "..."}]}, with a list for each update
+// channel. An entry without "arch" is for "x64". An entry may have a "signature" of the text "talvori-kq
+// linux x64 4.3.5 SHA256", made with Ed25519, in Base64.
 
 // The first entry of the channel that this computer can use; nullptr = there is none.
 const Json* find_update_asset(const Json& info, std::string_view channel);
@@ -25,20 +25,21 @@ struct VersionNumbers {
     std::string text() const;  // "4.3.5"
 };
 
-// Of the running program.
+// The version of the running program.
 VersionNumbers client_version_numbers();
 
-// Of the entry that find_update_asset finds. What is no non-negative integer counts as 0.
+// The version in the entry that `find_update_asset` returns. Values that are not whole numbers from 0 up
+// count as 0.
 std::optional<VersionNumbers> latest_update_version(const Json& info, std::string_view channel);
 
-// An update that may be installed: not older than the running program, and signed by the owner of this key
-// where there is one.
+// Fails if the update must not be installed: it is older than the running program, or it is not signed with
+// the key `signed_by`. An empty key needs no signature.
 Result<> check_update(const Json& asset, const VersionNumbers& version, std::string_view signed_by);
 
-// From "4.3.4", "v4.10", "4.3.4-beta2". What is no number counts as 0.
+// Reads a version like "4.3.4", "v4.10" or "4.3.4-beta2". Parts that are no numbers count as 0.
 std::array<std::uint64_t, 3> parse_version_triplet(std::string_view text);
 
-// For the pages. Without `info` the service has not answered.
+// The status for pages. Without `info` it says that the service has not answered.
 Json build_update_status(const std::optional<Json>& info, std::string_view channel,
                          std::string_view current_version, std::int64_t current_timestamp, bool can_update);
 

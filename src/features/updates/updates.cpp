@@ -28,7 +28,7 @@ namespace {
 constexpr std::size_t largest_archive = 512 << 20;
 constexpr auto already_installing = "failure.updateBusy";
 
-// Leads to the folder of the last installation for as long as there is one.
+// A symlink to the folder of the last installation, as long as there is one.
 fs::path work_link(const fs::path& data_dir) {
     return data_dir / "update";
 }
@@ -36,7 +36,8 @@ fs::path work_link(const fs::path& data_dir) {
 void remove_work_folder(const fs::path& data_dir) {
     std::error_code error;
     auto folder = fs::read_symlink(work_link(data_dir), error);
-    // Whoever starts the program while it is being replaced must not take the rest of it away.
+    // If the user starts the program while it is being replaced, that start must not delete the rest of the
+    // update.
     if (error || is_at_work(folder)) return;
     fs::remove_all(folder, error);
     fs::remove(work_link(data_dir), error);
@@ -73,12 +74,12 @@ Task<Json> refresh(Updates& updates) {
 struct Archive {
     std::string bytes;
     bool is_too_large = false;
-    std::uint64_t announced = 0;  // 0 = nobody knows
+    std::uint64_t announced = 0;  // 0 = unknown
     QCryptographicHash hash{QCryptographicHash::Sha256};
-    Time told;  // to the pages
+    Time told;  // when the pages last heard of the progress
 };
 
-// On another thread than the runtime's.
+// Not called on the runtime thread.
 bool take_piece(Archive& archive, std::string_view piece, std::uint64_t total, Events& events) {
     archive.announced = total;
     archive.is_too_large =
@@ -129,7 +130,7 @@ Result<> verify_update_archive(Updates& updates, const Json& asset, const std::s
     return fail("failure.updateDamaged");
 }
 
-// Ends once the setup program runs.
+// Downloads the update, and returns once its setup program runs.
 Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& version,
                        const std::string& address) {
     auto archive = CO_TRY(co_await download(updates, address));
@@ -152,7 +153,7 @@ Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& v
         }));
     archive.reset();
     tell(updates, "Starting installer " + started.string());
-    // The user may take his time for the password.
+    // On a thread of its own, because the user may take long to enter the password.
     co_return co_await updates.runtime.on_thread([=, signature = text_at(asset, "signature")] {
         return for_all ? install_for_all(started, version, signature) : start_setup(started);
     });
@@ -162,9 +163,10 @@ Task<Json> install(Updates& updates) {
     const auto channel = update_channel(updates.settings);
     emit_event(updates.events, "updater:on-progress", {{"message", "Download"}, {"progress", 0.05}});
     auto service = CO_TRY(service_url(updates.service, "/api.php?type="));
-    // Whoever could change the checksum on the way could have anything run.
+    // Over an unsafe connection somebody could change the checksum, and make us run any program.
     if (!is_secret_way(service)) co_return fail("failure.updateSecure");
-    // The setup would wait for them when this program has gone, and nobody would know for what.
+    // If another program is installing something, the setup would wait for it after this program has ended,
+    // and the user would not know what it waits for.
     if (is_installed_for_all() && is_locked("/var/lib/dpkg/lock-frontend"))
         co_return fail("failure.updateOthers");
     const Json info = CO_TRY(co_await http_get_text(updates.http, service + "update-info"));
@@ -195,23 +197,23 @@ Task<Json> install_once(Updates& updates, Scope page) {
     updates.installation = {};
     ++updates.attempts;
     auto installed = co_await install(updates);
-    updates.is_installing = installed.has_value();               // the setup program is at work now
-    if (!installed && page.has_ended() && !updates.is_unwanted)  // nobody hears the answer
+    updates.is_installing = installed.has_value();               // if so, the setup program runs now
+    if (!installed && page.has_ended() && !updates.is_unwanted)  // no page gets the answer
         emit_event(updates.events, "updater:on-finish",
                    {{"ok", false}, {"words", words_json(installed.error())}});
     co_return installed;
 }
 
-// Whose signature counts. The user may name somebody else, beside the address of the service, but not for
-// what the administrator installs.
+// The key with which updates must be signed. Users may set their own in the settings, beside the address of
+// the service, but not if the administrator has installed the program.
 std::string signer(const Settings& settings) {
     auto services = member(settings.all(), "services");
     auto own = services && !is_installed_for_all() ? trimmed_text_at(*services, "updateKey") : "";
     return own.empty() ? std::string(update_key) : own;
 }
 
-// Once he comes to the main window: a message would take the keyboard from another program. By then he may
-// have begun anew.
+// Waits until the user comes to the main window, because a message would take the focus from another program.
+// If another installation has begun by then, the message is left out.
 Task<> tell_user(const Updates& updates, Windows& windows, MessageDialog::Kind kind) {
     const auto attempt = updates.attempts;
     const auto text = say(updates.installation);
@@ -231,20 +233,22 @@ Task<> tell_user(const Updates& updates, Windows& windows, MessageDialog::Kind k
     co_return Result<>();
 }
 
-// An installation that has ended starts the program. Its user may have done so meanwhile: then this is the
-// old one, whatever was installed.
+// Every installation ends with a start of the program, which reports the result. If the user has started the
+// program before that, the running one gets the report: it is the old version, whatever was installed.
 void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
                           const std::vector<std::string>& arguments) {
     auto end = std::ranges::find_if(arguments, [](auto& each) { return each.starts_with(update_end); });
     if (end == arguments.end()) return;
     const auto reason = end->substr(update_end.size());
     std::error_code error;
-    // Then it is not offered again before the next start.
+    // If the new version is installed but the old one still runs, the update is not offered again before the
+    // next start.
     const bool is_waiting = reason.empty() && !fs::equivalent("/proc/self/exe", program_file(), error);
     updates.is_installing = is_waiting;
     updates.installation = {};
     ++updates.attempts;
-    // Nothing waits for the end of this program any more, so nothing would start it again after that.
+    // The installation no longer waits for the end of this program, and nothing would start it again after
+    // that. So the question whether to end it for the update is withdrawn.
     if (!reason.empty() || is_waiting) quit.drop_question_for_update();
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);
@@ -281,7 +285,7 @@ void add_update_requests(Router& router, Updates& updates) {
 void add_updates(Program& program) {
     Windows& windows = program.windows;
     auto& quit = program.get<Quit>();
-    // He may have begun to write or to send during the download.
+    // During the download the user may have begun to write a message or to send a file.
     auto leave = [&quit, &tabs = program.tabs.tabs] {
         const bool is_loss =
             std::ranges::any_of(tabs, [](auto& tab) { return tab->template of<TabLosses>().any(); });

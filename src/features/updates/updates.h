@@ -14,17 +14,17 @@ struct Updates {
     Runtime& runtime;
     Events& events;
     Http http;
-    std::string service;    // empty = nobody offers any
-    std::string signed_by;  // an Ed25519 key in Base64; empty = nobody has to sign them
+    std::string service;    // empty = there is no update service
+    std::string signed_by;  // an Ed25519 key in Base64; empty = updates need no signature
     Settings& settings;
-    std::function<void()> leave;  // ends the program, to make room for the new one
-    bool is_installing = false;   // or it is installed, and waits for the next start
-    int attempts = 0;             // to install something: how often one has begun or ended
-    Words installation;           // how far it is, or why it failed, when the program goes on meanwhile
-    std::atomic<bool> is_unwanted = false;  // the user no longer wants what is being downloaded
+    std::function<void()> leave;            // ends the program, to make room for the new one
+    bool is_installing = false;             // also while an installed update waits for the next start
+    int attempts = 0;                       // counts the beginnings and ends of installations
+    Words installation;                     // its progress, or why it failed, if the program still runs
+    std::atomic<bool> is_unwanted = false;  // the user has cancelled the download
 };
 
-// `updates` stays where it is for as long as the router is used.
+// `updates` must stay at its address as long as the router is used.
 void add_update_requests(Router& router, Updates& updates);
 
 }  // namespace kq
