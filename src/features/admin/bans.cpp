@@ -140,7 +140,7 @@ Task<Json> list_triggers(TabRegistry& tabs, IpcRequest& request) {
     co_return records_of(rows, trigger_record);
 }
 
-// The first of these properties that is not blank.
+// Returns the first of several properties that is not blank.
 std::string told(const PropertyMap& row, Names names) {
     for (auto name : names)
         if (auto text = first_text(row, {name}); !trim(text).empty()) return std::string(trim(text));
@@ -171,8 +171,8 @@ std::string exact_pattern(std::string_view name) {
     return pattern + "$";
 }
 
-// Finds the people on the server whose names match a ban's regular expression. It may come from others, and
-// some expressions need years for one name, so the search gives up at a limit.
+// Finds the people on the server whose names match a ban's regular expression. The expression may come from
+// others, and some need years for one name, so the search gives up at a limit.
 Task<Json> test_pattern(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     std::vector<std::pair<std::int64_t, QString>> people;
@@ -216,9 +216,9 @@ Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, Pr
 
 constexpr auto for_ever = std::numeric_limits<std::int64_t>::max();
 
-// Whether such a ban exists already and lasts for at least `wanted` more seconds.
+// Whether there is already a ban by this property that lasts for at least `wanted` more seconds.
 Task<bool> is_banned(std::shared_ptr<Tab> tab, BanKind by, std::int64_t wanted) {
-    // Another person with the same address may have been banned up to so many seconds ago.
+    // A tolerance in seconds: the server may have banned another person with the same address a moment ago.
     constexpr std::int64_t moment = 60;
     auto now = unix_milliseconds() / 1000;
     for (auto& ban : CO_TRY(co_await ask_for_list(tab, "banlist"))) {
@@ -272,8 +272,8 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
 
     const auto terms = ban_terms(request);
     Json banned = Json::array(), missing = Json::array();
-    // The first step needs power over the person. A user who lacks it must not ban the address of an
-    // administrator, either.
+    // Bans or kicks the person first, because that needs power over them. A user who lacks it must not ban
+    // the address of an administrator, either.
     if (by_uid) {
         CO_TRY(co_await order(tab, "banclient", with(terms, "clid", clid)));
         banned.push_back("uid");

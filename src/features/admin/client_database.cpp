@@ -51,7 +51,7 @@ Task<Json> list_people(TabRegistry& tabs, IpcRequest& request) {
     co_return people;
 }
 
-// Null when the database has no such entry.
+// Reads a person's entry in the server's client database; null if there is none.
 Task<Json> find_person(std::shared_ptr<Tab> tab, std::int64_t id) {
     auto wanted = std::to_string(id);
     auto rows = CO_TRY(co_await ask_for_records(tab, "clientdbinfo", {{"cldbid", wanted}}));

@@ -33,7 +33,7 @@ Task<Json> read_permissions(std::shared_ptr<Tab> tab, std::int64_t playlist, Per
     co_return values;
 }
 
-// Each person once, in the server's order.
+// The people who have their own permissions for a playlist, each once, in the server's order.
 Task<std::vector<std::int64_t>> people_with_permissions(std::shared_ptr<Tab> tab, std::int64_t playlist) {
     auto rows = CO_TRY(co_await ask_for_list(tab, "playlistclientlist", holder(playlist, {})));
     std::vector<std::int64_t> people;

@@ -26,7 +26,7 @@ namespace {
 constexpr std::size_t kept_messages = 10'000;
 constexpr std::size_t kept_bytes = 32 << 20;
 constexpr std::size_t most_history = 80;
-// The most that a page gets of one conversation.
+// How much a page gets of one conversation at most: messages, and bytes of text.
 constexpr std::size_t most_shown = 500, most_shown_bytes = 512 << 10;
 constexpr std::size_t most_drafts = 50, longest_draft = 1 << 20;  // length in characters
 constexpr std::size_t most_writers = 1000;
@@ -62,7 +62,8 @@ struct ChatTarget {
 void seen_at(Tab& tab, std::string unique_id, std::int64_t client, std::int64_t wrote_from = 0) {
     auto& known = tab.of<ChatState>().last_seen_at;
     if (client == tab.session.own_clid || client < 1 || unique_id.empty()) return;
-    // The client number now belongs to this person, and no longer to the one who had it before.
+    // Servers give client numbers to other people later: this one no longer belongs to the person who had it
+    // before.
     std::erase_if(known, [&](auto& each) { return each.second.client == client; });
     if (known.size() == most_writers) known.clear();
     known[std::move(unique_id)] = {client, wrote_from, tab.registry.runtime.now()};
@@ -85,7 +86,8 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     if (auto client = other_computer()) {
         auto found = co_await expect_person(tab, client, unique_id);
         const bool is_gone = !found && found.error().kind == somebody_else;
-        // If the partner has written during the request, that message counts and not this answer.
+        // If the partner has written during the request, the client that they wrote from counts, and not this
+        // answer.
         if ((found || is_gone) && client == other_computer())
             seen_at(*tab, unique_id, is_gone ? known.at(unique_id).client : client);
     }
@@ -93,7 +95,7 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     auto last_client = last == known.end() ? 0 : last->second.client;
     std::int64_t newest = 0;
     for (const auto& client : session.clients) {
-        // Leaves out this client itself: the user may write to their own second login, which has the same
+        // Skips the user's own client: the user may write to their own second login, which has the same
         // unique id.
         if (client.id == session.own_clid ||
             prop_text(client.properties, "client_unique_identifier") != unique_id)
@@ -116,8 +118,8 @@ Task<ChatTarget> find_target(std::shared_ptr<Tab> tab, std::string conversation)
     }
     if (conversation.starts_with("pm-")) co_return ChatTarget{"1", conversation.substr(3)};
     if (conversation == "server" || conversation == "server-root") co_return ChatTarget{"3", "0"};
-    // If the id is not a number, servers send the message to the user's own channel, and everybody there
-    // reads what was not meant for them.
+    // If the channel's id is not a number, servers send the message to the user's own channel, and everybody
+    // there reads what was not meant for them.
     auto cid = parse_integer(bare_channel_id(conversation)).value_or(0);
     if (cid < 1) co_return fail("failure.channelInvalid");
     co_return ChatTarget{"2", std::to_string(cid)};
@@ -265,15 +267,15 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     auto time = lenient_integer_at(request.payload, "timestamp").value_or(-1);
     auto cid = channel_of_node(conversation);
     if (!cid || time < 0) co_return fail("Ungültige Kanalnachricht");
-    // The span is a single moment. With a longer one the server would delete an older message if somebody
-    // else has already deleted this one.
+    // Deletes exactly the message of this time. With a longer time span the server would delete an older
+    // message if somebody else has already deleted this one.
     auto reply = co_await send_request(tab, "conversationmessagedelete",
                                        {{"cid", std::to_string(*cid)},
                                         {"cpw", hash_password(request.text("password"))},
                                         {"timestamp_begin", std::to_string(time)},
                                         {"timestamp_end", std::to_string(time)},
                                         {"limit", "1"}});
-    // An empty result means that the message was already deleted.
+    // If the server has found nothing to delete, somebody else has already deleted the message.
     if (!reply && !says_empty(reply.error())) co_return std::unexpected(reply.error());
     auto& messages = tab->of<ChatState>().messages;
     auto deleted = std::ranges::find_if(messages, [&](const Json& message) {

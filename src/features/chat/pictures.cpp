@@ -26,7 +26,7 @@ constexpr const char* folder = "/chat-images";
 constexpr QSize in_line{640, 440}, large{4096, 3900};  // pixels, enough for high-DPI screens
 constexpr std::size_t light_enough = 150'000;          // bytes: up to here a small picture is not scaled
 
-// The size to which a picture must be scaled for that; none = the page gets the file unchanged.
+// The size to which a picture must be scaled for a page; none = the page gets the file unchanged.
 Result<std::optional<QSize>> size_for(const std::string& picture, std::string_view view) {
     if (picture_type(picture).empty()) return fail("not a picture");
     bool is_large = view == "large";
@@ -64,7 +64,7 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
         "img-" + std::to_string(unix_milliseconds()) + "-" + random_hex(6) + "." + std::string(ending);
     const Json answer{{"cid", channel}, {"path", folder}, {"name", name}, {"size", bytes->size()}};
 
-    // Fails if the folder exists already, which does not matter.
+    // Creating the folder fails if it exists already, which does not matter.
     if (auto tab = connected_tab(registry, request))
         (void)co_await send_request(*tab, "ftcreatedir",
                                     {{"cid", std::to_string(channel)},

@@ -10,7 +10,8 @@ namespace kq {
 // The user's account at the maker's forum, as "forum.json" has it.
 struct ForumAccount {
     Json file;
-    // For the servers that the user visits: who the user is, and the forum's signature of that.
+    // For the servers that the user visits: a text that says who the user is, and the forum's signature of
+    // it.
     std::string data, proof;
     Json facts;  // `data`, parsed
 
@@ -21,7 +22,7 @@ struct ForumAccount {
     std::optional<std::int64_t> signed_at() const;  // ms since 1970
 };
 
-// Returns nothing if nobody is logged in.
+// Reads the account from the content of the file; nothing if nobody is logged in.
 std::optional<ForumAccount> read_forum_account(Json file);
 
 // The account as our pages receive it.

@@ -13,12 +13,13 @@ class AccountFile {
   public:
     AccountFile(Runtime& runtime, Settings& settings, SecretStore& secrets);
 
-    // Returns nothing if nobody is logged in.
+    // Reads the account; nothing if nobody is logged in.
     boost::asio::awaitable<std::optional<ForumAccount>> read();
     const std::optional<ForumAccount>& last() const { return account; }  // the result of the last `read`
     // The login key; "" if nobody is logged in. If possible it is kept in the desktop's secret store.
     Task<std::string> key();
-    // Counts at once, even if the disk does not take the file. null = logs the user out.
+    // Replaces the content of the file. The new account counts at once, even if the disk does not take the
+    // file. null = logs the user out.
     boost::asio::awaitable<void> write(Json file);
     // Like `write`, but does nothing if the user has logged in or out since `old` was read.
     boost::asio::awaitable<void> replace(ForumAccount old, Json file);

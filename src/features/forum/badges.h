@@ -30,7 +30,7 @@ Badges signed_badges(const ForumAccount& account, const std::string& forum);
 std::optional<Badges> read_stored_badges(const Json& file, const std::string& forum);
 Json stored_badges(const Badges& badges);
 
-// For our pages. `redeemed` is the badge that the user has just got for a code.
+// The badges as our pages receive them. `redeemed` is the badge that the user has just got for a code.
 Json badges_view(const Badges& badges, const Json& redeemed = nullptr);
 
 // The text by which servers show the badges to everybody: "fnm=3:Team:png,12:Early_Supporter:jpg".

@@ -24,7 +24,7 @@ class Forum {
     // Whether `proof` is the forum's signature of `data`.
     bool has_signed(const std::string& data, const std::string& proof) const;
 
-    // For our pages; null when nobody is logged in.
+    // The user's account and badges for our pages; null if nobody is logged in.
     boost::asio::awaitable<Json> user();
     boost::asio::awaitable<Json> badges();
 

@@ -25,7 +25,7 @@ struct LoginGone {};
 using Renewal = std::variant<RenewedData, LoginGone>;
 Result<Renewal> read_renewal(const Json& answer, std::string_view keys);
 
-// The first of these members that is not blank, without spaces around it.
+// Returns the first of several members that is not blank, without spaces around it.
 std::string first_text(const Json& object, std::initializer_list<std::string_view> names);
 
 }  // namespace kq

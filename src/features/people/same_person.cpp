@@ -14,7 +14,8 @@ Task<> expect_person(std::shared_ptr<Tab> tab, std::int64_t client_id, std::stri
     } else if (tab->session.is_connected()) {  // the person may be in a channel that the user cannot see
         auto rows = co_await send_request(tab, "clientinfo", {{"clid", std::to_string(client_id)}});
         if (rows && !rows->empty() && prop_text(rows->front(), key) == unique_id) co_return Result<>();
-        // Any other error does not tell who has the id, so it is not `somebody_else`.
+        // If the server knows no such person, the id belongs to nobody any more, and this fails below. Any
+        // other error says nothing about the id, so it is returned.
         if (!rows && refusal_kind(rows.error()) != refusal::person_unknown)
             co_return std::unexpected(rows.error());
     }

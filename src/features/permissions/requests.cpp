@@ -36,7 +36,7 @@ Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
     if (auto catalog = build_permission_catalog(rows.value_or(Rows())); !catalog.permissions.empty()) {
         auto before = state.names;
         store_catalog(state, catalog);
-        // Until now the pages had the names from another server's catalog.
+        // Until now the pages had another server's names of permissions, so they must read them again.
         if (state.is_saved_catalog && state.names != before) tell_own_changed(*tab);
         tab->registry.runtime.spawn([&tabs = tab->registry, catalog = std::move(catalog)]() -> Task<> {
             co_await tabs.runtime.on_pool([&] { save_permission_catalog(tabs.data_dir, catalog); });
@@ -127,8 +127,8 @@ Task<Json> make_group(std::shared_ptr<Tab> tab, GroupTarget target, Request requ
     CO_TRY(co_await send_change(tab, std::move(request)));
     auto groups = CO_TRY(co_await list_permission_groups(tab, target, true));
     std::erase_if(groups, [&](auto& group) { return group.name != name; });
-    // Another administrator may have created a group of the same name. The newest one has the highest id;
-    // without this the user might fill the other's group.
+    // Another administrator may have created a group of the same name. The highest id is the newest group, so
+    // the user does not fill the other's.
     auto made = std::ranges::max_element(groups, {}, &GroupRecord::id);
     if (made == groups.end()) co_return fail(not_found);
     emit_groups_changed(*tab, target, reason, made->id);
@@ -333,8 +333,8 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    // The answer to this request has filled the list, too. On a slow line it arrives in parts, and a part
-    // must not count as a new list.
+    // The answer to our own request has filled `listed_groups`, too. On a slow line it arrives in parts, and
+    // a part must not count as a new list.
     state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
     for (auto group : left_out)

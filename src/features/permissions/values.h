@@ -20,15 +20,15 @@ inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
 Result<std::int64_t> require_positive_int(const Json& payload, std::string_view key);
 // Reads the whole number at the beginning of a text, and ignores what follows it.
 std::optional<std::int64_t> parse_wire_int(std::string_view text);
-// Reads the first of these properties that the row has. If that is no number, `first_int` does not try the
-// others.
+// Reads the first of several properties that the row has. If that one is no number, `first_int` does not try
+// the others.
 std::optional<std::int64_t> first_int(const PropertyMap& row, std::initializer_list<const char*> keys);
 const std::string* first_text(const PropertyMap& row, std::initializer_list<const char*> keys);
 
 // Servers store 32 bits of a value, so larger values wrap around.
 std::int32_t wire_value(double value);
 
-// Who or what a value belongs to.
+// The group, channel or person that has a permission's value.
 struct PermissionTarget {
     enum Kind { server_group, channel_group, channel, client, client_channel } kind = server_group;
     std::int64_t id = 0;          // of the group, the channel or the person

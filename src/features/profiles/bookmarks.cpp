@@ -183,8 +183,8 @@ Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file
                 ++skipped;
                 continue;
             }
-            // If we do not have its identity, the bookmark keeps the old id. Then the user is asked, instead
-            // of being known by another identity.
+            // If we do not have the identity of an old bookmark, the bookmark keeps the old id. Then the user
+            // is asked, instead of being known by another identity.
             if (auto ours = member(identity_ids, text_at(bookmark, "identityId")))
                 bookmark["identityId"] = *ours;
             list.push_back(std::move(bookmark));

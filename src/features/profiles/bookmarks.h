@@ -15,7 +15,7 @@ Json list_bookmarks(const fs::path& data_dir);
 Result<Json> save_bookmark(const fs::path& data_dir, const Json& bookmark);
 Result<Json> delete_bookmark(const fs::path& data_dir, std::string_view id);
 Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& file);
-// Returns {"count"}.
+// Writes the bookmarks into a file, and returns how many: {"count"}.
 Result<Json> export_bookmarks_file(const fs::path& data_dir, const fs::path& file, bool with_passwords);
 
 // Adds the bookmarks of version 2 of the program that are missing here. `identity_ids` translates the ids of

@@ -54,7 +54,7 @@ std::size_t tidy_sound(Json& settings) {
     settings["pushToTalk"] = true;
     return rescued;
 }
-// Half a login is useless, so nothing is rescued.
+// Half a login to the forum is useless, so nothing is rescued.
 std::size_t drop_forum_login(Json& account) {
     account = nullptr;
     return 0;
@@ -65,8 +65,8 @@ bool is_whole(std::string_view text) {
     auto value = parse_json(text);
     return value && (value->is_null() || value->type() == kind);
 }
-// Members may be missing, as in files from others, but each must have the right type. Otherwise an identity
-// would disappear unnoticed.
+// The records of identities may lack members, as in files from others, but each member must have the right
+// type. Otherwise an identity would disappear unnoticed.
 bool is_whole_identities(std::string_view text) {
     if (!is_whole<Json::value_t::object>(text)) return false;
     const Json document = *parse_json(text);

@@ -48,7 +48,7 @@ Json without_keys(const Json& records) {
     return list;
 }
 
-// nullptr when there is none.
+// Finds the record of an identity; nullptr if there is none.
 Json* find_record(Json& document, std::string_view id) {
     for (Json& record : document["identities"])
         if (!id.empty() && text_at(record, "id") == id) return &record;

@@ -79,7 +79,7 @@ struct Archive {
     Time told;  // when the pages last heard of the progress
 };
 
-// Not called on the runtime thread.
+// Takes a piece of the download, and tells the pages of the progress. Not called on the runtime thread.
 bool take_piece(Archive& archive, std::string_view piece, std::uint64_t total, Events& events) {
     archive.announced = total;
     archive.is_too_large =

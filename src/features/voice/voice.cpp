@@ -92,7 +92,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         tab.of<Strangers>().clear();
         close_after_sleep();
     });
-    // The people whom a whisper reaches may come and go.
+    // The people whom a whisper reaches may come and go, and the pages show them.
     for (auto command :
          {"notifycliententerview", "notifyclientleftview", "notifychannelcreated", "notifychannelshow",
           "notifychanneledited", "notifychanneldeleted", "notifychannelhide"})

@@ -67,7 +67,7 @@ class Voice {
     const PropertyMap* person(Tab& tab, std::int64_t clid) const;
 
     const std::function<void(VoiceSettings)> keep;
-    // By the person's unique id.
+    // How the user wants to hear each person, by unique id.
     std::map<std::string, ClientAudio> people;
     using Login = std::pair<std::string, std::uint16_t>;  // connection and client number
     std::map<std::string, std::map<Login, Wishes<AudioFactors>>> factors;
