@@ -407,6 +407,28 @@ test('the permission editor', async (t) => {
     assert.equal(await iconOf('Crew 6'), 0);
   });
 
+  await t.test('the icons close with the window for which one is chosen, and only with that', async () => {
+    const openForm = async () => {
+      await ask('app:open-channel-edit-window', { mode: 'create' });
+      const form = await program.page('channel-edit');
+      await press(form, 'Choose icon…');
+      return form;
+    };
+    const close = async (form) => {
+      press(form, 'Cancel').catch(() => {}); // the window closes before the click has finished
+      await until('the end of the form', () => form.isClosed());
+    };
+    const form = await openForm();
+    const viewer = await program.page('icon-viewer');
+    await press(page, 'Icon of the group');
+    await until('the icons for the group', async () => !viewer.url().includes('channel-edit'));
+    await close(form);
+    await sleep(500);
+    assert.ok(!viewer.isClosed());
+    await close(await openForm());
+    await until('the end of the icons', () => viewer.isClosed());
+  });
+
   await t.test('a question about a group never reaches another server', async () => {
     const open = () =>
       ask('app:open-permission-editor-window', { tab: 'server-group', groupId: groups[0].id });

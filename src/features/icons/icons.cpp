@@ -161,6 +161,16 @@ Task<Json> remove(Icons& icons, IpcRequest& request) {
     co_return nullptr;
 }
 
+void close_viewer(Windows& windows) {
+    for (const std::string& label : windows.open)
+        if (label.starts_with("icon-viewer")) windows.desktop.change_window(label, {.close = true});
+}
+
+// While the user chooses an icon for a window, the viewer closes with that window.
+struct IconChoice {
+    Scope::Ending with_asker;
+};
+
 // Tells the page that has opened the icon viewer which icon was chosen.
 Task<Json> pick(Windows& windows, IpcRequest& request) {
     auto id = lenient_integer_at(request.payload, "iconId").value_or(-1);
@@ -168,8 +178,7 @@ Task<Json> pick(Windows& windows, IpcRequest& request) {
     Json picked{{"iconId", icon_id(id)}};
     if (auto source = optional_text_at(request.payload, "source")) picked["source"] = *source;
     emit_event(windows.events, "icons:on-picked", std::move(picked));
-    for (const std::string& label : windows.open)
-        if (label.starts_with("icon-viewer")) windows.desktop.change_window(label, {.close = true});
+    close_viewer(windows);
     co_return Json{{"ok", true}};
 }
 
@@ -201,7 +210,14 @@ void add_icons(Program& program) {
                  .parameters = {{"select", parameter_if_true}, "iconId", "source"},
                  .background = "#28282e",
                  .adapt = [&windows](WindowRequest& opening, const IpcRequest& request) {
-                     if (request.flag("select")) opening.title_key = "iconViewer.selectTitle";
+                     auto& choice = windows.of<IconChoice>();
+                     choice.with_asker.withdraw();  // the viewer is for another window now
+                     if (request.flag("select")) {
+                         opening.title_key = "iconViewer.selectTitle";
+                         choice.with_asker = windows.scopes(request.window).window.at_end([&windows] {
+                             close_viewer(windows);
+                         });
+                     }
                      opening.connection = connection_of_request(windows, request);
                  }});
 
