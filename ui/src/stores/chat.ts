@@ -59,7 +59,8 @@ export const isPrivate = (id: string): boolean => id.startsWith('pm-');
 export const privateId = (uid: string | null | undefined, clientId: number): string =>
   uid ? `pm-uid-${encodeURIComponent(uid)}` : `pm-${clientId}`;
 
-// The identity of the partner in a private conversation. A server may call one what cannot be decoded.
+// The unique id of the partner in a private conversation. undefined if there is none, or if it cannot be decoded:
+// some servers use such ids.
 export function partnerUid(conversation: string): string | undefined {
   const [, uid] = /^pm-uid-(.+)$/.exec(conversation) ?? [];
   try {

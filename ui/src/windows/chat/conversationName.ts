@@ -28,7 +28,8 @@ export function useConversationName(server: Server, id: string, conversation?: C
   return conversationName(server, id, conversation);
 }
 
-// The other one in a private conversation, when they have left the server and have an identity by which it knows them.
+// The partner in a private conversation, if they are not on the server and have a unique id: then the server can keep
+// messages for them.
 export function useAbsentPartner(server: Server, id: string): { uid: string; name: string } | null {
   useStore(server.tree.shape);
   const uid = partnerUid(id);
