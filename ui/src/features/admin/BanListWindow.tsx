@@ -32,11 +32,13 @@ export default function BanListWindow({ params }: WindowProps) {
 
 const mayUndo = ['b_client_ban_delete', 'b_client_ban_delete_own'];
 
-const few = 20; // as many are asked for one by one; the database brings 200 with each question
+// Up to this many names are requested one by one. For more, the list of all known people is quicker: each
+// request to the server brings 200 of them.
+const few = 20;
 
 const mostQuestions = 100;
 
-// A ban says by what somebody is recognized, not who it is.
+// The names of banned people, by unique id: a ban itself only says how the server recognizes somebody.
 function useNames(server: Server, rows: Banning[] | null): ReadonlyMap<string, string> {
   const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
   const asked = useRef(new Set<string>());
@@ -54,7 +56,8 @@ function useNames(server: Server, rows: Banning[] | null): ReadonlyMap<string, s
         missing = missing.filter((uid) => !known.has(uid));
       }
       if (!may(server.id, 'b_virtualserver_client_dbsearch')) return;
-      // The latest first: those are looked for. Servers shut out whoever asks thousands of questions.
+      // The latest bans come first, because users mostly look for those. The number is limited: servers shut
+      // out clients that send thousands of requests.
       for (const pattern of missing.reverse().slice(0, mostQuestions))
         learn(await request('connection:find-client-db', { ...onServer(server), pattern, byUniqueId: true }));
     };
@@ -129,7 +132,8 @@ function BanList({ server }: { server: Server }) {
           }
         } catch (error) {
           if (done === 0) throw error;
-          // Those before it have new numbers by now: the form knows them no longer.
+          // The bans that were saved before the error have new numbers by now, so the form could not save
+          // them again.
           showFailure(errorText(error));
         } finally {
           await reload();
@@ -169,7 +173,7 @@ function BanList({ server }: { server: Server }) {
   };
   const actions: TableAction<Banning>[] = [
     { label: t('ban.add'), Icon: BanIcon, takes: 'nothing', needs: ['b_client_ban_create'], run: add },
-    ...(may(...mayUndo) ? [change] : []), // the old one has to go
+    ...(may(...mayUndo) ? [change] : []), // editing a ban removes the old one
     {
       label: t('ban.triggers'),
       Icon: History,
@@ -222,7 +226,7 @@ interface OneBanningProps {
 
 const pageSize = 100;
 
-// Who it is about, and who ran into it.
+// One ban: whom it is about, and who was refused because of it.
 function OneBanning({ server, banning, back, undo }: OneBanningProps) {
   const [pages, setPages] = useState(1);
   const [hasMore, setMore] = useState(false);
@@ -239,7 +243,7 @@ function OneBanning({ server, banning, back, undo }: OneBanningProps) {
             offset: page * pageSize,
             limit: pageSize,
           });
-          // Who is banned twice over also runs into both.
+          // A person who is banned in two ways triggers both bans, but is listed once.
           for (const trigger of found) all.set(JSON.stringify(trigger), trigger);
           hasMore ||= page === pages - 1 && found.length === pageSize;
           if (found.length < pageSize) break;

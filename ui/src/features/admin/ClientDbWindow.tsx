@@ -26,7 +26,7 @@ export default function ClientDbWindow({ params }: WindowProps) {
   );
 }
 
-const pageSize = 2000; // what one request brings at most, or a little more
+const pageSize = 2000; // a full answer has this many people, or slightly more
 const searchDelay = 400; // milliseconds
 
 const idOf = ({ clientDatabaseId }: KnownClient) => String(clientDatabaseId);
@@ -182,7 +182,7 @@ function ClientDb({ server }: { server: Server }) {
   );
 }
 
-// Whoever is not among those that were read may still be known to the server.
+// Searches in the server's database, because the list may not contain everybody yet.
 function useServerSearch(server: Server, isNeeded: boolean) {
   const [people, setPeople] = useState<KnownClient[]>([]);
   const [failure, setFailure] = useState('');
@@ -213,7 +213,7 @@ function useServerSearch(server: Server, isNeeded: boolean) {
     people,
     failure,
     isLooking,
-    // Some may be gone; the others are still wanted.
+    // Called after people were deleted. The search runs again, so that only the others stay in the list.
     forget(): void {
       setPeople([]);
       if (isNeeded && wanted.current.length > 1) void find(wanted.current);

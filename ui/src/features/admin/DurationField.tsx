@@ -8,13 +8,13 @@ import { t } from '../../texts';
 const units = { minute: 60, hour: 3600, day: 86_400, week: 604_800 };
 type Unit = keyof typeof units;
 
-// The largest unit that says it without a fraction.
+// The largest unit in which the duration is a whole number.
 const unitOf = (seconds: number): Unit =>
   (Object.keys(units) as Unit[]).reverse().find((unit) => seconds % units[unit] === 0) ?? 'minute';
 
 interface DurationFieldProps {
   seconds: number;
-  canBeForever?: boolean; // which is 0
+  canBeForever?: boolean; // "forever" is 0 seconds
   onChange: (seconds: number) => void;
 }
 

@@ -1,9 +1,9 @@
 import './admin.css';
 import { t } from '../../texts';
 
-const most = 100; // more than anybody reads; a page that draws a whole list of bans does not come back
+const most = 100; // nobody reads more, and a page that draws a whole list of bans would freeze
 
-// What is known of one thing, or of several; what is not known is left out.
+// Labels and values about one thing or several. Empty values are left out.
 export function Facts({ facts }: { facts: [label: string, value: string][] }) {
   const known = facts.filter(([, value]) => value);
   return (

@@ -12,15 +12,15 @@ import { namesText, t } from '../../texts';
 interface PeopleFormProps {
   server: Server;
   people: Person[];
-  about: string; // before their names
+  about: string; // the text before the names
   action: string;
   isReady: boolean;
   send: (person: Person) => Promise<unknown>;
-  thanks?: string; // where nothing else shows that it is done
+  thanks?: string; // shown after sending, if nothing else shows that it worked
   children: ReactNode;
 }
 
-// Something that is written to or about people who need not be there.
+// A form for something that is sent to or about people who may be offline.
 export function PeopleForm(props: PeopleFormProps) {
   const { server, people, about, action, isReady, send, thanks, children } = props;
   const [isDone, setDone] = useState(false);

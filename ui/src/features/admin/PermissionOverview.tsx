@@ -11,7 +11,7 @@ import { databaseIdOf, type Groups, useAllGroups } from './groups';
 import { peopleOf, type Person } from './open';
 import { useList } from './useList';
 
-// All that gives somebody a permission or takes it, in the channel where he is.
+// Everything that gives somebody a permission or takes it away, in the channel where they are.
 export function PermissionOverview({ server, params }: ToolProps) {
   const [person] = peopleOf(params);
   return person ? (

@@ -71,7 +71,7 @@ function PrivilegeKeys({ server }: { server: Server }) {
     run(navigator.clipboard.writeText(token).then(() => showNotice(t('privilegeKey.copied'))));
   const edit = async ({ token, description }: PrivilegeKey) => {
     const of = { ...onServer(server), token };
-    // Older servers have no such list: there a key does what its row says.
+    // Older servers cannot list what a key gives: there it gives only what its row in the table says.
     const actions = await request('connection:get-privilege-key-actions', of).catch(() => []);
     const hasSeveral = actions.length > 1;
     const gone = new Store<number[]>([]);
@@ -86,7 +86,7 @@ function PrivilegeKeys({ server }: { server: Server }) {
           label: t('common.save'),
           kind: 'primary',
           run: async (now) => {
-            // Others may have described it meanwhile.
+            // An unchanged description is not sent, because somebody else may have changed it meanwhile.
             const changes = { ...(now !== description && { description: now }), deleteActionIds: gone.get() };
             await request('connection:edit-privilege-key', { ...of, ...changes });
             quietly(reload());
@@ -158,10 +158,10 @@ interface KeyActionsProps {
   server: Server;
   groups: Groups;
   actions: PrivilegeKeyAction[];
-  gone: Store<number[]>; // those that the key is to lose
+  gone: Store<number[]>; // the ids of the actions that the user removes from the key
 }
 
-// A key can do more than its row says.
+// Everything that a key gives: its row in the table shows only one group.
 function KeyActions({ server, groups, actions, gone }: KeyActionsProps) {
   const now = useStore(gone);
   const group = (kind: keyof Groups, id: number) =>
@@ -208,7 +208,7 @@ async function askNewKey(
   copy: (token: string) => void,
   made: () => void,
 ): Promise<void> {
-  // Who gets the group that everybody is in gets nothing.
+  // The default group is not offered: everybody is in it already, so a key for it would give nothing.
   const offered = async (target: keyof Groups) => {
     const standard = await standardGroup(server, target);
     return forPeople(all[target]).filter(({ id }) => id !== standard);

@@ -15,7 +15,7 @@ const pageSize = 500;
 export function ServerLog({ server }: ToolProps) {
   const [pages, setPages] = useState(1);
   const [hasMore, setMore] = useState(false);
-  const [instance, setInstance] = useState(false); // several servers can share one program
+  const [instance, setInstance] = useState(false); // include the other servers that the same program runs
   const mayReadAll = useMay(server.id)('b_serverinstance_log_view');
   const { rows, failure, reload } = useList(
     server,
@@ -30,10 +30,10 @@ export function ServerLog({ server }: ToolProps) {
           instance,
           beginPosition,
         });
-        // A server that does not know where to go on repeats itself.
+        // A server that cannot continue from `beginPosition` sends the same lines again.
         isFull = found.lines.length > 0 && found.lastPosition > 0 && found.lastPosition !== beginPosition;
         beginPosition = found.lastPosition;
-        lines = lines.concat(found.lines); // a server may send more than a call takes as arguments
+        lines = lines.concat(found.lines); // `push(...found.lines)` would fail for very many lines
         isFull &&= found.lines.length >= pageSize;
       }
       setMore(isFull);

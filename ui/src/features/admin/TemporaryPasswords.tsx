@@ -96,7 +96,7 @@ export function TemporaryPasswords({ server }: ToolProps) {
   );
 }
 
-// Short enough to be said aloud, without letters that look or sound alike.
+// A random password that is short enough to be said aloud, without letters that look or sound alike.
 function freshPassword(): string {
   const letters = 'abcdefhkmnpqrstuwxyz2345789';
   return [...crypto.getRandomValues(new Uint32Array(10))]
@@ -148,7 +148,7 @@ function PasswordFields({ server, wish }: { server: Server; wish: Store<NewPassw
   const text = (name: 'password' | 'description' | 'channelPassword', required = false) => (
     <input
       type="text"
-      autoFocus={name === 'description'} // a password is there already
+      autoFocus={name === 'description'} // the password is filled in already
       value={now[name]}
       required={required}
       spellCheck={name === 'description'}

@@ -4,7 +4,7 @@ import { connections, onServer, type Server, serverById } from '../../stores/ser
 import { type Banning, patternText } from './bans';
 import type { KnownClient } from './channels';
 
-// "" when the user may not know it. The port differs with each login.
+// The address of a person, without the port, which differs with each login. '' if the user may not know it.
 async function addressOf(server: Server, { meta }: ClientNode): Promise<string> {
   const info = await request('connection:get-client-connection-info', {
     ...onServer(server),
@@ -18,13 +18,14 @@ export async function ownAddress(server: Server): Promise<string> {
   return self ? addressOf(server, self) : '';
 }
 
-// The user himself in another tab, with another identity: all of this program's logins have the same hardware ID.
+// The user's own logins among these people, from other tabs with other identities. All logins of this program
+// have the same hardware ID.
 export function thoseOfThisProgram(people: ClientNode[]): ClientNode[] {
   const own = connections.get().list.map(({ id }) => serverById(id)?.tree.self.get()?.meta.uid);
   return people.filter(({ meta }) => meta.uid && own.includes(meta.uid));
 }
 
-// From where he has come last, as the server remembers.
+// The address from which a person last connected, as the server remembers it.
 async function lastAddressOf(server: Server, { meta: { uid } }: ClientNode): Promise<string> {
   if (!uid) return '';
   const of = { ...onServer(server), pattern: uid, byUniqueId: true };
@@ -32,8 +33,9 @@ async function lastAddressOf(server: Server, { meta: { uid } }: ClientNode): Pro
   return known.find(({ uniqueId }) => uniqueId === uid)?.lastIp ?? '';
 }
 
-// Whoever bans the address of the people that it finds bans himself. A login on a dead line says nothing of its address,
-// and may be the user's own.
+// Finds the people who have the user's own address: a ban of that address would ban the user, too. A login
+// whose connection is dead does not report its address, and may be the user's own, so the last known address
+// counts as well.
 export async function findOwnAddress(
   server: Server,
   people: ClientNode[],
@@ -52,11 +54,13 @@ export async function findOwnAddress(
 
 const isHitByName = (pattern: string, name: string): boolean => {
   if (patternText(pattern) === name) return true;
-  // Only words without signs: others' patterns may take for ever.
+  // Only patterns without special characters are tested here: other people's patterns may take forever to
+  // match.
   return /^[\p{L}\p{N}_ -]+$/u.test(pattern) && name.includes(pattern);
 };
 
-// The bans that still keep somebody out when `lifted` are gone. Two people with one address share the ban of it.
+// The bans that still keep somebody out after the `lifted` ones are removed. Two people with the same address
+// share one ban of it.
 export function stillBanned(all: Banning[], lifted: Banning[], people: KnownClient[]): Banning[] {
   const gone = lifted.flatMap(({ bans }) => bans);
   const uids = new Set([...gone.map(({ uid }) => uid), ...people.map(({ uniqueId }) => uniqueId)]);
@@ -76,7 +80,7 @@ export function stillBanned(all: Banning[], lifted: Banning[], people: KnownClie
   );
 }
 
-// Those whom the bans name, as far as the user may look them up.
+// The people whose identities these bans contain, as far as the user may look them up.
 export async function peopleBehind(server: Server, bannings: Banning[]): Promise<KnownClient[]> {
   const uids = new Set(bannings.flatMap(({ bans }) => bans.flatMap(({ uid }) => uid ?? [])));
   const people: KnownClient[] = [];

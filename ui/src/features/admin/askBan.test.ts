@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../dev/playedBackend';
 import * as world from '../../../dev/world';
 
-// They need a browser.
+// These modules need a browser.
 vi.mock('../../components/Fields', () => ({}));
 vi.mock('./DurationField', () => ({}));
 
@@ -36,7 +36,7 @@ test('who is banned does not stay', async () => {
       .sort();
   };
 
-  // As from a complaint or the database: each of his logins goes.
+  // A ban from a complaint or from the list of known people hits all logins of that person.
   banKnown(server, 'troll=', 'Troll');
   expect(await asked('')).toEqual([
     ['connection:ban-client', 2],
@@ -45,13 +45,13 @@ test('who is banned does not stay', async () => {
   banKnown(server, 'gone=', 'Gone');
   expect(await asked('')).toEqual([['connection:add-ban', undefined]]);
 
-  // A rule hits by name or identity whoever is there, but nobody kicks himself.
+  // A new rule also offers to kick everybody whom it hits by name or identity, but never the user.
   backend.answers['connection:test-ban-pattern'] = () => ({ verdict: 'usable', clientIds: [1, 4] });
   await addBan(server, { uid: 'troll=', name: '.*', reason: 'Spam' });
   expect(dialogs.get().at(-1)!.input?.initial).toBe('Spam');
   expect(await asked('Spam')).toEqual([2, 3, 4].map((id) => ['connection:kick-client', id]));
 
-  // Nor does he stay whose ban is there already: the line may have broken before it could say so.
+  // The same if the ban exists already: an earlier request may have worked although its answer was lost.
   backend.answers['connection:add-ban'] = () => {
     throw Object.assign(new Error(), { words: '', kind: 'exists' });
   };

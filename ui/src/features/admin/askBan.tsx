@@ -15,7 +15,7 @@ import { kindText } from './bans';
 import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
 
-// Of people who are there: the server knows by what to ban them.
+// The preselected options for people who are online: the server knows how to recognize them.
 const firstWish = {
   banUid: true,
   banIp: true,
@@ -26,7 +26,8 @@ const firstWish = {
 };
 type Wish = typeof firstWish;
 
-const patience = 2000; // milliseconds: whoever does harm must not stay because a server is slow to tell addresses
+// How long (ms) a ban waits for addresses: a slow server must not delay the ban of somebody who does harm.
+const patience = 2000;
 
 const switches: [keyof Wish & `ban${string}`, BanKind][] = [
   ['banUid', 'uid'],
@@ -38,9 +39,10 @@ const switches: [keyof Wish & `ban${string}`, BanKind][] = [
 export function askBan(server: Server, people: ClientNode[]): void {
   const twins = thoseOfThisProgram(people).map(({ meta }) => meta.nickname);
   const self = server.tree.self.get()?.meta.uid;
-  const isOwn = people.some(({ meta }) => self && meta.uid === self); // a login of his that a dead line has left there
+  // One of them is an old login of the user, left there by a dead connection.
+  const isOwn = people.some(({ meta }) => self && meta.uid === self);
   const wish = new Store({ ...firstWish, banUid: !isOwn, banHwid: twins.length === 0 });
-  const neighbours = new Store<string[]>([]); // who has the user's own address
+  const neighbours = new Store<string[]>([]); // names of people with the user's own address
   const looking = findOwnAddress(server, people, ({ meta }) => {
     neighbours.set([...neighbours.get(), meta.nickname]);
     wish.change({ banIp: false });
@@ -82,7 +84,8 @@ export function askBan(server: Server, people: ClientNode[]): void {
         run: async () => {
           const seen = neighbours.get();
           await Promise.race([looking.catch(() => {}), new Promise((go) => setTimeout(go, patience))]);
-          if (neighbours.get() !== seen) throw new Error(t('ban.lookAgain')); // the warning has just come
+          // A new warning has just appeared, and the user has to read it first.
+          if (neighbours.get() !== seen) throw new Error(t('ban.lookAgain'));
           const { banUid, banIp, banHwid, banName } = wish.get();
           if (!banUid && !banIp && !banHwid && !banName) throw new Error(t('ban.needsKind'));
           await ban().finally(() => tellMissing(results.splice(0)));
@@ -92,7 +95,8 @@ export function askBan(server: Server, people: ClientNode[]): void {
   });
 }
 
-// Who does harm may leave while somebody still writes why he is banned: his identity is known all the same.
+// Bans one person. If they leave while the user is still typing the reason, their identity is known all the
+// same and is banned.
 async function banPerson(server: Server, who: WhoExactly, wish: Wish): Promise<BanResult> {
   const { uniqueId: uid } = who;
   try {
@@ -110,7 +114,7 @@ async function banPerson(server: Server, who: WhoExactly, wish: Wish): Promise<B
   }
 }
 
-// A ban holds only by what the server knew of somebody.
+// Tells the user which parts of a ban failed: a ban can only contain what the server knew about the person.
 function tellMissing(results: [string, BanResult][]): void {
   const groups = new Map<string, string[]>();
   for (const [name, { banned, missing }] of results) {
@@ -131,7 +135,7 @@ function tellMissing(results: [string, BanResult][]): void {
 }
 
 interface BanPeopleFieldsProps {
-  isOne: boolean; // whom the title names
+  isOne: boolean; // one person only, named in the title
   wish: Store<Wish>;
   neighbours: Store<string[]>;
   twins: string[];
@@ -197,7 +201,7 @@ function BanPeopleFields({ isOne, wish, neighbours, twins, isOwn }: BanPeopleFie
   );
 }
 
-// Somebody who may be gone.
+// Bans somebody who may be offline.
 export function banKnown(server: Server, uid: string, name: string): void {
   const logins = server.tree.clients().filter(({ meta }) => meta.uid === uid && !meta.isSelf);
   if (logins.length > 0) return askBan(server, logins);
@@ -209,9 +213,9 @@ export function banKnown(server: Server, uid: string, name: string): void {
   });
 }
 
-// It holds from the next login on: whoever is there stays until he is kicked.
+// Adds a ban, and offers to kick the people whom it hits: it only takes effect at their next login.
 export async function addBan(server: Server, ban: BanForm): Promise<void> {
-  // One that is there already may come from a line that broke before it could say so.
+  // If the ban exists already, an earlier request may have worked although its answer was lost.
   const refused = await request('connection:add-ban', { ...onServer(server), ...ban }).catch(
     (error: unknown) => {
       if (errorKind(error) !== 'exists') throw error;
@@ -232,11 +236,11 @@ export async function addBan(server: Server, ban: BanForm): Promise<void> {
 interface BanRule {
   title: string;
   action: string;
-  bans: (BanForm | Ban)[]; // several: what one banning made, of which only the reason and the end can change
+  bans: (BanForm | Ban)[]; // several = made by one banning; only the reason and the end can change then
   save: (bans: BanForm[]) => Promise<unknown>;
 }
 
-// Of anybody, also of people who never were here.
+// Asks for a ban rule, which may also hit people who have never been on the server.
 export function askBanRule(server: Server, { title, action, bans, save }: BanRule): void {
   const [first = {}] = bans;
   const wish = new Store<BanForm>({ ...first, durationSeconds: first.durationSeconds ?? 86_400 });
@@ -280,7 +284,7 @@ function BanRuleFields({
   hasRule: boolean;
 }) {
   const now = useStore(wish);
-  // Where there is a rule already, typing must not change whom it hits.
+  // If there is a rule already, the focus starts in the reason: typing must not change whom the rule hits.
   const [start] = useState(() =>
     ruleFields.some((kind) => now[kind]) || !hasRule ? 'reason' : ruleFields[0],
   );
@@ -324,7 +328,7 @@ function BanRuleFields({
   );
 }
 
-// A pattern may hit more people than the user thinks of.
+// Shows whom a pattern hits, since that may be more people than the user expects.
 function PatternHint({ server, pattern }: { server: Server; pattern: string }) {
   const [hint, setHint] = useState('');
   useEffect(() => {

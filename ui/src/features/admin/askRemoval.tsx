@@ -9,16 +9,17 @@ interface Removal<T> {
   nameOf: (item: T) => string;
   title: string;
   text?: string;
-  facts?: [string, string][]; // in place of the names, where those say too little
+  facts?: [string, string][]; // shown instead of the names, if those say too little
   confirm?: string;
   remove: (item: T) => Promise<unknown>;
-  after: () => unknown; // also when some of it has failed
+  after: () => unknown; // called even if some removals have failed
 }
 
-// Somebody else may have taken it away, and a ban or a key may end, while the question is open.
+// Errors which mean that the item is gone already: while the question is open, somebody else may remove it,
+// and a ban or a key may expire.
 const gone = ['nothing-there', 'privilege-key', 'person-unknown'];
 
-// Names all that will go, and takes away just that.
+// Asks before items are removed. The question names all of them, and nothing else is removed.
 export function askRemoval<T>(removal: Removal<T>): void {
   const { items, nameOf, title, text, facts, confirm = t('common.delete'), remove, after } = removal;
   const removeAll = oneByOne(items, nameOf, (item) =>

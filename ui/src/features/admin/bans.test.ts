@@ -15,11 +15,11 @@ const grouped = (bans: Ban[]) => bannings(bans).map((each) => each.bans.map(({ b
 
 test('what one banning made stands together, and what hits others does not', () => {
   const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { hwid: 'a' }), ban(3, { uid: 'ana' })];
-  // The server knew neither the address nor the device of the next one.
+  // The server knew neither Bo's address nor Bo's device.
   const bo = [ban(4, { uid: 'bo' })];
   const cem = [ban(5, { hwid: 'c' }), ban(6, { uid: 'cem' })];
   expect(grouped([...cem, ...ana, ...bo])).toEqual([[1, 2, 3], [4], [5, 6]]);
-  // The identity comes first by now.
+  // Newer bans begin with the identity.
   const [dia, eli] = [
     [ban(1, { uid: 'dia' })],
     [ban(2, { uid: 'eli' }), ban(3, { ip: '1.1.1.1' }), ban(4, { name: '^Eli$' })],
@@ -44,7 +44,7 @@ test('a rule for just one name reads like that name', () => {
 });
 
 test('a ban whose reason is mended ends when it would have ended', () => {
-  const hour = ban(1, {}); // from 1000 on
+  const hour = ban(1, {}); // begins at 1000
   expect(timeLeft(hour, 1610)).toBe(3000);
   for (const wrongClock of [0, 9999]) expect(timeLeft(hour, wrongClock)).toBe(3600);
   expect(timeLeft(ban(1, { durationSeconds: 0 }), 1610)).toBe(0);
@@ -53,7 +53,7 @@ test('a ban whose reason is mended ends when it would have ended', () => {
 
 test('a lifted ban names those that still keep the person out', () => {
   const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { uid: 'ana' })];
-  // He came from the same address, so the server has no second ban of it.
+  // Bo came from the same address as Ana, so the server has no second ban of it.
   const bo = [ban(3, { uid: 'bo', reason: 'Spam' })];
   const names = [
     ban(4, { name: '^Bo$', reason: 'Name' }),

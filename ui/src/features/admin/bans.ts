@@ -1,17 +1,18 @@
 import { isolated, t } from '../../texts';
 import type { Ban, BanForm, BanKind } from './channels';
 
-// In the order in which they were banned once; by now the identity comes first.
+// The order in which the bans of one person were created in the past. Today the identity comes first, see
+// `kindsNow`.
 export const kinds: BanKind[] = ['ip', 'hwid', 'name', 'uid'];
 const kindsNow: BanKind[] = ['uid', 'ip', 'hwid', 'name'];
 
-// What one banning made: the server has an entry for each thing by which it knows somebody.
+// The bans that were created together for one person: the server has one for each way to recognize somebody.
 export interface Banning {
   id: string;
   bans: Ban[];
 }
 
-const madeTogether = 5; // seconds, at most
+const madeTogether = 5; // most seconds between the bans of one person
 
 const isAlike = (ban: Ban, last: Ban): boolean =>
   ban.reason === last.reason &&
@@ -26,7 +27,7 @@ export function bannings(bans: Ban[]): Banning[] {
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
     const last = all.at(-1)?.bans.at(-1);
-    const isOneMore = last && isAlike(ban, last); // perhaps of the next person, when several were banned at once
+    const isOneMore = last && isAlike(ban, last); // or of the next person, if several were banned at once
     if (!isOneMore) order = ban.uid ? kindsNow : kinds;
     if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);
     else all.push({ id: String(ban.banId), bans: [ban] });
@@ -34,7 +35,7 @@ export function bannings(bans: Ban[]): Banning[] {
   return all;
 }
 
-// A rule that means just one name reads like that name.
+// A pattern as the user reads it: if it matches only one name, it is shown as that name.
 export function patternText(pattern: string): string {
   const [, inside] = /^\^((?:[^\\^$.|?*+()[\]{}]|\\.)*)\$$/su.exec(pattern) ?? [];
   return inside === undefined ? pattern : inside.replace(/\\(.)/gsu, '$1');
@@ -58,12 +59,13 @@ export const banText = (banning: { bans: BanForm[] }): string =>
     .map(([label, value]) => `${label} ${isolated(value)}`)
     .join(' · ');
 
-// 0 = never.
+// When a ban ends, in seconds since 1970; 0 = never.
 export const endOf = ({ created = 0, durationSeconds }: Ban): number =>
   durationSeconds ? created + durationSeconds : 0;
 
-// What is left of it, in whole minutes, hours or days: servers know only new bans, and one that is mended must not last
-// longer for it. Where it is over by our clock, that clock is wrong.
+// How long a ban still lasts, in whole minutes, hours or days. Servers cannot change a ban, only create a new
+// one, and an edited ban must not last longer than before. If it is over by our clock, that clock must be
+// wrong.
 export function timeLeft(ban: Ban, now = Date.now() / 1000): number {
   const left = endOf(ban) - now;
   if (left <= 0) return ban.durationSeconds;

@@ -32,14 +32,14 @@ export interface BanResult {
 }
 
 export interface PatternTest {
-  verdict: 'usable' | 'invalid' | 'endless'; // endless: nobody can wait for what it hits
-  clientIds?: number[]; // of those on the server whom it hits
+  verdict: 'usable' | 'invalid' | 'endless'; // endless = matching the pattern would take forever
+  clientIds?: number[]; // the people on the server whom the pattern hits
 }
 
 export interface PrivilegeKey {
   token: string;
   tokenId?: number;
-  type: number; // 1: a channel group, and in which channel
+  type: number; // 1 = a channel group in `channelId`, otherwise a server group
   groupId: number;
   channelId: number;
   created?: number;
@@ -68,7 +68,7 @@ export interface OfflineMessage {
   subject: string;
   timestamp: number;
   read: boolean;
-  message?: string; // only of one that was asked for
+  message?: string; // only in the answer to `connection:get-offline-message`
 }
 
 export interface QueryLogin {
@@ -171,7 +171,7 @@ declare module '../../backend/channels' {
     'connection:list-queries': [OnServer, QueryLogin[]];
     'connection:create-query': [OnServer<{ username: string }>, { username: string; password: string }];
     'connection:delete-query': [OnServer<{ username: string }>, null];
-    // Some 2,000 at most, from the start on.
+    // About 2,000 people at most, beginning with number `start`.
     'connection:list-client-db': [OnServer<{ start?: number; duration?: number }>, KnownClient[]];
     'connection:find-client-db': [OnServer<{ pattern: string; byUniqueId?: boolean }>, KnownClient[]];
     'connection:get-client-db-info': [OnServer<{ clientDatabaseId: number }>, KnownClient | null];
@@ -200,9 +200,9 @@ declare module '../../backend/channels' {
     'server-nicknames:delete': [{ id: number }, OwnNicknames];
   }
   interface Events {
-    // The server has a key waiting for whoever set it up.
+    // The server has created a privilege key for the person who set it up, and waits for it to be used.
     'connection:on-privilege-key-requested': { connectionId: string; serverName: string };
-    // The one with which the tab was opened.
+    // The result of the privilege key with which the tab was opened.
     'connection:on-privilege-key-used': {
       connectionId: string;
       serverName: string;

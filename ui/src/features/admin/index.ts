@@ -59,7 +59,7 @@ function administration(server: Server | null): MenuEntries {
   ];
 }
 
-// After a login: what others have written meanwhile.
+// After a login: tells the user about unread offline messages.
 async function tellUnread(server: Server): Promise<void> {
   const unread = await request('connection:list-offline-messages', { ...onServer(server), onlyNew: true });
   const [only] = unread;

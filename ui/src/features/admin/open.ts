@@ -18,7 +18,7 @@ export const openAdmin = (server: Server, view: View, params: Record<string, str
 export const openTool = (server: Server, mode: Mode, params: Record<string, string | number> = {}): void =>
   openAdmin(server, 'admin-tool', { mode, ...params });
 
-// Somebody the server knows, whether he is there or not.
+// Somebody whom the server knows, online or not.
 export interface Person {
   uid: string;
   name: string;

@@ -11,7 +11,7 @@ function readLogLine(line: string, id: string): LogLine {
   return { id, at: Date.parse(`${time.replace(' ', 'T')}Z`) || 0, level, text };
 }
 
-// Each keeps its id when others come before it.
+// Each line keeps its id when others are added before it.
 export function readLogLines(lines: string[]): LogLine[] {
   const alike = new Map<string, number>();
   return lines.map((line) => {

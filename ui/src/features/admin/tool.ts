@@ -1,6 +1,6 @@
 import type { Server } from '../../stores/servers';
 
-// What each tool of the administration's window is given.
+// The props of each tool in the administration window.
 export interface ToolProps {
   server: Server;
   params: URLSearchParams;

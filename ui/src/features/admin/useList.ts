@@ -9,11 +9,12 @@ export interface List<Row> {
   reload: () => Promise<void>;
 }
 
-// What a server answers to a question, asked anew after each login. Only the last answer counts.
+// A list that is requested from the server, and again after each login. Only the answer to the latest request
+// is used.
 export function useList<Row>(
   server: Server,
   read: (of: { connectionId: string }) => Promise<Row[]>,
-  wish?: unknown, // another one asks anew
+  wish?: unknown, // a new value requests the list again
 ): List<Row> {
   const [rows, setRows] = useState<Row[] | null>(null);
   const [failure, setFailure] = useState('');
@@ -39,8 +40,8 @@ export function useList<Row>(
 
 const pause = 30_000; // milliseconds
 
-// Others change short lists, too, and servers do not tell: they are read again when the user comes back, and now and
-// then while he looks.
+// For short lists that other users change, too, without an event from the server. The list is read again when
+// the user comes back to the window, and regularly while it is visible.
 export function useFreshList<Row>(...of: Parameters<typeof useList<Row>>): List<Row> {
   const list = useList(...of);
   const { reload } = list;

@@ -1,5 +1,5 @@
 import { formatDate } from '../../texts';
 
-// Servers count in seconds; 0 = they do not know.
+// A moment as text, in seconds since 1970; 0 = the server does not know it.
 export const momentText = (seconds: number): string =>
   seconds > 0 ? formatDate(seconds * 1000, 'moment') : '–';

@@ -34,7 +34,7 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
     playlist.title ||
     bots.find((each) => plays(each, playlist))?.name ||
     t('admin.number', { id: playlist.id });
-  // Until it is known whether the bot is there.
+  // The tree shows whether the bot exists, so the page waits for it.
   if (!server.tree.isLoaded) return <p className="hint">{t('form.loading')}</p>;
   const tabs = [
     {
@@ -63,7 +63,7 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   ];
   return (
     <FormTabs
-      key={bot ? 'bot' : 'none'} // its own settings come first, also when it is found late
+      key={bot ? 'bot' : 'none'} // shows the bot's own settings first, even if the bot is found late
       label={t('form.groups')}
       tabs={
         bot
@@ -82,7 +82,7 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   );
 }
 
-// What is known of the bots that are there: which playlist each of them plays.
+// The states of all bots on the server, for example which playlist each of them plays.
 function useBotStates(server: Server, wish: unknown): BotNews[] {
   const shape = useStore(server.tree.shape);
   const [states, setStates] = useState<BotNews[]>([]);
@@ -99,7 +99,7 @@ function useBotStates(server: Server, wish: unknown): BotNews[] {
   useEffect(() => {
     const readAgain = () => quietly(read());
     const bots = server.tree.clients().filter(isBot);
-    const ends = bots.map(({ id }) => server.tree.watch(id, readAgain)); // it may get another name
+    const ends = bots.map(({ id }) => server.tree.watch(id, readAgain)); // the bot may be renamed
     readAgain();
     return () => ends.forEach((end) => end());
   }, [read, shape, wish]);

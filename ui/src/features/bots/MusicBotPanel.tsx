@@ -33,9 +33,9 @@ import type { BotState, Song } from './channels';
 import { clock, isPlaying, Player } from './player';
 import { type MayWith, useMayWith } from './useMayWith';
 
-// What a music bot plays, and everything to steer it.
+// Shows what a music bot plays, with all buttons to control it.
 export function MusicBotPanel({ server, client }: Places['bot']) {
-  // Whoever has its number after the next login may be another one.
+  // The number alone does not identify a bot: after the next login another one may have it.
   const player = useMemo(() => new Player(server, client), [server, client.id, client.meta.uid]);
   useEffect(player.follow, [player]);
   const bot = useStore(player.bot);
@@ -85,7 +85,8 @@ const states = ['sleeping', 'loading', 'playing', 'paused', 'stopped'];
 const stateText = ({ playerState }: BotState): string =>
   t(`bot.state.${states[playerState] ?? 'unknown'}` as TextKey);
 
-// Who has put a song there has chosen its picture, too.
+// The picture of a song. Its address was chosen by the person who added the song, so the user has to agree
+// before it is loaded.
 function Cover({ url, connectionId }: { url: string | null | undefined; connectionId: string }) {
   const address = webAddress(url ?? '') ?? '';
   const isWanted = useWebConsent(address);
@@ -159,7 +160,8 @@ function Deck({ player, bot, may }: DeckProps) {
               title={label}
               disabled={isEmpty || isOff}
               onMouseDown={leaveFocus}
-              // A double click would undo for everybody what it has done. Several songs are skipped that fast.
+              // The second half of a double click on play or pause would undo the first for everybody. The
+              // other buttons accept fast clicks, to skip several songs.
               onClick={({ detail }) => (!isMain || detail < 2) && press()}
             >
               <Icon size={isMain ? 20 : 16} />
@@ -179,8 +181,8 @@ function Deck({ player, bot, may }: DeckProps) {
   );
 }
 
-// A value that is being chosen: it takes effect when the pointer or the key is released, and until then nothing else
-// moves it.
+// The value of a slider while the user moves it. It takes effect when the pointer or the key is released, and
+// until then nothing else moves the slider.
 function useChosen(apply: (value: number) => void) {
   const [chosen, setChosen] = useState<number | null>(null);
   const end = () => {
@@ -227,8 +229,8 @@ function Position({ player, bot, isOff }: { player: Player; bot: BotState; isOff
   );
 }
 
-// Draws anew with each second of the song, as long as somebody can see it: each drawing costs, and a second moves the
-// bar by a pixel or two.
+// Renders again with each second of the song while the window is visible. More often would be a waste:
+// rendering is expensive, and a second moves the bar by a pixel or two.
 function useSeconds(player: Player, isRunning: boolean): void {
   const [, draw] = useState(0);
   useEffect(() => {
@@ -274,7 +276,7 @@ function Volume({ player, volume, isOff }: { player: Player; volume: number; isO
 interface PlaylistProps {
   player: Player;
   songs: Song[];
-  hasNone: boolean; // no playlist at all
+  hasNone: boolean; // the bot has no playlist at all
   current: number | undefined;
   mayPlay: boolean;
   mayWith: MayWith;
@@ -293,7 +295,7 @@ const Playlist = memo(function Playlist({
 }: PlaylistProps) {
   const { server, client } = player;
   const list = useRef<HTMLOListElement>(null);
-  // Long lists are drawn only where they are in sight.
+  // Only the visible part of a long list is rendered.
   const virtualizer = useVirtualizer({
     count: songs.length,
     getScrollElement: () => list.current?.closest('.info-panel-shell') ?? null,
@@ -306,7 +308,8 @@ const Playlist = memo(function Playlist({
   // The Tab key stops at one song only, the arrows lead to the others.
   const [at, setAt] = useState<{ id: number; index: number }>();
   const drawn = songs.slice(first, first + inSight.length);
-  const next = at && songs[Math.min(at.index, songs.length - 1)]?.id; // in place of one that is gone
+  // The song that has taken the place of a removed one.
+  const next = at && songs[Math.min(at.index, songs.length - 1)]?.id;
   const stop = [at?.id, next, current].find((id) => drawn.some((song) => song.id === id)) ?? drawn[0]?.id;
   const onKeyDown = (event: KeyboardEvent) => {
     const row = (event.target as Element).closest('li');
@@ -359,12 +362,13 @@ const Playlist = memo(function Playlist({
         ref={list}
         style={{ height: songs.length * songHeight, paddingTop: first * songHeight }}
         onKeyDown={onKeyDown}
-        // A user who is writing goes on writing; otherwise the song has the arrows and "Delete".
+        // If the user is typing a message, a click leaves the focus there. Otherwise the song gets it, for
+        // the arrow keys and "Delete".
         onMouseDown={(event) => document.activeElement?.matches('textarea') && leaveFocus(event)}
       >
         {drawn.map((song, index) => (
           <li
-            key={first + index} // keeps the focus when its song is taken out
+            key={first + index} // the row keeps the focus when its song is removed
             className={song.id === current ? 'music-playlist-item active' : 'music-playlist-item'}
             onFocus={() => setAt({ id: song.id, index: first + index })}
           >

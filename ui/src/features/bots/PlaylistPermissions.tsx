@@ -17,14 +17,14 @@ import { SearchField } from '../permissions/PickList';
 import type { Playlist } from './channels';
 import { demandFor, playlistParts, powerFor, useMayWith } from './useMayWith';
 
-// What a playlist demands of everybody, and what single people may do with it.
+// The power that a playlist demands of everybody, and the power that single people have over it.
 const demands = playlistParts.map(demandFor);
 const powers = playlistParts.map(powerFor);
 
 interface PlaylistPermissionsProps {
   server: Server;
   playlists: Playlist[] | null;
-  own: number | undefined; // that of the bot for which the window was opened
+  own: number | undefined; // the playlist of the bot for which the window was opened
   nameOf: (playlist: Playlist) => string;
   failure: string;
 }
@@ -126,8 +126,9 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   };
   const change = (permission: string, value: number | undefined) => {
     let mine = 0;
-    // The page shows a change at once, and the next change is compared with that. A field also stores its number when
-    // the user turns to another person, whose values are shown by then.
+    // The page shows a change at once, and the next change is compared with the shown values. Not if the user
+    // has turned to another person: then the field still stores its number, but the page shows the other
+    // person's values.
     if (shown.current === person) {
       mine = ++asked.current; // an answer that is still on its way does not have the change
       setValues((now) => {
@@ -139,7 +140,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       .then(() => store(permission, value))
       .finally(() => (mine === asked.current ? read(person) : undefined));
     lastChange = done.catch(() => {});
-    return atWork(() => done); // a number is often written right before its window closes
+    return atWork(() => done); // delays closing the window, since a number is often typed right before
   };
   const add = async (somebody: Person) => {
     const id = await databaseIdOf(server, somebody);
@@ -167,7 +168,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       ],
     });
   };
-  // Whatever is set stands there, also what these pages do not know.
+  // All permissions that are set are listed, also ones that this page does not know.
   const usual = person ? powers : demands;
   const names = [...usual, ...Object.keys(values ?? {}).filter((name) => !usual.includes(name))];
   return (
@@ -219,7 +220,8 @@ function PersonSearch({ server, wish }: { server: Server; wish: Store<Person | n
   const { people, isComplete, isMore, failure } = usePeople(server, search);
   const isPlayer = ({ clientId }: Person) => server.tree.client(`u-${clientId}`)?.type === 'bot';
   const shown = people.filter((person) => person.uniqueId && !isPlayer(person));
-  // Whoever types a name until only one is left means him. Nobody is chosen who is not in sight.
+  // If the search finds only one person, that person is chosen. Nobody is chosen who is not visible in the
+  // list.
   const only = isComplete && search.trim() && shown.length === 1 ? shown[0] : undefined;
   const chosen = only ?? shown.find(({ key }) => key === picked) ?? null;
   useEffect(() => wish.set(chosen), [chosen?.key]);

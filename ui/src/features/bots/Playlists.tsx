@@ -42,7 +42,7 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
   );
 
   const create = () => {
-    let playlistId: number | undefined; // there already when only its texts were refused
+    let playlistId: number | undefined; // exists already if only its texts were refused
     askTexts(t('bot.newPlaylist'), null, t('files.create'), async (wish) => {
       playlistId ??= await request('bot:playlist-create', onServer(server));
       try {
@@ -139,7 +139,7 @@ function askTexts(
   });
 }
 
-// That of a bot may have come without a title.
+// The playlist of a bot may have no title, and then needs none.
 function TextFields({ wish, needsTitle }: { wish: Store<Texts>; needsTitle: boolean }) {
   const { title, description } = useStore(wish);
   return (

@@ -12,18 +12,20 @@ import type { BotNews, Playlist } from './channels';
 
 // What the user can do with music bots, from menus and from the player.
 
-// Its number may be another one since the last login, and somebody else may have the old one.
+// The current id of a bot. Its number may have changed with the last login, and somebody else may have the
+// old one.
 export const botIdOf = (server: Server, bot: ClientNode): string => `u-${numberOf(server, bot)}`;
 
 const of = (server: Server, bot: ClientNode) => ({ ...onServer(server), botId: botIdOf(server, bot) });
 
 export const isBot = ({ type }: { type: string }): boolean => type === 'bot';
 
-// Some servers say what a bot plays only to those who follow it; but with each playlist they say whose it is.
+// Some servers say which playlist a bot plays only to clients that follow the bot. But every playlist names
+// its bot.
 export const plays = (bot: BotNews, playlist: Playlist): boolean =>
   bot.playlistId > 0 ? bot.playlistId === playlist.id : bot.botDatabaseId === playlist.botDatabaseId;
 
-// What it takes to do it.
+// The permission that each action needs.
 export const rights = {
   create: 'b_client_music_create',
   delete: 'b_client_music_delete',
@@ -32,7 +34,8 @@ export const rights = {
   addSong: 'i_playlist_song_add_power',
 };
 
-// The server answers before it tells of the new one.
+// The server answers the request before it announces the new bot. This is how long the page waits for the
+// bot.
 const patience = 5000; // milliseconds
 
 export async function createBot(server: Server, channelId: string): Promise<void> {
@@ -56,7 +59,7 @@ export const openManager = (server: Server, bot: ClientNode): void =>
 export const openSongForm = (server: Server, bot: ClientNode): void =>
   openDialogWindow('bot-add-song', { connectionId: server.id, botId: bot.id });
 
-// Among the files of the channel in which the bot plays.
+// Opens the files of the channel in which the bot plays, to choose songs.
 export const openSongFiles = (server: Server, bot: ClientNode): void =>
   run(
     request('app:open-channel-files-window', {
@@ -67,7 +70,7 @@ export const openSongFiles = (server: Server, bot: ClientNode): void =>
     }),
   );
 
-// Files of a folder into its playlist, in the order in which they are listed.
+// Adds files of a folder to the bot's playlist, in the order in which they are listed.
 export const addSongs = (
   server: Server,
   bot: ClientNode,

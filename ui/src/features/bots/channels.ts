@@ -5,22 +5,22 @@ export interface Song {
   title: string;
   description: string;
   url: string;
-  duration: number; // milliseconds; 0 = nobody knows
+  duration: number; // milliseconds; 0 = unknown
   thumbnailUrl?: string;
 }
 
 export interface BotState {
   id: string;
   name: string;
-  status: string; // German words for the next one
+  status: string; // `playerState` in German words
   playerState: number; // 0 = sleeping, 1 = loading, 2 = playing, 3 = paused, 4 = stopped
   volume: number; // percent
   clientId: number;
   botDatabaseId: number;
   playlistId: number; // 0 = none
-  replayIndex: number; // milliseconds, here and below
+  replayIndex: number; // the position in the song; milliseconds, like the two below
   bufferedIndex: number;
-  maxIndex: number; // 0 = without end
+  maxIndex: number; // 0 = the song has no end
   seekable: boolean;
   playlist: Song[];
   playlistVersion?: string;
@@ -30,7 +30,7 @@ export interface BotState {
   thumbnailUrl?: string;
 }
 
-// Without the playlist for whoever has told the version that he knows, as long as it is the same.
+// The state of a bot. It comes without the playlist if the request has named the current `playlistVersion`.
 export type BotNews = Omit<BotState, 'playlist'> & { playlist?: Song[] };
 
 export interface BotSettings {
@@ -60,9 +60,9 @@ declare module '../../backend/channels' {
     'bot:delete': [OfBot, null];
     'bot:rename': [OfBot<{ name: string }>, null];
 
-    // What is known already; nobody is asked. Null: there is no such bot.
+    // What the backend knows already, without a request to the server. Null = there is no such bot.
     'connection:get-bot-info': [OfBot, BotNews | null];
-    // Asks the server, which from then on tells every change.
+    // Asks the server, which reports every change from then on.
     'connection:load-bot-info': [OfBot, BotNews | null];
     'bot:player-action': [OfBot<{ action: 'stop' | 'play' | 'pause' | 'next' | 'previous' }>, BotNews | null];
     'bot:seek': [OfBot<{ position: number }>, BotNews | null];
@@ -86,7 +86,7 @@ declare module '../../backend/channels' {
       { general: Values; client?: Values },
     ];
     'bot:playlist-permission-clients': [OfPlaylist, number[]];
-    // Null takes it away.
+    // `value: null` removes the permission.
     'bot:playlist-set-permission': [
       OfPlaylist<{ clientDatabaseId?: number; permission: string; value: number | null }>,
       null,

@@ -72,7 +72,7 @@ test('a song goes on between two news of the server, stands still while it is pa
   const seconds = () => Math.round(player.position() / 1000);
   await vi.advanceTimersByTimeAsync(5000);
   expect(seconds()).toBe(15);
-  told.replayIndex = 15_000; // told late
+  told.replayIndex = 15_000; // this report comes late
   await vi.advanceTimersByTimeAsync(1000);
   expect(seconds()).toBe(16);
   told.replayIndex = 40_000;
@@ -103,7 +103,7 @@ test('what is ordered shows at once; a refusal takes it back', async () => {
   const seek = (work: Promise<BotState | null>) => player.order(() => work, { replayIndex: 30_000 });
   let refuse = (_: Error) => {};
   const refused = seek(new Promise((_, fail) => (refuse = fail)));
-  await vi.advanceTimersByTimeAsync(2000); // the old position is told meanwhile
+  await vi.advanceTimersByTimeAsync(2000); // the server still reports the old position
   expect(seconds()).toBe(32);
   refuse(new Error('no'));
   await expect(refused).rejects.toThrow('no');
@@ -111,7 +111,7 @@ test('what is ordered shows at once; a refusal takes it back', async () => {
   await seek(Promise.resolve({ ...told, replayIndex: 31_000 }));
   expect(seconds()).toBe(31);
 
-  // Faster than the server refuses.
+  // Two orders are sent before the server refuses the first one.
   told.playerState = 3;
   told.replayIndex = 31_000;
   await vi.advanceTimersByTimeAsync(1000);

@@ -6,23 +6,28 @@ import { poll } from '../../components/figures';
 import { botIdOf } from './bots';
 import type { BotNews, BotState } from './channels';
 
-const pause = 1000; // milliseconds between two looks at what is known
-const patience = 5000; // milliseconds between two questions to the server about a song that seems to be over
-const moving = new Set<keyof BotState>(['replayIndex', 'bufferedIndex']); // while it plays, position() is asked every second
-const isNear = 1500; // milliseconds: what is told so late that the position need not jump
+const pause = 1000; // milliseconds between two requests to the backend
+const patience = 5000; // milliseconds between two requests to the server about a song that seems to be over
+// These values change all the time while a song plays. They do not update `bot`, because the page calls
+// `position()` every second.
+const moving = new Set<keyof BotState>(['replayIndex', 'bufferedIndex']);
+// Milliseconds. A smaller difference comes from late reports, so the shown position does not jump.
+const isNear = 1500;
 
 export const isPlaying = (bot: BotState | null | undefined): boolean => bot?.playerState === 2;
 
-// What a bot plays, as long as somebody looks at it.
+// Follows what a bot plays while its panel is open.
 export class Player {
-  readonly bot = new Store<BotState | null | undefined>(undefined); // nothing = not read yet, null = it has gone
+  // Undefined = not read yet, null = the bot is gone.
+  readonly bot = new Store<BotState | null | undefined>(undefined);
   readonly failure = new Store('');
-  private place = { index: 0, at: 0 }; // where in the song it was, and when
+  private place = { index: 0, at: 0 }; // the last known position in the song, and its time
   private told = 0;
   private askedAt = 0;
-  private sure: { bot: BotState; place: { index: number; at: number } } | undefined; // before what is only wished
-  private orders = 0; // that are on their way
-  private isFollowed = false; // by the backend, which then knows every change
+  // The last confirmed state, which comes back if the server refuses an order.
+  private sure: { bot: BotState; place: { index: number; at: number } } | undefined;
+  private orders = 0; // orders that the server has not answered yet
+  private isFollowed = false; // the backend gets every change from the server
 
   constructor(
     readonly server: Server,
@@ -58,9 +63,9 @@ export class Player {
 
   private async look(): Promise<void> {
     const bot = this.bot.get();
-    // A server that plays the same song again need not say so.
+    // A server that plays the same song again may not report it.
     const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
-    // A live broadcast always seems to be over, hence the patience.
+    // A live broadcast always seems to be over, so the server is not asked each time.
     const mustAsk = !this.isFollowed || (isOver && this.now() - this.askedAt >= patience);
     if (mustAsk) {
       this.isFollowed = true;
@@ -72,7 +77,7 @@ export class Player {
     } finally {
       if (!now) this.isFollowed = false;
     }
-    // Whoever has ordered something sees it done, not what was before.
+    // While an order is on its way, the page shows its expected result, not the old state.
     if (this.orders === 0) this.take(now, mustAsk);
   }
 
@@ -84,7 +89,7 @@ export class Player {
     return bot?.maxIndex ? Math.min(now, bot.maxIndex) : now;
   };
 
-  // Shows at once what is wished; the answer says what has become of it.
+  // Sends an order and shows its expected result at once. The answer has the real one.
   async order(
     send: (of: { connectionId: string; botId: string }) => Promise<BotNews | null>,
     meanwhile: Partial<BotState> = {},
@@ -113,7 +118,7 @@ export class Player {
   // `isFresh`: the server has just been asked.
   private take(news: BotNews | null, isFresh: boolean): void {
     const before = this.bot.get();
-    // Without a connection nobody knows whether it is there.
+    // Without a connection it is unknown whether the bot still exists.
     if (!news) return this.bot.set(this.server.status.get().state === 'connected' ? null : undefined);
     const { playlist = before?.playlist ?? [] } = news;
     const playlistVersion = news.playlist ? news.playlistVersion : before?.playlistVersion;

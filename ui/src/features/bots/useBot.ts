@@ -5,7 +5,8 @@ import { Store, useStore } from '../../stores/store';
 
 const noShape = new Store(0);
 
-// The bot for which a window was opened. It stays the one that it was then: somebody else may have its number later.
+// The bot for which a window was opened. It is looked up only once, because somebody else may have its number
+// later.
 export function useBot(server: Server | null, id: string | null): ClientNode | null {
   useStore(server?.tree.shape ?? noShape);
   const shown = useRef<ClientNode | null>(null);

@@ -4,7 +4,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { poll } from '../../components/figures';
 import { powerOf, useMay } from '../../stores/rights';
 
-// What somebody can do with a playlist, as its permissions call it.
+// What people can do with a playlist, as in the names of the permissions for it.
 export const playlistParts = [
   'modify',
   'delete',
@@ -19,12 +19,13 @@ export type MayWith = (part: PlaylistPart) => boolean;
 export const powerFor = (part: PlaylistPart): string => `i_playlist_${part}_power`;
 export const demandFor = (part: PlaylistPart): string => `i_playlist_needed_${part}_power`;
 
-const pause = 30_000; // milliseconds: nobody is told when the permissions of a playlist change
+const pause = 30_000; // milliseconds between two requests: no event reports a playlist's new permissions
 
 type Values = Record<string, number>;
 
-// What the user may do with one playlist: it can demand more than the server does, and give him more or less than he has
-// there. Without a playlist, or where he may not read them, his rights on the server decide.
+// What the user may do with a playlist. The playlist can demand more power than the server does, and give the
+// user more or less power than they have there. Without a playlist, or if the user may not read its
+// permissions, the user's rights on the server decide.
 export function useMayWith(server: Server, playlistId: number | undefined): MayWith {
   const may = useMay(server.id);
   const [special, setSpecial] = useState<{ general: Values; client?: Values }>();

@@ -21,7 +21,7 @@ import { cameraSize, shareCamera, shares, shareScreen, stopSound } from './share
 import { together } from './together';
 import { askForVideo } from './WatchTogether';
 
-// The second click, on a picture, begins.
+// Opens a dialog with the user's screens and windows. A click on one of them starts to share it.
 export function askWhatToShow(server: Server): void {
   const content = <PickSource server={server} done={() => closeThis()} />;
   const closeThis = () => {
@@ -31,7 +31,8 @@ export function askWhatToShow(server: Server): void {
   openDialog({ title: t('media.show'), isPlain: true, content, buttons: [{ label: t('common.cancel') }] });
 }
 
-// What the user has before him stays where it is: a click shows it to the others at once.
+// Keeps the sources that the dialog already shows in their places: a click shares one at once, so none may
+// move away under the pointer.
 const inPlace = (known: Source[], now: Source[]): Source[] => {
   const kept = known.flatMap(({ id }) => now.find((each) => each.id === id) ?? []);
   return [...kept, ...now.filter((each) => !kept.includes(each))];
@@ -40,7 +41,8 @@ const inPlace = (known: Source[], now: Source[]): Source[] => {
 const heights = [720, 1080, 1440, 2160];
 const rates = [10, 30, 60];
 
-// Whoever closes the question while something begins does not want it any more.
+// Returns an `AbortSignal` that fires when the dialog closes: a share that is still starting is no longer
+// wanted then.
 function useClosed(): () => AbortSignal {
   const closing = useRef(new AbortController());
   useEffect(() => {
@@ -50,7 +52,8 @@ function useClosed(): () => AbortSignal {
   return () => closing.current.signal;
 }
 
-// Others may have moved him since he was asked: what he chooses was meant for the people in the channel before.
+// The function that it returns throws if somebody has moved the user to another channel since the dialog
+// opened: what they choose was meant for the people in the old channel.
 function useSamePlace({ tree }: Server): () => void {
   const place = () => tree.self.get()?.parentId;
   const known = useRef(place());
@@ -58,7 +61,8 @@ function useSamePlace({ tree }: Server): () => void {
     const [before, now] = [known.current, place()];
     if (!now || now === before) return;
     if (!before) return void (known.current = now);
-    // Once the user has read it, the next click is for the people there. The second half of a double click is not.
+    // Once the user has had time to read the message, the next click is meant for the people in the new
+    // channel. The second half of a double click is not.
     setTimeout(() => (known.current = now), timeToRead);
     throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
   };
@@ -67,14 +71,19 @@ function useSamePlace({ tree }: Server): () => void {
 function PickSource({ server, done }: { server: Server; done: () => void }) {
   const [sources, setSources] = useState<Source[] | null>(null);
   const [may, setMay] = useState({ screen: true, camera: true });
-  const [hasPreview, setHasPreview] = useState(false); // of a camera: nothing else matters then
-  const isWatching = useStore(together).some((each) => each.server === server); // that has a line of its own
+  const [hasPreview, setHasPreview] = useState(false); // a camera preview is open and hides all other choices
+  // A video that people here watch together has its own row above the chat, so the dialog does not offer to
+  // start one.
+  const isWatching = useStore(together).some((each) => each.server === server);
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
-  const canBeRead = useCanBeRead(true, !!sources); // a theme may lay the button that asks under any click
+  // The choices work only after there was time to read them: a theme may lay the button that opens this
+  // dialog under any click.
+  const canBeRead = useCanBeRead(true, !!sources);
 
-  // Their names at once, their pictures as soon as they are taken. He may have opened meanwhile what he wants to show.
+  // Lists the names at once and the thumbnails when they are ready. Runs again when the window gets the
+  // focus, since the user may have opened what they want to share in the meantime.
   const list = async () => {
     const names = await request('media:list-sources', { thumbnails: false });
     setSources((known) => known ?? names);
@@ -83,11 +92,14 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   };
   useOnFocus(() => run(list()));
   const { rows, onPointerMove } = useCalmRows(sources, String(!sources));
-  // Small pictures of all the user's windows are not for those who watch the screen.
+  // The viewers of a shared screen must not see thumbnails of all the user's windows: the shared picture
+  // stands still while the dialog shows them.
   const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
   useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
-  // They would see a still one for as long as the user does something else: the list goes, and is read anew once the user
-  // is back. A window that is minimised at once shows it again when it returns, so that they go on waiting.
+  // The viewers would see a still picture for as long as the user works in another window. So the list
+  // disappears when this window loses the focus, and is loaded again when the user is back. A window that is
+  // minimised before it is painted without the list shows the list again when it returns: the animation
+  // frames wait until then, and the shared picture with them.
   useEffect(() => {
     const hide = () => {
       if (!showsScreen()) return;
@@ -103,7 +115,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
     [server],
   );
 
-  // What is on its way out already goes on without it, too.
+  // Switching the sound off also silences a share that is already running.
   const setSound = (isOn: boolean) => {
     changeSettings({ shareSound: isOn });
     const share = shares.get().find((each) => each.server === server && each.sound);
@@ -151,7 +163,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
           <Switch
             title={t('media.withSound')}
             isOn={shareSound}
-            disabled={busy} // a share that is just beginning would miss it
+            disabled={busy} // a share that is just starting would miss the change
             onChange={setSound}
           />
           <p>{t('media.pick')}</p>
@@ -187,7 +199,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
             className="kq-btn"
             onClick={() => {
               done();
-              setTimeout(() => askForVideo(server), 50); // this dialog gives the focus back first
+              setTimeout(() => askForVideo(server), 50); // first this dialog closes and gives the focus back
             }}
           >
             <Users size={15} aria-hidden /> {t('together.title')}
@@ -205,7 +217,7 @@ interface PickCameraProps {
   opened: (isOpen: boolean) => void;
 }
 
-// The user sees himself before anybody else does.
+// The user sees their own camera picture before anybody else does.
 function PickCamera({ server, done, opened }: PickCameraProps) {
   const [picture, setPicture] = useState<MediaStream | null>(null);
   const [cameras, setCameras] = useState<MediaDeviceInfo[]>([]);
@@ -218,7 +230,7 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
     setPicture(stream);
     opened(!!stream);
   };
-  // What does not go out ends with the question.
+  // When the dialog closes, a camera that is not shared is switched off.
   useEffect(() => {
     const own = preview.current;
     own.isOpen = true;
@@ -228,7 +240,9 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
     };
   }, []);
 
-  const newest = useRef(0); // attempt: one camera may take longer than the next
+  // The number of the latest camera request: a slow camera may answer after the one that the user has chosen
+  // next.
+  const newest = useRef(0);
   const look = (deviceId: string) =>
     work(async () => {
       const own = ++newest.current;
@@ -238,7 +252,7 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
         .catch(({ name }: DOMException) => {
           throw new Error(t(name === 'NotFoundError' ? 'media.cameraMissing' : 'media.cameraTaken'));
         });
-      // Their names are told only to who may use one.
+      // The browser gives the names of cameras only to pages that may use one.
       setCameras((await mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput'));
       if (preview.current.isOpen && own === newest.current) show(stream);
       else stream.getTracks().forEach((track) => track.stop());
@@ -256,7 +270,7 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
   const begin = async () => {
     if (!(await work(expectSamePlace))) return;
     const stream = picture!;
-    preview.current.stream = null; // it goes out, or has ended
+    preview.current.stream = null; // the share stops the camera from now on, unless it has ended already
     if (await work(() => shareCamera(server, stream, closed()))) done();
     else show(null);
   };

@@ -5,10 +5,11 @@ interface PictureProps {
   stream: MediaStream;
   label: string;
   isMirrored?: boolean;
-  arrived?: () => void; // its first picture
+  arrived?: () => void; // called once there is a picture to see
 }
 
-// A screen that stands still sends its next picture after seconds: until then another place shows the one before.
+// The last picture of each stream. A screen on which nothing changes sends its next picture only after
+// seconds: until then a new `<Picture>` of the stream shows this one.
 export const lastOf = new WeakMap<MediaStream, string>();
 
 const widest = 1920;
@@ -36,7 +37,7 @@ export function Picture({ stream, label, isMirrored, arrived }: PictureProps) {
     shown.srcObject = stream;
     return () => {
       keep(stream, shown);
-      shown.srcObject = null; // or the browser goes on drawing it, unseen
+      shown.srcObject = null; // otherwise the browser goes on drawing the stream, unseen
     };
   }, [stream]);
   return (

@@ -25,7 +25,7 @@ export function ShareButton({ server }: Places['voiceButton']) {
   );
 }
 
-// While anything of the user's goes out, on whatever server, he sees it here and can end it with one click.
+// While the user shares anything, on any server, they see it here and can stop it with one click.
 export function Sharing() {
   useEffect(followSigns, []);
   return useStore(signs).map((sign) => {
@@ -36,7 +36,7 @@ export function Sharing() {
 
 function SignView({ server, sign }: { server: Server; sign: Sign }) {
   const { name, count, names, hasSound, isHidden } = sign;
-  const share = shareOf(sign); // there is none in the tree's own window
+  const share = shareOf(sign); // undefined in the tree's own window: only the main window has the stream
   const about = useId();
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);

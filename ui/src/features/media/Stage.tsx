@@ -15,10 +15,11 @@ import { Picture } from './Picture';
 import { leave, setApart, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
-// The same when somebody shows it again.
+// Stays the same when the person stops sharing and starts again.
 const sourceOf = ({ clientId, type }: Broadcast) => `${type} ${clientId}`;
 
-// What others in the channel show: a row for each, and the pictures of those that the user watches, one of them large.
+// What others in the channel share: a row for each stream, and the pictures of the streams that the user
+// watches, one of them large.
 export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broadcast[] }) {
   const open = useStore(watched).filter((each) => each.server === server);
   const [chosen, setChosen] = useState('');
@@ -27,7 +28,7 @@ export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broa
   if (others.length === 0) return null;
   const here = open.filter(({ isApart }) => !isApart);
   const large = here.find(({ broadcast }) => sourceOf(broadcast) === chosen) ?? here[0];
-  // The tree says whose it is, and the room of a row is the chat's.
+  // A single stream needs no row: the tree shows whose it is, and the chat gets the space.
   const isAlone = !!large && others.every((each) => keyOf(each) === keyOf(large.broadcast));
 
   return (
@@ -56,7 +57,7 @@ export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broa
   );
 }
 
-// As the tree has it at this moment.
+// The person's current name in the tree, or else the one that came with the broadcast.
 function useNameOf(server: Server, { clientId, nickname = '' }: Broadcast): string {
   const node = useNode(server.tree, `u-${clientId}`);
   return node && isClient(node) ? node.meta.nickname : nickname;
@@ -65,9 +66,9 @@ function useNameOf(server: Server, { clientId, nickname = '' }: Broadcast): stri
 interface BroadcastRowProps {
   server: Server;
   broadcast: Broadcast;
-  one: Watched | undefined; // as the user watches it
+  one: Watched | undefined; // undefined if the user does not watch it
   isLarge: boolean;
-  isOnlyOne: boolean; // no other one is watched, here or in a window of its own
+  isOnlyOne: boolean; // the user watches no other stream, neither here nor in a separate window
   enlarge: () => void;
 }
 
@@ -83,7 +84,8 @@ function BroadcastRow({ server, broadcast, one, isLarge, isOnlyOne, enlarge }: B
           <Picture stream={one.picture} label={text} />
         </button>
       )}
-      {/* Or the button that stops another picture would come under the pointer with a click on this one. */}
+      {/* Keeps the place of the small picture free. Otherwise a click that enlarges this stream would move
+          the buttons, and the one that stops another stream would come under the pointer. */}
       {one?.picture && isLarge && !isOnlyOne && <div className="stage-small" />}
       <Icon size={15} aria-hidden />
       <span id={about} title={text}>
@@ -127,7 +129,8 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
   const { server, broadcast, picture } = one;
   const frame = useRef<HTMLElement>(null);
   const [isSeen, setSeen] = useState(false);
-  const isPressed = useRef(false); // or the second of two clicks on "Watch" would already count
+  // Whether a click began here: the second click of a double click on "Watch" must not fill the screen.
+  const isPressed = useRef(false);
   const wake = useRestingControls(frame);
   const name = useNameOf(server, broadcast);
   const label = t('media.pictureOf', { name });
@@ -207,8 +210,8 @@ function Volume({ watched: one }: { watched: Watched }) {
   );
 }
 
-// They lie on the picture, and leave it free once the mouse rests. Whoever is at them with the keys sees them, unless
-// the picture fills the screen.
+// The controls lie over the picture, and disappear when the mouse has rested for 3 s. While the keyboard
+// focus is on them they stay, unless the picture fills the screen.
 function useRestingControls(frame: RefObject<HTMLElement | null>): () => void {
   const timer = useRef(0);
   const wake = () => {
@@ -230,8 +233,9 @@ function useRestingControls(frame: RefObject<HTMLElement | null>): () => void {
 const toggleFullScreen = (frame: HTMLElement) =>
   frame.matches(':fullscreen') ? frame.ownerDocument.exitFullscreen() : frame.requestFullscreen();
 
-// An empty page, into which this one draws. It goes when the picture ends or is wanted back, and leaves its place to the
-// chat meanwhile.
+// Shows the picture in a separate window: an empty page, into which this page draws. It closes when the
+// stream ends or when the user wants the picture back in the main window. Until then the chat has the
+// picture's space.
 function openInWindow(picture: MediaStream, title: string): void {
   const child = window.open(window.kq.popouts, '', 'width=960,height=640');
   if (!child) return;
@@ -261,7 +265,7 @@ function openInWindow(picture: MediaStream, title: string): void {
   const stop = watched.subscribe(() => {
     if (child.closed || !watched.get().some((each) => each.picture === picture && each.isApart)) close();
   });
-  addEventListener('pagehide', close); // nobody would draw into it any more
+  addEventListener('pagehide', close); // without this page nothing would draw into the window any more
 }
 
 function PoppedOut({ picture, title }: { picture: MediaStream; title: string }) {

@@ -13,7 +13,8 @@ import type { FoundVideo } from './channels';
 import { watchPlayer } from './player';
 import { choose, join, leave, letGuestsControl, mayControl, playerOf, together, videoIn } from './together';
 
-// The video that people in the channel watch together: a line, and the player for who has joined them.
+// The video that people in the channel watch together: a row that everybody there sees, and the player once
+// the user has joined.
 export function TogetherPart({ server }: { server: Server }) {
   const now = useStore(together).find((each) => each.server === server);
   if (!now) return null;
@@ -75,7 +76,8 @@ function Player({ server, video }: { server: Server; video: string }) {
         src={playerOf(video)}
         aria-label={t('together.title')}
         allow="autoplay; encrypted-media; fullscreen"
-        // It may not lead this page elsewhere. What it opens with a click is for the browser, like any link.
+        // The sandbox keeps the player from navigating this page. What a click in the player opens goes to
+        // the browser, like any link.
         sandbox="allow-scripts allow-same-origin allow-forms allow-presentation allow-popups"
       />
       {hasOwnSpeakers && <p className="hint">{t('together.usualSpeakers')}</p>}
@@ -99,7 +101,7 @@ function PickVideo({ server, done }: { server: Server; done: () => void }) {
   const begin = async (video: string) => {
     if (await work(() => choose(server, video))) done();
   };
-  // Whoever has the address of a video need not search.
+  // If the user enters the address of a video, it starts without a search.
   const search = () => {
     const video = words.includes('/') ? videoIn(words) : '';
     if (video) return begin(video);
@@ -117,7 +119,7 @@ function PickVideo({ server, done }: { server: Server; done: () => void }) {
           onChange={({ target }) => setWords(target.value)}
           onKeyDown={(event) => {
             if (event.key !== 'Enter') return;
-            event.preventDefault(); // the dialog around it would close
+            event.preventDefault(); // otherwise Enter would also close the dialog
             void search();
           }}
         />

@@ -10,7 +10,7 @@ export interface CaptureOrder {
 }
 
 export type CaptureHint =
-  | boolean // whether it rests, as below
+  | boolean // true = nobody watches, see `Capture.rest`
   | 'hold' // the picture stands still from now on
   | 'go on';
 
@@ -27,28 +27,32 @@ export interface Size {
 
 export interface Capture {
   id: number;
-  size: Size; // of the first picture, as far as it is known
+  size: Size; // the expected size of the first picture
   video: MediaStreamTrack;
   audio: MediaStreamTrack | null;
-  preview: HTMLCanvasElement; // small, and a second late: a second video would cost a fifth of the whole
-  rest: (isResting: boolean) => void; // each "false" shows a picture at once, for there may be a new viewer
+  // A small picture for the user, up to a second old: a second `<video>` would take a fifth of the whole
+  // processor time.
+  preview: HTMLCanvasElement;
+  // True = nobody watches. Each `false` sends a picture at once, since there may be a new viewer.
+  rest: (isResting: boolean) => void;
   end: () => void;
 }
 
-// Those that show a whole screen, and on it whatever this page shows.
+// The workers that capture a whole screen, and with it everything that this page shows.
 const screens = new Set<Worker>();
 export const showsScreen = (): boolean => screens.size > 0;
 let holds = 0;
 const tellScreens = (hint: CaptureHint) => screens.forEach((worker) => worker.postMessage(hint));
 
-// Whole screens stand still for the others until half a second after the function that it gives has been called: what
-// was in sight is gone from them by then.
+// Freezes the pictures of shared screens, so that their viewers do not see what this page shows meanwhile.
+// They go on half a second after the returned function is called: by then the content has disappeared from
+// the screen.
 export function holdScreens(): () => void {
   if (holds++ === 0) tellScreens('hold');
   return () => void setTimeout(() => --holds === 0 && tellScreens('go on'), 500);
 }
 
-// The pictures of a screen or window, and what other programs play. `resized` hears of each new size.
+// Captures a screen or window, and the sound of other programs. `resized` is called with each new size.
 export async function startCapture(
   server: Server,
   source: Source,
@@ -60,7 +64,8 @@ export async function startCapture(
     sourceId: source.id,
     maxWidth: Math.round((height * 16) / 9),
     maxHeight: height,
-    oneSide: true, // whatever shape it has: a picture made smaller has no sharp letters
+    // Only one side has to be within the limits, whatever the shape: scaling down makes letters blurred.
+    oneSide: true,
     fps,
     audio: sound,
   });
@@ -89,7 +94,7 @@ export async function startCapture(
     rest: (isResting) => worker.postMessage(isResting satisfies CaptureHint),
     end() {
       screens.delete(worker);
-      worker.terminate(); // with its socket, and that with the capture
+      worker.terminate(); // this closes its socket, which ends the capture
       pictures.stop();
       sounds?.stop();
       send('media:native-capture-stop', { id });

@@ -101,7 +101,7 @@ test('a picture that is held stands still, and goes on with the newest, also whe
     vi.advanceTimersByTime(3000);
     tell('go on');
     vi.advanceTimersByTime(1200);
-    expect(seen()).toBe(before); // what has vanished is still in the newest picture
+    expect(seen()).toBe(before); // the newest picture still shows what has vanished from the screen
     come(0, newest);
     vi.advanceTimersByTime(500);
     expect(seen()).toBe(newest);

@@ -1,14 +1,15 @@
 import type { CaptureHint, CaptureOrder, Size } from './capture';
 
-// Turns the messages of a capture into pictures and sound of a track. In a thread of its own, so that pictures never
-// wait for the page. The messages are described in src/features/media/README.md of the backend.
+// Turns the messages of a capture into the pictures and sound of media tracks. It runs in its own thread, so
+// that pictures never wait for the page. The messages are described in src/features/media/README.md of the
+// backend.
 
 interface Picture {
   content: Uint8Array;
   codedWidth: number;
   codedHeight: number;
   timestamp: number;
-  at: number; // when it came
+  at: number; // `performance.now()` when it arrived
 }
 
 const headerSize = 24;
@@ -18,18 +19,19 @@ const colorSpace: VideoColorSpaceInit = {
   transfer: 'iec61966-2-1',
   fullRange: false,
 };
-// What stands still is sent again. At first soon, so that it becomes sharp: once for each change before, which had to
-// share the bandwidth. Then for whoever begins to watch. At last seldom, since each time costs as much as a change; but whoever
-// hears nothing for 3 s asks for a whole new picture, which costs more and is less sharp.
+// A picture that does not change is sent again and again. At first quickly, so that it becomes sharp: once
+// for each recent change, since the changes had to share the bandwidth. Then every second, for new viewers.
+// At last seldom, since each time costs as much as a change; but a viewer who receives nothing for 3 s asks
+// for a complete new picture, which costs more and is less sharp.
 const mostSoon = 10;
 const soon = 100; // ms
 const pauses = [1000, 1000, 1000, 1000];
 const lastPause = 2500;
 
 const previewPause = 1000; // ms
-const previewSide = 128; // of the longer one
+const previewSide = 128; // pixels of the longer side
 
-const soundDelay = 45; // ms that sound takes longer on its way: once there is some, pictures wait for it
+const soundDelay = 45; // ms that sound arrives later than pictures: once there is sound, pictures wait for it
 let rest = (_isResting: boolean) => {};
 let hold = (_isHeld: boolean) => {};
 
@@ -44,9 +46,9 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
 
   let last: Picture | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let owed = 0; // how often it is to come again soon
+  let owed = 0; // how many quick repeats of the last picture are left
   let repeats = 0;
-  let hasSound = false; // some has come
+  let hasSound = false; // whether any sound has arrived
   const show = (picture: Picture) => {
     const frame = frameOf(picture);
     const write = () => void pictures.write(frame).catch(() => frame.close());
@@ -63,7 +65,8 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(last);
   };
 
-  // The program sends no more than a few pictures that are not confirmed. Who confirms none at all is given up.
+  // The program sends only a few pictures ahead of their confirmations. It ends the capture of a page that
+  // confirms none at all.
   let unconfirmed = 0;
   let resting: ReturnType<typeof setInterval> | undefined;
   const confirm = (most: number) => {
@@ -71,7 +74,7 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
   };
   rest = (isResting) => {
     if (isResting) {
-      resting ??= setInterval(() => confirm(1), 1000); // it may be told again and again
+      resting ??= setInterval(() => confirm(1), 1000); // `rest(true)` may be called several times in a row
       return;
     }
     clearInterval(resting);
@@ -103,8 +106,9 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(picture);
   };
 
-  // Pictures come all the same, also while nobody watches, so that the newest is there when it goes on. What was in sight
-  // vanishes with one more picture, which a busy computer brings late.
+  // While the picture is frozen, new ones are still confirmed, also while nobody watches, so that the newest
+  // is there when it goes on. What the viewers must not see disappears only with the next picture, which a
+  // busy computer delivers late: so `goOn` waits up to 3 s for a fresh one.
   let isHeld = false;
   let newest: Picture | null = null;
   let vanishing: ReturnType<typeof setTimeout> | undefined;
@@ -163,7 +167,7 @@ function frameOf({ content, codedWidth, codedHeight, at, timestamp: taken }: Pic
   return new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace });
 }
 
-// Some of its points, which is much faster than to have the browser draw it small.
+// Takes only some of the pixels, which is much faster than letting the browser scale the picture down.
 function shrink(picture: Picture): Picture {
   const scale = Math.min(1, previewSide / Math.max(picture.codedWidth, picture.codedHeight));
   const side = (length: number) => Math.max(2, 2 * Math.round((length * scale) / 2));
@@ -183,8 +187,8 @@ function shrink(picture: Picture): Picture {
   return { ...picture, content, codedWidth, codedHeight };
 }
 
-// The encoder leaves alone what has not changed at all, however blurred it was sent. So here and there a point becomes
-// brighter or darker, by less than anybody sees.
+// The encoder skips what has not changed at all, however blurred it was sent before. So every 64th pixel
+// becomes brighter or darker, by less than anybody sees.
 function touch({ content, codedWidth: width, codedHeight: height }: Picture): void {
   for (let y = 0; y < height; y += 8) for (let i = y * width; i < (y + 1) * width; i += 8) content[i]! ^= 1;
 }

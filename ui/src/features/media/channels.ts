@@ -11,11 +11,11 @@ export interface Source {
   icon?: string;
 }
 
-// What somebody in the channel shows.
+// A camera or screen that somebody in the channel shares.
 export interface Broadcast {
   clientId: number;
   broadcastId: number;
-  type: 0 | 1; // a camera, a screen
+  type: 0 | 1; // 0 = camera, 1 = screen
   nickname?: string;
   uniqueId?: string;
 }
@@ -25,12 +25,12 @@ export interface Viewer {
   nickname: string;
 }
 
-// What the pages of those who watch a video together tell each other.
+// A message between the pages of people who watch a video together.
 export interface WatchMessage {
-  type: 'control' | 'update-status' | 'player-closed'; // the last one ends it for all
+  type: 'control' | 'update-status' | 'player-closed'; // `player-closed` ends the video for everybody
   payload: {
     videoUrl?: string;
-    followingId?: number; // who leads
+    followingId?: number; // the person who leads
     followingUniqueId?: string;
     status?: { status: 'playing' | 'paused'; time?: number };
     guestControl?: boolean;
@@ -46,9 +46,9 @@ export interface FoundVideo {
   published: string;
 }
 
-// With "{video}" in the place of its id.
+// Addresses in which "{video}" stands for the id of the video.
 export interface VideoPlaces {
-  player: string; // for a frame
+  player: string; // for an `<iframe>`
   page: string;
 }
 
@@ -57,7 +57,7 @@ export type CaptureEnd = 'source-closed' | 'failed' | 'stalled' | 'disconnected'
 type Reference = { broadcastId: number; type: 0 | 1 };
 type Announcement = {
   name: string;
-  isDesktop: boolean; // not a window alone, nor a camera
+  isDesktop: boolean; // a whole screen, not just a window or a camera
   ssrc: number;
   audioSsrc?: number;
   maxBitrate?: number;
@@ -73,7 +73,7 @@ declare module '../../backend/channels' {
         sourceId: string;
         maxWidth: number;
         maxHeight: number;
-        oneSide: boolean; // it is enough when one of them holds
+        oneSide: boolean; // only one side has to be within the limits
         fps: number;
         audio: boolean;
       }>,
@@ -82,13 +82,13 @@ declare module '../../backend/channels' {
     'media:native-capture-stop': [{ id: number; audioOnly?: true }, Ok];
     'media:get-video-permissions': [
       OnServer,
-      { screen: boolean; camera: boolean; maxKbps: number | null }, // null = unknown, -1 = as much as you like
+      { screen: boolean; camera: boolean; maxKbps: number | null }, // null = unknown, -1 = no limit
     ];
     'media:start-screen-share': [OnServer<Announcement>, Announced];
     'media:start-camera': [OnServer<Announcement>, Announced];
     'media:configure-broadcast': [
       OnServer<{ mode: Video; bitrate: number }>,
-      { ok: boolean; bitrate: number }, // as much as the server allows
+      { ok: boolean; bitrate: number }, // what the server allows
     ];
     'media:stop-stream': [OnServer<{ mode: Video }>, null];
     'media:list-broadcasts': [OnServer, Broadcast[]];
@@ -104,7 +104,7 @@ declare module '../../backend/channels' {
   }
   interface Events {
     'media:on-broadcasts': Of<{ broadcasts: Broadcast[] }>;
-    // How many of the viewers watch each; null = it is not known.
+    // `screen` and `camera`: how many of the viewers watch each; null = unknown.
     'connection:on-own-stream-viewers-changed': Of<{ viewers: Viewer[] } & Record<Video, number | null>>;
     'media:on-local-broadcast-ended': Of<{
       mode: Video;
@@ -112,7 +112,8 @@ declare module '../../backend/channels' {
       message: string;
       words?: Words;
     }>;
-    'media:on-local-broadcast-limited': Of<{ mode: Video; bitrate: number }>; // 0 = nothing may go out
+    // `bitrate` 0 = the user may no longer share it.
+    'media:on-local-broadcast-limited': Of<{ mode: Video; bitrate: number }>;
     'media:on-rtc-description': Of<{ mode: 'offer' | 'answer'; sdp: string }>;
     'media:on-rtc-ice-candidate': Of<{ media_line?: string; candidate?: string }>;
     'media:on-watch-together': Of<{

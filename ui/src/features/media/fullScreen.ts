@@ -1,6 +1,7 @@
 import { dialogs } from '../../stores/dialogs';
 
-// What fills the screen keeps the keys: the page behind it is out of sight. Afterwards they go on from where they were.
+// While an element fills the screen, the focus stays in it, since the page behind is out of sight. Afterwards
+// the focus returns to where it was.
 export function keepKeysInFullScreen(): void {
   let before: HTMLElement | null = null;
   let behind: HTMLElement[] = [];
@@ -15,7 +16,8 @@ export function keepKeysInFullScreen(): void {
         if (beside !== each && beside instanceof HTMLElement && !beside.inert) behind.push(beside);
     for (const element of behind) element.inert = true;
   });
-  // Nobody would see the question that his next key answers.
+  // A dialog ends the full screen: otherwise the user's next key would answer a question that they cannot
+  // see.
   dialogs.subscribe(() => {
     if (document.fullscreenElement && dialogs.get().length > 0) void document.exitFullscreen();
   });

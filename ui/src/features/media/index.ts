@@ -5,7 +5,7 @@ import { t } from '../../texts';
 import type { Feature } from '../feature';
 
 type Watching = typeof import('./start');
-let watching: Watching | null = null; // only the main window has it
+let watching: Watching | null = null; // loaded only in the main window
 
 export const media: Feature = {
   menus: {
@@ -24,7 +24,7 @@ export const media: Feature = {
   },
   parts: () => import('./parts'),
   goesAlong: (server) => watching?.shownOn(server).map((video) => t(`media.goesAlong.${video}`)) ?? [],
-  // All pictures travel through the main window.
+  // All streams run through the main window.
   start() {
     quietly(import('./start').then((started) => void (watching = started)));
   },

@@ -1,13 +1,14 @@
-// Where a game needs the processor, the browser takes pictures away from a screen, and the text that is shown after it
-// stutters until it gives them back. A track that is a film for a moment, and then text again, has all of them at once.
-// Where that does not help for long, the next attempt comes later.
-const pause = 5000; // ms from one look to the next
+// While a game needs the processor, the browser lowers the frame rate of a shared screen, and text that is
+// shown afterwards stutters until the browser raises it again. Marking the track as a film for a moment, and
+// then as text again, restores the full frame rate at once. If that does not help for long, the next attempt
+// comes later.
+const pause = 5000; // ms between two checks
 const asFilm = 2000; // ms
-const mostPatience = 8; // looks: the game may end at any time
+const mostPatience = 8; // checks between two attempts, at most: the game may end at any time
 
-// The function that it returns ends this.
+// Keeps up the frame rate of `sender` until the returned function is called.
 export function keepPictures(sender: RTCRtpSender): () => void {
-  let [limited, free] = [0, 0]; // looks in a row
+  let [limited, free] = [0, 0]; // consecutive checks with and without a lowered frame rate
   let patience = 1;
   let before: MediaStreamTrack | null = null;
   const look = async () => {

@@ -16,7 +16,8 @@ function AboveChat({ server }: Places['aboveChat']) {
     server.isWatching.set(isWatching || hasJoined);
     return () => server.isWatching.set(false);
   }, [server, isWatching || hasJoined]);
-  // The chat moves with the first row and the last one: they wait while he aims at something there.
+  // The chat moves when the first row appears or the last one disappears. So changes to the rows wait while
+  // the user aims at something there with the pointer.
   const count = useStore(watched, (all) => all.filter((each) => each.server === server).length);
   const { rows, onPointerMove } = useCalmRows(useStore(broadcastsOf(server)), `${server.id} ${count}`);
   useEffect(() => {

@@ -11,9 +11,10 @@ export interface PlayedSound {
   end: () => void;
 }
 
-// The program plays it, so that deafen, volume and device hold for it.
+// The program plays the sound, not the browser, so that deafening, the volume and the output device apply to
+// it.
 export function playSound(server: Server, track: MediaStreamTrack): PlayedSound {
-  // The browser decodes only what somebody listens to.
+  // The browser decodes a track only if something plays it, so a muted element does.
   const listener = new Audio();
   listener.muted = true;
   const listenTo = () => {
@@ -23,8 +24,9 @@ export function playSound(server: Server, track: MediaStreamTrack): PlayedSound 
   listenTo();
 
   const worker = new Worker(new URL('./soundWorker.ts', import.meta.url), { type: 'module' });
-  // It has come to a halt, as when the sound server was started anew. While one hangs, to listen would hold up this page,
-  // and asking for its devices does not.
+  // No more sound arrives, for example because the desktop's sound server was restarted. While that server
+  // hangs, playing the track again would block this page. Asking for the devices first does not block it, and
+  // is answered once the server works again.
   let isAsking = false;
   worker.onmessage = async () => {
     if (isAsking) return;

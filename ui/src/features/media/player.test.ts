@@ -22,7 +22,7 @@ const tree = new ChannelTree();
 const server = { tree, status: new Store({ state: 'connected' }) } as unknown as Server;
 const second = (count: number) => vi.advanceTimersByTime(count * 1000);
 
-// The outside player. It loads for `loading` seconds after each jump, and has nothing after `end`.
+// The embedded player. It loads for `loading` seconds after each jump, and cannot play beyond `end`.
 function play(loading = 0, end = () => Infinity) {
   let [isPlaying, isLoading, time, at, rate] = [true, false, 0, performance.now(), 1];
   const jumps: number[] = [];
@@ -80,7 +80,7 @@ function play(loading = 0, end = () => Infinity) {
 
 const position = () => together.get()[0]!.position;
 const ahead = (player: { now: () => number }) => player.now() - timeNow(position());
-// Somebody leads from there, and says every now and then where she is.
+// Ana leads from the position `from`, and reports regularly where she is.
 let telling = 0 as unknown as NodeJS.Timeout;
 function follow(from: number, guestControl = false) {
   clearInterval(telling);

@@ -3,7 +3,7 @@ import type { Server } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { mayControl, moveTo, type Position, timeNow, together, togetherOn } from './together';
 
-// What the outside player says of itself, now and then and in parts.
+// What the embedded player reports about itself from time to time; each report may have only some of it.
 interface Info {
   currentTime?: number;
   playerState?: number;
@@ -21,29 +21,29 @@ function read(message: string): Info | number | null | undefined {
   }
 }
 
-const patience = 1500; // ms until the player has done what it was told
-const farOff = 1.5; // s; less is made good by its speed, which nobody notices
+const patience = 1500; // ms that the player gets to carry out a command
+const farOff = 1.5; // s; smaller differences are corrected by the playback speed, which nobody notices
 const longestLoading = 10; // s
-const askEvery = 500; // ms until it answers
+const askEvery = 500; // ms between requests for reports, until the player answers
 
 const isElsewhere = (one: Position, other: Position) =>
   Math.abs(timeNow(one) - timeNow(other)) > (other.isPlaying ? farOff : 0.1);
 
-// Keeps the outside player where the leader's is. Whatever the user does in it, he does for all where he may, and for
-// nobody where he may not.
+// Keeps the embedded player at the leader's position. If the user pauses it or jumps in it, that applies to
+// everybody if the user may control the video. Otherwise it is undone.
 export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => void {
   const origin = new URL(frame.src).origin;
   let last: Position | null = null;
   let state = -1;
   let rate = 1;
   let orderedAt = -patience;
-  let place = 0; // in the video, also while it loads
+  let place = 0; // s in the video, also while it loads
   let isJumping = false;
-  let delay = 0; // s that it loads after a jump: the others are that much further by then
-  let inVain = 0; // jumps in a row that have not led to the others
+  let delay = 0; // s that the player loads after a jump: the others advance by as much meanwhile
+  let inVain = 0; // consecutive jumps that did not reach the others' position
   let known = togetherOn(server)?.position;
 
-  // What this player tells the others is no news for itself.
+  // A change that comes from this player must not be sent back to it as a command.
   const move = (isPlaying: boolean, time: number, isNews: boolean) => {
     known = undefined;
     moveTo(server, isPlaying, time, isNews);
@@ -56,14 +56,15 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (wanted !== rate) order('setPlaybackRate', (rate = wanted));
   };
   let isDeafened = false;
-  // Once it runs, its sound is also the user's own affair: he may have silenced it there.
+  // Mutes the player while the user is deafened. Once it runs, it is told only when that changes: the user
+  // may have muted the player itself.
   const followDeafen = () => {
     const before = isDeafened;
     isDeafened = !!voice.get()?.deafened;
     if (!last || isDeafened !== before) order(isDeafened ? 'mute' : 'unMute');
   };
 
-  // Puts the player where the others are.
+  // Moves the player to the others' position.
   const catchUp = () => {
     const now = togetherOn(server);
     if (!now || !last) return;
@@ -76,9 +77,9 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (isOff || isOther) orderedAt = performance.now();
   };
 
-  // A click on the film gives it the keys, and there a letter may stop or move it for everybody. Once the film has done
-  // what it was clicked for, they go back to the message. A user who is in a menu of the player, or has come there with
-  // the Tab key, stays there.
+  // A click on the video moves the focus into the player, where a typed letter may pause the video or jump in
+  // it for everybody. Once the click has had its effect, the focus returns to the message field. If the user
+  // is in a menu of the player or came there with the Tab key, the focus stays.
   let tabAt = -Infinity;
   let cameByTab = false;
   const keydown = ({ key }: KeyboardEvent) => {
@@ -92,11 +93,13 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
 
   const look = (time: number) => {
     const now = togetherOn(server);
-    // A follower who is a little ahead is at the end before the leader.
+    // Only the leader's player may report the end: a follower who is slightly ahead reaches it before the
+    // leader.
     if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
     const before = last;
     last = { isPlaying: state === playing, time, at: performance.now() };
-    // A new video begins where its leader's player does. That may also be a new player for a video that runs.
+    // The first report of this player. A new video begins where the leader's player is. But the leader may
+    // also have a new player for a video that already runs: that player has to catch up.
     if (!before && (now.leader || timeNow(now.position) > longestLoading)) return catchUp();
     if (performance.now() - orderedAt < patience) return;
 
@@ -119,7 +122,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
       else catchUp();
       returnKeys();
     } else if (isFar && performance.now() - orderedAt >= patience * 2 ** inVain) {
-      inVain++; // there is no way past the end of a live video
+      inVain++; // nothing can play beyond the end of a live video, so each attempt waits longer
       catchUp();
     } else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);
     else if (Math.abs(ahead) < 0.05) setRate(1);
@@ -142,7 +145,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     const isStuck = state === loading && last.isPlaying && performance.now() - last.at > patience;
     if (!isStuck || togetherOn(server)?.leader) return;
     last.isPlaying = false;
-    move(false, place, true); // the others wait
+    move(false, place, true); // the others wait while the leader's player loads
   }, askEvery);
   const stops = [
     voice.subscribe(followDeafen),

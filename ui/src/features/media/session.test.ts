@@ -138,7 +138,7 @@ test('what a large picture has taken is given back, and its place is not used ag
     } as unknown as RTCTrackEvent);
     expect(await answered(session.leave('his')), String(side)).toEqual(streams);
   }
-  // Also when the server sends on what has been left.
+  // The same if the server goes on sending a stream that the user has left.
   await vi.advanceTimersByTimeAsync(30_000);
   Object.assign(size, { width: 9000, height: 9000 });
   await vi.advanceTimersByTimeAsync(5000);
@@ -185,7 +185,8 @@ test('a server does not have the user knock at thousands of doors', async () => 
   await vi.advanceTimersByTimeAsync(1);
   expect(described).toHaveBeenCalledWith({ type: 'offer', sdp: sdp(candidates.slice(0, 100)) });
 
-  // Nor does one that it names again and again pile up until there is a connection.
+  // If the server repeats one candidate again and again before there is a connection, the copies do not pile
+  // up, either.
   tried.mockClear();
   Object.assign(connection, { remoteDescription: null });
   for (let i = 0; i < 5000; i++) name({ connectionId: '1', candidate: candidates[0] });

@@ -4,42 +4,48 @@ import { t } from '../../texts';
 import { keepPictures } from './overload';
 import { openConnection } from './webrtc';
 
-// What the user sends. Each has a transceiver of its own, which stays when it is not in use.
+// The tracks that the user can send. Each has its own transceiver, which stays while it is not in use.
 export type Track = 'screen' | 'screen-sound' | 'camera';
 
 export interface Quality {
   bitrate: number;
-  keeps: 'size' | 'motion'; // when there is too little bandwidth for both
+  keeps: 'size' | 'motion'; // what to keep if the bandwidth is too low for both
 }
 
-const patience = 10_000; // ms for an answer, and for a connection that stands still
-const mostCandidates = 100; // addresses of the server; each is tried, whomever it leads to
+const patience = 10_000; // ms to wait for an answer, or for a connection that has stalled
+// How many addresses a server may name: this computer contacts each of them, whomever it belongs to.
+const mostCandidates = 100;
 const firstBitrate = 4000; // kbit/s; WebRTC begins with 300 otherwise, and text stays blurred for long
 
-// Larger pictures get through, too, and each takes gigabytes.
+// WebRTC accepts larger pictures, too, but each of them takes gigabytes of memory.
 export const isTooLarge = ({ width = 0, height = 0 }: { width?: number; height?: number }) =>
   Math.max(width, height) > 8192 || Math.min(width, height) > 4320;
 
-// The one WebRTC connection between this page and a server: it carries what the user shows and what he
-// watches. The page offers, the server answers; an offer of the server is answered, too.
+// The one WebRTC connection between this page and a server. It carries what the user shares and what they
+// watch. The page sends offers and the server answers them; if the server sends an offer, the page answers
+// it.
 export class Session {
   private readonly connection = openConnection();
   private readonly sending = new Map<Track, RTCRtpTransceiver>();
-  private readonly qualities = new Map<Track, Quality>(); // as last allowed
+  private readonly qualities = new Map<Track, Quality>(); // as the server last allowed
   private readonly resting = new Set<Track>();
-  private adjusted: Promise<unknown> = Promise.resolve(); // browsers take one change of a sender after the other
-  private readonly receiving = new Map<RTCRtpTransceiver, string | null>(); // what they carry; null = free
-  private readonly spent = new Set<string | null>(); // the names of transceivers that are not used again
+  // Changes of senders run one after the other, because browsers accept only one at a time.
+  private adjusted: Promise<unknown> = Promise.resolve();
+  // The id of the stream that each transceiver receives; null = free.
+  private readonly receiving = new Map<RTCRtpTransceiver, string | null>();
+  // The `mid` of each transceiver that must not be used again.
+  private readonly spent = new Set<string | null>();
   private readonly endings: (() => void)[];
-  private step: Promise<unknown>; // descriptions change one after the other
+  private step: Promise<unknown>; // offers and answers are handled one after the other
   private offered: Promise<unknown> = Promise.resolve();
   private answered: ((sdp: string) => void) | null = null;
   private early: RTCIceCandidateInit[] = []; // candidates that came before the first description
-  private readonly candidates = new Set<string>(); // that the server has named
+  private readonly candidates = new Set<string>(); // the server's addresses that may be tried
   private hasWorked = false;
-  private standstill = 0; // the timer
+  private standstill = 0; // the timer that gives up a stalled connection
 
-  // `lost` hears when nothing travels here any more, though the server is there. Nothing begins before `ready`.
+  // `lost` is called when this connection has failed although the server can be reached. Nothing starts
+  // before `ready`.
   constructor(
     private readonly server: Server,
     private readonly take: (stream: string, track: MediaStreamTrack) => void,
@@ -79,7 +85,7 @@ export class Session {
     this.connection.close();
   }
 
-  // The numbers under which the tracks travel.
+  // Starts to send the tracks, and returns the number (SSRC) of each.
   show(tracks: Partial<Record<Track, MediaStreamTrack>>): Promise<Partial<Record<Track, number>>> {
     return this.inTurn(async () => {
       const shown = Object.entries(tracks) as [Track, MediaStreamTrack][];
@@ -105,7 +111,8 @@ export class Session {
     await this.adjust(name);
   }
 
-  // While nobody watches, a small picture goes out each second: a server may take silence for the end.
+  // While nobody watches, a small picture is sent each second: a server may take silence for the end of the
+  // stream.
   async rest(name: Track, isResting: boolean): Promise<void> {
     if (this.resting.has(name) === isResting) return;
     if (isResting) this.resting.add(name);
@@ -113,7 +120,7 @@ export class Session {
     try {
       await this.adjust(name);
     } catch (error) {
-      this.resting.add(name); // so that the next viewer wakes it
+      this.resting.add(name); // so that the next viewer causes another attempt
       throw error;
     }
   }
@@ -141,7 +148,7 @@ export class Session {
     await sender.setParameters(parameters);
   }
 
-  // Nothing leaves from now on; the server hears of it later.
+  // Stops sending these tracks at once. The server is told afterwards.
   hide(names: Track[]): void {
     const rest = () => {
       for (const name of names) {
@@ -153,13 +160,14 @@ export class Session {
     };
     rest();
     const restAndTell = () => {
-      rest(); // what waited for its turn has opened them meanwhile
+      rest(); // a `show` that was still waiting may have opened them meanwhile
       return this.offer();
     };
     quietly(this.inTurn(restAndTell));
   }
 
-  // The server sends over the free transceivers what `join` has told it last.
+  // `join` asks the server for a broadcast. The server sends the one that was asked for last over the free
+  // transceivers.
   watch(kinds: ('video' | 'audio')[], join: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
       await join();
@@ -187,7 +195,8 @@ export class Session {
     });
   }
 
-  // What was on its way is still decoded, and a server may send on for a while.
+  // Looks for too large pictures several times: some were still on their way and are decoded late, and a
+  // server may go on sending for a while.
   private spendLate(looks: number): void {
     if (looks === 0) return;
     window.setTimeout(() => {
@@ -196,8 +205,9 @@ export class Session {
     }, 5000);
   }
 
-  // The browser keeps room for the largest picture that has come, for as long as an answer names its stream. So where a
-  // large one has come nothing else does, and the answers no longer name it.
+  // For each stream that an answer names, the browser reserves memory for the largest picture that has come.
+  // So a transceiver that has received a too large picture is never used again, and its stream is removed
+  // from the answers.
   private spendLarge(): boolean {
     const large = [...this.receiving.keys()].filter(
       (each) => each.direction === 'inactive' && isTooLarge(each.receiver.track.getSettings()),
@@ -238,7 +248,7 @@ export class Session {
         this.lose();
       }, patience);
     });
-    answer.catch(() => {}); // the request may fail first
+    answer.catch(() => {}); // the request below may fail first, and then nobody waits for this promise
     try {
       let begun = () => {};
       this.offered = new Promise<void>((resolve) => (begun = resolve));
@@ -292,7 +302,8 @@ export class Session {
 
   private add(candidate: RTCIceCandidateInit): void {
     if (!this.connection.remoteDescription) {
-      if (this.early.length < mostCandidates) this.early.push(candidate); // one may be told again and again
+      // The server may repeat the same candidate again and again.
+      if (this.early.length < mostCandidates) this.early.push(candidate);
     } else quietly(this.connection.addIceCandidate(candidate));
   }
 
@@ -308,8 +319,9 @@ export class Session {
   }
 }
 
-// Left to itself, WebRTC takes VP8, whose threads spin while they wait for each other: beside a game that needs the processor,
-// 3 pictures a second are left. H.264 keeps its 30, and knows how to move text that somebody scrolls.
+// By default WebRTC chooses VP8, whose threads keep the processor busy while they wait for each other: beside
+// a game that needs the processor, only 3 pictures a second are left. H.264 keeps its 30, and can encode
+// scrolled text as a movement.
 function wishedCodecs(): RTCRtpCodec[] {
   const all = RTCRtpSender.getCapabilities('video')?.codecs ?? [];
   const isFirst = ({ mimeType }: RTCRtpCodec) => mimeType === 'video/H264';

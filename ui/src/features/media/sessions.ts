@@ -8,18 +8,20 @@ const sessions = new Map<Server, Session>();
 let take: Take = () => {};
 let lost: (server: Server, hasWorked: boolean) => void = () => {};
 
-// Who gets the tracks that come.
+// Sets the function that receives the incoming tracks.
 export function onTrack(taker: Take): void {
   take = taker;
 }
 
-// A session begins when something is to travel on it, and lasts until the connection ends.
+// The session is created when something is first shared or watched, and lasts until the connection to the
+// server ends.
 export function sessionOf(server: Server): Session {
   return sessions.get(server) ?? begin(server, Promise.resolve());
 }
 
-// Where pictures got through they come back: a busy computer, or one that changes its network, needs several attempts.
-const patience = 40_000; // ms since they last did
+// If pictures got through recently, a failed session is renewed and they come back: a busy computer, or one
+// that changes its network, may need several attempts.
+const patience = 40_000; // ms since pictures last got through
 
 function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): Session {
   const renew = (hasWorked: boolean) => {
@@ -35,8 +37,9 @@ function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): S
 
 export const hasSession = (server: Server): boolean => sessions.has(server);
 
-// `ended` hears of each server that is no longer connected, or gone; `broken` when only its session has failed,
-// and a new one has taken its place: what has travelled there is to begin anew, unless it never got through.
+// `ended` is called for each server that is no longer connected or whose tab is closed. `broken` is called
+// when only the WebRTC session has failed and a new one has taken its place: all streams have to start again
+// there, unless they never got through.
 export function startSessions(ended: (server: Server) => void, broken: typeof lost): void {
   lost = broken;
   const known = new Set<Server>();

@@ -10,30 +10,31 @@ import type { Source, Video } from './channels';
 import type { Quality, Track } from './session';
 import { hasSession, sessionOf } from './sessions';
 
-// Where a picture comes from.
-type Origin = { screen: Source; isSilent?: boolean; isGone?: boolean } | { camera: string }; // or the browser's name for a camera
+// What is shared: a screen or window, or a camera with its `deviceId`.
+type Origin = { screen: Source; isSilent?: boolean; isGone?: boolean } | { camera: string };
 
-// Something of the user's that goes out at this moment.
+// A screen, window or camera that the user shares at this moment.
 export interface Share {
   server: Server;
   video: Video;
   name: string; // of the screen, window or camera
   origin: Origin;
   picture: MediaStream; // what the others see
-  preview?: HTMLCanvasElement; // the same, at less cost
+  preview?: HTMLCanvasElement; // a small copy for the user, which takes less processor time
   capture: number | null;
   sound: MediaStreamTrack | null;
   quality: Quality;
   isHidden?: boolean; // the window is minimised: the others see its last picture
-  rest?: (isResting: boolean) => void; // as in Capture
-  end: () => void; // of the pictures, at once
+  rest?: (isResting: boolean) => void; // see `Capture.rest`
+  end: () => void; // stops the capture or camera at once
 }
 
 export const shares = new Store<Share[]>([]);
 export const viewers = new Store<({ server: Server; names: string[] } & Record<Video, number>)[]>([]);
 
 const tracks: Record<Video, Track[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
-// It may stand there anew: hidden, for instance.
+// Compares the streams, because the `Share` object is replaced when one of its members changes, like
+// `isHidden`.
 const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture === picture);
 const find = (server: Server, video: Video) =>
   shares.get().find((each) => each.server === server && each.video === video);
@@ -43,12 +44,12 @@ export const shownOn = (server: Server): Video[] =>
 
 const ofCapture = (id: number) => shares.get().find(({ capture }) => capture === id);
 
-const least = 1_000_000; // bit/s; letters in a small window need as much
+const least = 1_000_000; // bit/s; letters need as much even in a small window
 const bitrateOf = ({ width, height }: Size, fps: number) =>
   Math.max(least, Math.round(width * height * fps * 0.12));
 
-// Until it has begun, `cancelled` ends it. `look` throws where it must not be shown after all: the desktop may have asked
-// the user meanwhile.
+// `cancelled` stops a share that is still starting. `look` throws if the source must not be shared after all:
+// the desktop may have asked the user first, and somebody may have moved them to another channel meanwhile.
 export async function shareScreen(
   server: Server,
   source: Source,
@@ -65,7 +66,7 @@ export async function shareScreen(
     timer = window.setTimeout(() => {
       const share = ofCapture(capture.id);
       if (share) quietly(changeBitrate(share, bitrateOf(size, shareRate)));
-    }, 1000); // whoever pulls at a window goes on for a while
+    }, 1000); // debounce: while the user resizes a window, its size changes all the time
   };
   const wish = { height: shareHeight, fps: shareRate, sound: shareSound };
   const capture = await startCapture(server, source, wish, resized);
@@ -97,7 +98,8 @@ export async function shareScreen(
   await show(share, cancelled);
 }
 
-export const cameraSize = { width: { ideal: 1280 }, height: { ideal: 720 } }; // else the browser takes a quarter
+// Without these wishes the browser records only a quarter of the pixels.
+export const cameraSize = { width: { ideal: 1280 }, height: { ideal: 720 } };
 
 export async function shareCamera(
   server: Server,
@@ -124,13 +126,13 @@ export async function shareCamera(
   await show(share, cancelled);
 }
 
-let ask: (server: Server) => void = () => {}; // what he wants to show
+let ask: (server: Server) => void = () => {}; // asks the user what to share
 
-// Only what is still there is shown without asking him: the desktop gives the number of a closed window to the next one,
-// and the browser would take another camera for one that is gone.
+// Shares the same source again. Asks the user if it no longer exists: the desktop gives the number of a
+// closed window to the next one, and the browser would take another camera for a missing one.
 async function shareAgain(server: Server, origin: Origin): Promise<void> {
   const { tree } = server;
-  const place = tree.self.get()?.parentId; // the click was meant for the people there
+  const place = tree.self.get()?.parentId; // the click was meant for the people in this channel
   const expectPlace = () => {
     const now = tree.self.get()?.parentId;
     if (place && now && now !== place)
@@ -139,7 +141,7 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
   if ('screen' in origin) {
     const { id, label } = origin.screen;
     const sources = await request('media:list-sources', { thumbnails: false });
-    // Of several screens another one has its place in the list by now.
+    // If there are several screens, another one may have taken the place of the missing one in the list.
     const mayBeOther = origin.isGone && sources.length > 1;
     const isThere = !mayBeOther && sources.some((each) => each.id === id && each.label === label);
     if (!isThere) return ask(server);
@@ -154,7 +156,7 @@ async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
   const before = find(share.server, share.video);
   if (before) stop(before);
   withdraw(({ video }) => video === share.video);
-  // In sight from the first moment: the user can stop what has not begun yet.
+  // The share is listed from the first moment, so that the user can stop it while it is still starting.
   shares.set([...shares.get(), share]);
   const cancel = () => void (isOut(share) && stop(share));
   cancelled?.addEventListener('abort', cancel);
@@ -168,10 +170,10 @@ async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
 async function send(share: Share): Promise<void> {
   const { server, video, origin, picture, sound, quality } = share;
   const session = sessionOf(server);
-  // The user may have stopped it meanwhile, or it goes over another session by now.
+  // False if the user has stopped the share meanwhile, or if a new session has taken it over.
   const isWanted = () => isOut(share) && sessionOf(server) === session;
   try {
-    quietly(rest(share, false)); // until the server says that nobody watches
+    quietly(rest(share, false)); // full quality until the server says that nobody watches
     const [track] = picture.getVideoTracks();
     const numbers = await session.show({ [video]: track, ...(sound && { 'screen-sound': sound }) });
     if (!isWanted()) return;
@@ -203,7 +205,7 @@ async function changeBitrate({ server, video, quality }: Share, wanted: number):
   if (ok) await sessionOf(server).setQuality(video, { ...quality, bitrate });
 }
 
-// A share rests while nobody watches it.
+// While nobody watches a share, only a small picture a second is sent.
 async function rest({ server, video, ...share }: Share, isResting: boolean): Promise<void> {
   try {
     if (hasSession(server)) await sessionOf(server).rest(video, isResting);
@@ -212,7 +214,7 @@ async function rest({ server, video, ...share }: Share, isResting: boolean): Pro
   }
 }
 
-// First nothing leaves this computer any more, then the server hears of it.
+// Stops the pictures on this computer first, then tells the server.
 function remove(share: Share): void {
   share.end();
   shares.set(shares.get().filter((each) => each.picture !== share.picture));
@@ -225,7 +227,7 @@ export function stop(share: Share): void {
     quietly(request('media:stop-stream', { ...onServer(share.server), mode: share.video }));
 }
 
-// The picture goes on, and if it has to begin anew, then without the sound, too.
+// Stops only the sound of a share. If the share has to start again later, it stays silent.
 export function stopSound(share: Share): void {
   share.sound?.stop();
   const silent = { ...share, sound: null, origin: { ...share.origin, isSilent: true } };
@@ -234,7 +236,8 @@ export function stopSound(share: Share): void {
   quietly(request('media:native-capture-stop', { id: share.capture!, audioOnly: true }));
 }
 
-// Not by the user: he reads why, and can begin again with one click.
+// Stops a share that has failed or may not go on. The user reads the reason, and can share again with one
+// click.
 function stopFor(share: Share, reason: string): void {
   stop(share);
   tellEnd(share.server, share, reason);
@@ -242,8 +245,8 @@ function stopFor(share: Share, reason: string): void {
 
 type Place = Pick<Server, 'id' | 'address'>;
 
-// The notices that offer to show again what has ended. They go with their tab, and once something else is shown, wherever
-// that is: others would read them in its picture.
+// The notices that offer to share something again. They disappear with their tab, and when the user shares a
+// screen or camera again on any server: the viewers would read them in the picture.
 interface Offer {
   place: Place;
   video: Share['video'];
@@ -266,7 +269,7 @@ function tellEnd(
   const again = async () => {
     const server = serverAt(place.id, place.address);
     if (!server) throw new Error(t('admin.serverGone'));
-    // Perhaps the line is not back yet: then he can try once more.
+    // If this fails, perhaps because the line is not back yet, the user gets the same offer again.
     await shareAgain(server, origin).catch((error) => tellEnd(place, { name, origin }, errorText(error)));
   };
   const text = t('media.ended', { name, reason });
@@ -275,7 +278,7 @@ function tellEnd(
   offers.push({ place, video: 'screen' in origin ? 'screen' : 'camera', text });
 }
 
-// A page that is loaded again finds here what the one before it has shown. That has ended with it.
+// After a reload the page finds here what it shared before. Those shares ended with the old page.
 const memory = 'talvori.shares';
 type Remembered = Pick<Share, 'name' | 'origin'> & { place: Place };
 
@@ -294,7 +297,8 @@ function tellWhatEndedWithThePage(): void {
   remember();
 }
 
-// There the user ends it in the desktop, which sees to keys and pictures. It also ends with a locked screen.
+// On Wayland the desktop handles global keys and screen capture. The user can end a share there, and locking
+// the screen ends it, too.
 const isOnWayland = (): boolean => voice.get()?.keysEverywhere === false;
 
 const captureEnds: Record<string, TextKey> = {
@@ -303,7 +307,8 @@ const captureEnds: Record<string, TextKey> = {
   failed: 'media.ended.failed',
 };
 
-// A lost connection is told by its own state, which also says why: endShares().
+// If the connection is lost, `endShares` tells the user, because the connection's state also says why. So the
+// events below ignore the reason 'disconnected'.
 export function startShares(askWhatToShow: typeof ask): void {
   ask = askWhatToShow;
   tellWhatEndedWithThePage();
@@ -331,7 +336,7 @@ export function startShares(askWhatToShow: typeof ask): void {
     if (reason === 'stopped') remove(share);
     else stopFor(share, say(words ?? message));
   });
-  // In another channel another limit holds.
+  // The limit may change when the user moves to another channel.
   onEvent('media:on-local-broadcast-limited', ({ connectionId, mode, bitrate }) => {
     const share = shares.get().find((each) => each.server.id === connectionId && each.video === mode);
     if (!share) return;
@@ -344,13 +349,13 @@ export function startShares(askWhatToShow: typeof ask): void {
     const names = all.map(({ nickname }) => nickname);
     const watching = { server, names, screen: screen ?? all.length, camera: camera ?? all.length };
     viewers.set([...viewers.get().filter((each) => each.server !== server), watching]);
-    const count = { screen, camera }; // null: somebody may watch
+    const count = { screen, camera }; // null = unknown: somebody may watch
     for (const share of shares.get())
       if (share.server === server) quietly(rest(share, count[share.video] === 0));
   });
 }
 
-// The session has failed. Pictures go on over the next one, unless they never got through.
+// A new session has replaced a failed one. The shares go on over it, unless their pictures never got through.
 export function renewShares(server: Server, hasWorked: boolean): void {
   for (const share of shares.get()) {
     if (share.server !== server) continue;
@@ -359,7 +364,8 @@ export function renewShares(server: Server, hasWorked: boolean): void {
   }
 }
 
-// The server is no longer there for us. Who has left it by himself knows that.
+// Ends all shares on a server that is no longer connected. A user who has left the server themselves needs no
+// notice.
 export function endShares(server: Server): void {
   const hasLeft = serverById(server.id) !== server;
   const wasRemoved = server.status.get().state === 'disconnected';

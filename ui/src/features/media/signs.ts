@@ -6,10 +6,10 @@ import type { Video } from './channels';
 import { askWhatToShow } from './PickSource';
 import { type Share, shares, stop, stopSound, viewers } from './shares';
 
-// The tree may stand in a window of its own, with the user's voice below it. Pictures travel through the main window
-// alone: there he is asked what he wants to show, and both say what goes out.
+// The tree may stand in its own window, with the user's voice controls below it. Only the main window sends
+// and receives pictures: it asks the user what to share, and both windows show what is being shared.
 
-// What is said of each.
+// What both windows show about each share.
 export interface Sign {
   connectionId: string;
   video: Video;
@@ -17,10 +17,10 @@ export interface Sign {
   hasSound: boolean;
   isHidden: boolean;
   count: number; // how many watch it
-  names: string; // and who, when that is known
+  names: string; // the names of the viewers; '' = unknown
 }
 type Word =
-  | { ask: string; address: string } // the connection to show something on
+  | { ask: string; address: string } // the server on which the user wants to share something
   | { signs: Sign[] }
   | { end: Sign; onlySound: boolean }
   | 'what is shown?';
@@ -32,7 +32,8 @@ const isMain = () => window.kq.label === 'main';
 function signOf({ server, video, name, sound, isHidden = false }: Share): Sign {
   const watching = viewers.get().find((each) => each.server === server);
   const count = watching?.[video] ?? 0;
-  // Some of them may only watch the user's other video.
+  // The names are those of all viewers, and some may watch only the user's other video. So they are shown
+  // only if all of them watch this one.
   const names = watching?.names.length === count ? watching.names.join(', ') : '';
   return { connectionId: server.id, video, name, hasSound: sound !== null, isHidden, count, names };
 }
@@ -40,7 +41,7 @@ function signOf({ server, video, name, sound, isHidden = false }: Share): Sign {
 export const shareOf = ({ connectionId, video }: Sign): Share | undefined =>
   shares.get().find((share) => share.server.id === connectionId && share.video === video);
 
-// In the main window.
+// For the main window: tells the other window what is shared, and does what the user asks for there.
 export function startSigns(): void {
   const tell = () => {
     signs.set(shares.get().map(signOf));
@@ -59,7 +60,7 @@ export function startSigns(): void {
   tell();
 }
 
-// In the other window.
+// For the tree's own window: shows what the main window says.
 export function followSigns(): void {
   if (isMain()) return;
   windows.onmessage = ({ data: word }: MessageEvent<Word>) => {

@@ -2,7 +2,7 @@ import type { SoundOrder } from './playSound';
 
 let volume = 1;
 
-// Hands the sound of a video to the program, which plays it like the voices of people.
+// Sends the sound of a video to the program, which plays it like people's voices.
 onmessage = async ({ data }: MessageEvent<SoundOrder | { volume: number }>) => {
   if ('volume' in data) return void ({ volume } = data);
   const { address, sound } = data;

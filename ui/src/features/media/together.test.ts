@@ -13,7 +13,7 @@ const ana = { clientId: 2, clientUniqueId: 'ana', clientName: 'Ana' };
 const bob = { clientId: 3, clientUniqueId: 'bob', clientName: 'Bob' };
 const tree = new ChannelTree();
 const server = { tree, status: new Store({ state: 'connected' }) } as unknown as Server;
-// Who is in the user's channel, and who in the other one.
+// Puts people into the user's channel (`here`) and into another one.
 const seat = (
   here: string[],
   elsewhere: string[] = [],
@@ -53,7 +53,7 @@ test('an address tells nothing but its video', () => {
 
 test('only who leads is followed, and guests where he lets them', async () => {
   hear(server, { type: 'control', payload: { ...video(first), followingId: 3 } }, ana);
-  expect(together.get()).toEqual([]); // she follows somebody whom we have not heard
+  expect(together.get()).toEqual([]); // Ana follows somebody whose messages the user has not received
   hear(server, { type: 'update-status', payload: { ...video(first), followingId: 2 } }, ana);
   expect(together.get()).toMatchObject([{ video: first, hasJoined: false, leader: { name: 'Ana' } }]);
 
@@ -63,7 +63,7 @@ test('only who leads is followed, and guests where he lets them', async () => {
   } as const;
   hear(server, choice, bob);
   expect(together.get()).toMatchObject([{ video: first, guestsMay: false }]);
-  await expect(choose(server, second)).rejects.toThrow(); // nor does the user lead beside her
+  await expect(choose(server, second)).rejects.toThrow(); // the user may not choose another video, either
   hear(server, { type: 'update-status', payload: { guestControl: true } }, ana);
   hear(server, choice, bob);
   expect(together.get()).toMatchObject([{ video: second, leader: { name: 'Ana' } }]);
@@ -105,7 +105,7 @@ test('it goes on while a line is lost, with who has led it', () => {
   seat([]);
   vi.advanceTimersByTime(60_000);
   server.status.change({ state: 'connected' });
-  seat(['Bob', 'Ana'], [], { Bob: 2, Ana: 3 }); // all have other numbers by now
+  seat(['Bob', 'Ana'], [], { Bob: 2, Ana: 3 }); // after the reconnect everybody has a new number
   hear(server, { type: 'control', payload: { ...video(second), followingId: 3 } }, { ...bob, clientId: 2 });
   expect(together.get()).toMatchObject([{ video: first, hasJoined: true }]);
   hear(server, { type: 'update-status', payload: video(second) }, { ...ana, clientId: 3 });
@@ -121,7 +121,7 @@ test('it goes on while a line is lost, with who has led it', () => {
   seat(['Bob']);
   ends();
 
-  // It may have ended meanwhile: nobody waits for who has no more to say.
+  // Ana may have ended the video meanwhile: if she does not report again, it ends for the user, too.
   for (const lost of ['my', 'her']) {
     seat(['Ana']);
     hear(server, begins, ana);
@@ -132,7 +132,7 @@ test('it goes on while a line is lost, with who has led it', () => {
     ends();
   }
 
-  // Each time anew, however bad the line is.
+  // The wait for the leader starts again with each lost connection.
   for (const lost of ['my', 'her']) {
     seat(['Ana']);
     hear(server, begins, ana);
@@ -172,7 +172,7 @@ test('of two who begin in the same moment everybody follows the same one', async
     expect(together.get()).toMatchObject([{ leader, hasJoined: true }]);
   }
 
-  // Later nobody takes a video away from others.
+  // If another video has run for a while, a new one does not replace it.
   together.set([]);
   hear(server, begins(second), bob);
   vi.advanceTimersByTime(10_000);

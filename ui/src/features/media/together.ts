@@ -15,7 +15,7 @@ export interface Position {
 }
 
 interface Person {
-  id: number; // another one whenever he has been away
+  id: number; // a new one after each reconnect
   uniqueId: string;
   name: string;
 }
@@ -24,34 +24,34 @@ interface Person {
 export interface Together {
   server: Server;
   channel: string | undefined;
-  leader: Person | null; // null = the user himself
+  leader: Person | null; // null = the user leads
   video: string;
-  hasJoined: boolean; // nothing is loaded from outside before
-  guestsMay: boolean; // pause it, go elsewhere in it and choose another one
+  hasJoined: boolean; // nothing is loaded from the video site until the user joins
+  guestsMay: boolean; // the others may pause it, jump in it and choose another one
   position: Position;
-  since: number; // on the clock of `position`; Infinity = the line is lost
+  since: number; // when it began, by the clock of `position`; Infinity = the connection is lost
 }
 
 export const together = new Store<Together[]>([]);
 export const togetherOn = (server: Server) => together.get().find((each) => each.server === server);
 
 const reportEvery = 4000; // ms
-const soon = 1000; // ms; whoever comes later hears of it by then
-const sameMoment = 5000; // ms in which two may have begun without hearing of each other
-const patience = 30_000; // ms until who leads is heard again after a line was lost
+const soon = 1000; // ms until people who come later are told about the video
+const sameMoment = 5000; // ms within which two people may start a video without knowing of each other
+const patience = 30_000; // ms to wait for the leader after a lost connection
 
 export const timeNow = ({ isPlaying, time, at }: Position): number =>
   isPlaying ? time + (performance.now() - at) / 1000 : time;
 
 export const mayControl = ({ leader, guestsMay }: Together): boolean => !leader || guestsMay;
 
-// Others may write any address: only the id in it counts.
+// Others may send any address, so only the video's id is taken from it.
 export function videoIn(address: string): string {
   const named = /[?&]v=([\w-]{11})(?![\w-])/.exec(address);
   return (named ?? /(?:^|\/)([\w-]{11})\/?(?:[?#]|$)/.exec(address.trim()))?.[1] ?? '';
 }
 
-let places: VideoPlaces | null = null; // known before the user joins
+let places: VideoPlaces | null = null; // loaded before the user joins
 const learnPlaces = async () => void (places ??= await request('media:watch-together-places'));
 export const playerOf = (video: string): string => fillPlaceholders(places?.player ?? '', { video });
 
@@ -79,14 +79,15 @@ const from = (time: number): Position => ({ isPlaying: true, time, at: performan
 
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
-// Whoever has been away is somebody else until he is heard again: he may have ended it.
+// The channel of this person. Undefined after they have reconnected with a new number, until they report
+// again: they may have ended the video meanwhile.
 function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
   const known = server.tree.client(`u-${id}`);
   return known?.meta.uid === uniqueId ? known.parentId : undefined;
 }
 
-// It lasts as long as the user and who leads are in its channel, and while either has lost his line. Silence says
-// nothing: some only tell what is new.
+// The video lasts as long as the user and the leader are in its channel, and also while one of them has lost
+// the connection. A silent leader does not end it: some programs only report changes.
 function followPeople(server: Server): void {
   const now = togetherOn(server);
   const { state } = server.status.get();
@@ -94,7 +95,8 @@ function followPeople(server: Server): void {
   if (!now) return;
   if (hasEnded(state)) return forget(server);
   if (!self || state !== 'connected') return change(server, { since: Infinity });
-  // Those whom he has left see that. A word of it would go to the others, where he is now.
+  // No message is needed: the people in the old channel see that the user has left. It would go to the people
+  // in the new channel.
   if (self.parentId !== now.channel) return forget(server);
   const wasLost = now.since === Infinity;
   if (wasLost) {
@@ -154,7 +156,7 @@ function begin(server: Server, part: Partial<Together> & { video: string }): voi
   together.set([...together.get().filter((each) => each.server !== server), { ...usual, ...part }]);
 }
 
-// The user leads from now on, or chooses another video where he may.
+// Makes the user the leader of a new video. If a video already runs, it is replaced, if the user may do that.
 export async function choose(server: Server, video: string, time = 0): Promise<void> {
   const now = togetherOn(server);
   if (now && !mayControl(now)) throw new Error(t('together.leads', { name: now.leader?.name ?? '' }));
@@ -185,7 +187,7 @@ export function letGuestsControl(server: Server, guestsMay: boolean): void {
   tell(server, 'control');
 }
 
-// Where the player is. The others hear at once of what is new to them.
+// Reports where the player is. With `isNews` the others are told at once.
 export function moveTo(server: Server, isPlaying: boolean, time: number, isNews: boolean): void {
   change(server, { position: { isPlaying, time, at: performance.now() } });
   if (isNews) tell(server, 'control');
@@ -214,7 +216,7 @@ export function hear(server: Server, { type, payload }: WatchMessage, sender: Se
   };
   const leaderId = now?.leader?.id ?? server.tree.self.get()?.meta.clid ?? 0;
   if (!isLeader && video && followingId === person.id) {
-    // Of two who have begun in the same moment everybody follows the one with the lower number.
+    // If two people start a video at the same moment, everybody follows the one with the lower number.
     if (now && (performance.now() - now.since > sameMoment || leaderId < person.id)) return;
     if (now && !now.leader) tell(server, 'player-closed');
     return begin(server, {
@@ -235,13 +237,13 @@ export function hear(server: Server, { type, payload }: WatchMessage, sender: Se
   });
 }
 
-// Not by the user.
+// Ends a video that the user did not end themselves, and tells them if they were watching.
 function end({ server, leader, hasJoined }: Together): void {
   forget(server);
   if (hasJoined && leader) showNotice(t('together.ended', { name: leader.name }));
 }
 
-// A page that is loaded again goes on with what the one before has shown.
+// After a reload the page resumes the video that it showed before.
 const memory = 'talvori.together';
 type Kept = Omit<Together, 'server' | 'since'> & { connection: string };
 

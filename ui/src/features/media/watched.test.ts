@@ -56,7 +56,7 @@ beforeEach(() => {
 
 test('what is shown first keeps its place in the list', async () => {
   const camera = { clientId: 2, broadcastId: 3, type: 0, uniqueId: 'bob' } as const;
-  await list(); // the first look at it also asks for it
+  await list(); // the first call also requests the list from the server
   await list(screen(7));
   await list(camera, screen(7));
   expect(broadcastsOf(server).get()).toEqual([screen(7), camera]);
@@ -107,7 +107,7 @@ test('after a restart of the server nobody takes the place of whom the user watc
   status.set({ state: 'reconnecting' });
   stopWatching(server);
   status.set({ state: 'connected' });
-  await list(screen(8, 'mallory')); // with the number that Bob had
+  await list(screen(8, 'mallory')); // Mallory has the number that Bob had
   expect(watched.get()).toEqual([]);
 });
 

@@ -8,22 +8,22 @@ import { type PlayedSound, playSound } from './playSound';
 import { isTooLarge } from './session';
 import { hasSession, onTrack, sessionOf } from './sessions';
 
-// What the user watches, or is about to.
+// A broadcast that the user watches or has asked for.
 export interface Watched {
   server: Server;
   broadcast: Broadcast;
-  picture: MediaStream | null; // null = it is on its way
+  picture: MediaStream | null; // null = it has not arrived yet
   volume: number | null; // percent; null = it has no sound
   isApart?: boolean; // the picture is in a window of its own
 }
 
 export const watched = new Store<Watched[]>([]);
 const sounds = new Map<string, PlayedSound>();
-const deadlines = new Map<string, number>(); // timers, until the first picture
+const deadlines = new Map<string, number>(); // timers that give up a broadcast whose picture does not arrive
 
 const broadcasts = new WeakMap<Server, Store<Broadcast[]>>();
 
-// What is shown in the user's channel.
+// What people in the user's channel share.
 export function broadcastsOf(server: Server): Store<Broadcast[]> {
   let list = broadcasts.get(server);
   if (!list) {
@@ -64,7 +64,8 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
       window.setTimeout(() => giveUp(server, broadcast), longestWait),
     );
   } catch (error) {
-    // It may come over another session by now.
+    // If the user has left the broadcast, or a new session has asked for it again, this error no longer
+    // matters.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
     drop(server, broadcast);
     if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));
@@ -92,7 +93,8 @@ function giveUp(server: Server, broadcast: Broadcast): void {
 const takesGigabytes = ({ picture }: Watched) =>
   picture?.getVideoTracks().some((track) => isTooLarge(track.getSettings()));
 
-// A picture may change its size at any time, also while the user looks at another tab.
+// A picture may become too large at any time, also while the user looks at another tab. So its size is
+// checked each second.
 function followSize(picture: MediaStream): void {
   const one = watched.get().find((each) => each.picture === picture);
   if (!one) return;
@@ -113,7 +115,7 @@ function drop(server: Server, broadcast: Broadcast): void {
 const replace = (one: Watched, part: Partial<Watched>) =>
   watched.set(watched.get().map((each) => (each === one ? { ...one, ...part } : each)));
 
-// After the next login somebody else may have his number.
+// Contains the person's unique id, if known: after the next login somebody else may have their number.
 const sourceOf = (server: Server, { uniqueId, clientId, type }: Broadcast) =>
   `${server.id} ${uniqueId || clientId} ${type}`;
 
@@ -122,14 +124,15 @@ export function setApart(picture: MediaStream, isApart: boolean): void {
   if (one) replace(one, { isApart });
 }
 
-const volumes = new Map<string, number>(); // that the user has chosen, by source
+const volumes = new Map<string, number>(); // the user's choices, by `sourceOf`
 export function setVolume(one: Watched, volume: number): void {
   sounds.get(keyOf(one.server, String(one.broadcast.broadcastId)))?.setVolume(volume);
   volumes.set(sourceOf(one.server, one.broadcast), volume);
   replace(one, { volume });
 }
 
-// A track has come, for what the user watches if the server is honest. All others would be decoded, too, unseen.
+// A track has arrived. An honest server sends only what the user watches. Any other track is refused, because
+// the browser would decode it, unseen.
 function take(server: Server, stream: string, track: MediaStreamTrack): void {
   const one = find(server, stream);
   if (!one) return quietly(sessionOf(server).leave(stream));
@@ -148,9 +151,9 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
   followSize(picture);
 }
 
-// What has ended under the eyes of the user comes back when it is shown again at once: its session may have been renewed, or
-// his line was lost.
-const missed = new Map<string, number>(); // when it ended
+// If a broadcast that the user watches ends, and the same person shares again soon, it comes back by itself:
+// perhaps only its session was renewed, or a connection was lost.
+const missed = new Map<string, number>(); // when each ended, by `sourceOf`
 const patience = 30_000; // ms
 function miss(server: Server, broadcast: Broadcast): void {
   drop(server, broadcast);
@@ -175,7 +178,7 @@ async function followList(server: Server): Promise<void> {
 
 export function startWatching(): void {
   onTrack(take);
-  // Nobody may be there to see and hear it.
+  // After a long sleep of the computer nobody may be there to see and hear it.
   onEvent('voice:on-long-sleep', () => {
     missed.clear();
     for (const { server, broadcast } of watched.get()) quietly(leave(server, broadcast));
@@ -183,7 +186,7 @@ export function startWatching(): void {
   onEvent('media:on-broadcasts', ({ connectionId, broadcasts: list }) => {
     const server = serverById(connectionId);
     if (!server) return;
-    // Those that are there keep their places: no button moves away under the pointer.
+    // Known broadcasts keep their places in the list, so that no button moves away under the pointer.
     const shown = broadcastsOf(server);
     const before = shown.get().flatMap((one) => list.find((each) => isSame(each, one)) ?? []);
     shown.set([...before, ...list.filter((each) => !before.includes(each))]);
@@ -191,13 +194,13 @@ export function startWatching(): void {
   });
 }
 
-// The session has failed. Pictures come over the next one, unless they never got through.
+// A new session has replaced a failed one. The pictures come over it, unless they never got through.
 export async function renewWatched(server: Server, hasWorked: boolean): Promise<void> {
   for (const { server: of, broadcast } of watched.get()) {
     if (of !== server || !isWatched(server, broadcast)) continue;
     if (hasWorked)
       await receive(server, broadcast).catch(() => {
-        miss(server, broadcast); // often the first sign of a lost line
+        miss(server, broadcast); // this is often the first sign of a lost connection
         tellEnd(broadcast);
       });
     else {

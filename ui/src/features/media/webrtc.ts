@@ -1,4 +1,4 @@
-// What the browser offers to make and to read tracks, and TypeScript does not know.
+// Features of the browser for creating and reading tracks that TypeScript does not know.
 export interface Generator<T> extends MediaStreamTrack {
   writable: WritableStream<T>;
 }
@@ -10,9 +10,9 @@ declare global {
   };
 }
 
-// Left to itself, WebRTC fills the stream of a screen up to 100 kbit/s: beside one that stands still it would look
-// 200 times a second for something to fill it with. And while a game needs the processor it takes pictures away, and
-// gives them back late; newer browsers know no wish against that, see overload.ts.
+// By default WebRTC fills the stream of a screen up to 100 kbit/s: while nothing changes on the screen, it
+// would look 200 times a second for something to fill it with. And while a game needs the processor, WebRTC
+// lowers the frame rate and raises it late. Newer browsers ignore the option against that, see overload.ts.
 export function openConnection(): RTCPeerConnection {
   const Connection = RTCPeerConnection as new (
     options: RTCConfiguration,

@@ -27,7 +27,8 @@ export default function AssignmentWindow({ params }: WindowProps) {
   );
 }
 
-// Numbers change with each login, so they only say who is meant at first.
+// The people for whom the window was opened. Numbers change with each login, so they are translated into
+// unique ids once, at the start.
 function usePeopleBehind(server: Server, clientIds: string[]) {
   const { tree } = server;
   const [, wake] = useReducer((n: number) => n + 1, 0);
@@ -37,7 +38,7 @@ function usePeopleBehind(server: Server, clientIds: string[]) {
     if (uids.length > 0) return;
     setUids(clientIds.flatMap((id) => tree.client(`u-${id}`)?.meta.uid ?? []));
   }, [shape]);
-  // Whoever goes out of sight or leaves meanwhile is still meant: the server knows him by his identity.
+  // People who leave or go out of sight meanwhile stay in the list: the server knows them by their identity.
   const known = useRef(new Map<string, ClientNode>());
   const people = uids.flatMap((uid) => {
     const client = tree.clientByUid(uid) ?? known.current.get(uid);
@@ -56,10 +57,10 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   const groups = useGroups(server.id, 'server');
   const people = usePeopleBehind(server, clientIds);
   const [search, setSearch] = useState('');
-  // What was asked for counts until the server's news says the same.
+  // What the user has asked for is shown until the server's data says the same.
   const [wanted, setWanted] = useState<ReadonlyMap<number, Share>>(new Map());
-  const last = useRef(Promise.resolve()); // one change after the other
-  const declined = useRef(0); // the group that they are not to join after all
+  const last = useRef(Promise.resolve()); // changes run one after the other
+  const declined = useRef(0); // the group that the user has decided not to add them to
   const drop = (id: number) => setWanted((now) => new Map([...now].filter(([each]) => each !== id)));
   const [person] = people;
   const title =

@@ -17,8 +17,8 @@ interface ChannelListProps {
   except?: string;
 }
 
-// The channels as the tree has them, with a search. Of one that is wanted the first found is chosen, so that typing
-// and Enter suffice.
+// The channels in the order of the tree, with a search field. If only one can be chosen, a search chooses the
+// first match, so that typing and Enter suffice.
 export function ChannelList({ server, chosen, isMany = false, except }: ChannelListProps) {
   const [search, setSearch] = useState('');
   const shape = useStore(server.tree.shape);
@@ -53,7 +53,7 @@ export function ChannelList({ server, chosen, isMany = false, except }: ChannelL
   );
 }
 
-// Without those that somebody has deleted meanwhile.
+// The ids of the chosen channels, without those that somebody has deleted meanwhile.
 export function chosenIn(server: Server, chosen: Chosen): string[] {
   const ids = [...chosen.get()].filter((id) => server.tree.get(id));
   if (ids.length === 0) throw new Error(t('permissions.chooseChannel'));

@@ -27,7 +27,7 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
   const wanted = params.get('tab') === 'channel' ? params.get('channelId') : null;
   const first = wanted ? channels.find((channel) => channel.id === wanted) : channels[0];
   useEffect(() => {
-    if (id === null && first) show(first.id); // see GroupsPage
+    if (id === null && first) show(first.id); // only if nothing was open before, see `GroupsPage`
   }, [channels, id]);
   const name = useRef(values.held.get()?.name);
   if (chosen) name.current = chosen.name;

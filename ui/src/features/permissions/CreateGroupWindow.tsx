@@ -25,9 +25,11 @@ export default function CreateGroupWindow({ params }: WindowProps) {
   const may = useMay(connectionId);
   const [name, setName] = useState('');
   const [type, setType] = useState(1);
-  const [chosen, setChosen] = useState<string>(); // the template, once the user has chosen one or none
+  // The id of the template group that the user has chosen; '' = none, undefined = not chosen yet.
+  const [chosen, setChosen] = useState<string>();
   const guests = useGuests(server, groups);
-  // Members of an empty group could do less than a guest: they lose the guests' group with the first other one.
+  // A new group for people starts as a copy of the guests' group. Members of an empty group could do less
+  // than a guest, because people leave the guests' group when they join another one.
   const isForPeople = target === 'server' && type === 1;
   const template = chosen ?? (isForPeople && guests ? String(guests.id) : '');
   const isTemplateKnown = chosen !== undefined || !isForPeople || guests !== undefined;
@@ -85,11 +87,12 @@ export default function CreateGroupWindow({ params }: WindowProps) {
   );
 }
 
-// The server group of everybody who is in no other. Null if the user may not know it, undefined until that is clear.
+// The default server group, which holds everybody who is in no other group. Null if the user may not know it,
+// undefined until the server has answered.
 function useGuests(server: Server | null, groups: Group[] | null): Group | null | undefined {
   const [id, setId] = useState<number>();
   useEffect(() => {
-    if (!server || !groups) return; // they are read anew with each login
+    if (!server || !groups) return; // runs again once the groups are loaded, also after each login
     let isWanted = true;
     const take = (found = 0) => void (isWanted && setId(found));
     standardGroup(server, 'server').then(take, () => take());

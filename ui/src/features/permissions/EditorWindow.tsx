@@ -102,7 +102,8 @@ function Pages({ server, sections, params }: PagesProps) {
   });
   const values = editing.pages[page];
   const isConnected = useStore(server.status, ({ state }) => state === 'connected');
-  // Other administrators change things, too, and servers do not tell. Whoever sees an old value saves it with a tick.
+  // Other administrators change permissions, too, and servers send no event for that. A user who sees an old
+  // value would save it again with the next click on a checkbox beside it.
   useEffect(() => {
     if (!isConnected) return;
     const read = () => void values.refresh();
@@ -130,7 +131,7 @@ function Pages({ server, sections, params }: PagesProps) {
   );
 }
 
-// Drawn in half the time that those of forms take, which keep all their pages.
+// Not the tabs that forms use: those keep all their pages, and take twice as long to draw.
 function PageTabs({ page, open }: { page: PageName; open: (page: PageName) => void }) {
   const move = (event: KeyboardEvent) => {
     const next =
@@ -173,12 +174,13 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
   const undo = async () => {
     const taken = await values.undo();
     const subject = taken[0]?.holder.subject;
-    // Nobody sees it happen to a group that is not shown.
+    // If the undone change belongs to a group or person that is not shown, the user would not notice it
+    // without a message.
     if (subject && !sameSubject(subject, values.held.get()?.subject))
       showNotice(t('permissions.undone', wordsOf(taken)));
   };
   useEffect(() => {
-    // In a field the keys undo what was written there.
+    // In a text field Ctrl+Z undoes what was typed there.
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       const isWriting = (event.target as Element).matches('input:not([type="checkbox"])');
       if (event.ctrlKey && letterOf(event) === 'z' && !isWriting && !isHeld(event)) run(undo());

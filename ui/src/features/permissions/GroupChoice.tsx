@@ -11,7 +11,8 @@ interface GroupChoiceProps {
   onChange: (groupId: number) => void;
 }
 
-// One group by its name. A group that the user may not see keeps its place under its number.
+// Chooses a group by its name. If the user may not see the current group, it is listed by its number, so that
+// it can stay chosen.
 export function GroupChoice({ label, connectionId, target, value, onChange }: GroupChoiceProps) {
   const groups = useGroups(connectionId, target) ?? [];
   const options = groups

@@ -32,13 +32,14 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const groups = useGroups(server.id, target);
   const show = ({ id: groupId, name }: Group) => values.show({ kind, groupId }, name);
   const showFirst = () => {
-    // Only at first: when the open one is deleted, the next click must not change another one.
+    // Only if no group was open before: when the open group is deleted, the next click must not change
+    // another one.
     const first = !values.held.get() && firstGroup(groups, kind, params);
     if (first) show(first);
   };
-  useState(showFirst); // before anything is drawn, if they are known by now
+  useState(showFirst); // before the first drawing, if the groups are loaded already
   useEffect(showFirst, [groups]);
-  // The list, the title and the values all follow this one: none of them can speak of another group.
+  // The list, the title and the values all use this id, so they always show the same group.
   const id = useStore(values.held, (held) =>
     held && 'groupId' in held.subject ? held.subject.groupId : null,
   );
@@ -53,14 +54,15 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const failure = useStore(values.held, (held) => held?.failure);
   useEffect(() => {
     if (isOpening) return;
-    // Other administrators delete groups, too, and nothing tells of that but values that cannot be read any more.
+    // Other administrators delete groups, too. The only sign of that is that the group's values can no longer
+    // be read: so the list of groups is loaded again after such a failure.
     const read = () => quietly(readGroups(server.id, target, true));
     read();
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);
   }, [server, target, isOpening, failure]);
   useEffect(() => {
-    // Whoever makes a group wants to fill it.
+    // A new group is opened at once, because the user wants to set its permissions.
     const showNew = async (groupId: number | undefined) => {
       const made = (await readGroups(server.id, target)).find((each) => each.id === groupId);
       if (made) show(made);

@@ -6,10 +6,12 @@ interface IconCellProps {
   label: string;
   connectionId: string;
   value: number | undefined;
-  open: () => (value: number) => void; // gives what is to be done with the icon for whoever is shown now
+  // Called when the user starts to choose. The function that it returns saves the icon for the group or
+  // person that was shown then.
+  open: () => (value: number) => void;
 }
 
-// The one permission whose number means a picture. Servers write it as a signed number.
+// The field of the one permission whose value is the id of an icon. Servers write it as a signed number.
 export function IconCell({ label, connectionId, value = 0, open }: IconCellProps) {
   const iconId = value >>> 0;
   const pick = () => {

@@ -21,7 +21,7 @@ interface MembersProps {
   group: Group;
 }
 
-// Who is in a group: taken out with one click, taken in by searching.
+// The members of a group. A click removes a member, and a search finds people to add.
 export function Members({ server, group }: MembersProps) {
   const { id: groupId } = group;
   const [members, setMembers] = useState<GroupMember[]>();
@@ -31,7 +31,7 @@ export function Members({ server, group }: MembersProps) {
   const found = usePeople(server, search);
   const may = useMay(server.id);
   const box = useRef<HTMLDivElement>(null);
-  // With keys from group to group: they stay in that list.
+  // If the user goes through the list of groups with the keyboard, the focus stays in that list.
   const [isChoosing] = useState(() => document.querySelector('.pick-list :focus-visible') !== null);
 
   const read = async () => {
@@ -48,13 +48,13 @@ export function Members({ server, group }: MembersProps) {
 
   const nameOf = ({ nickname, uniqueId, clientDatabaseId }: GroupMember) =>
     nickname ?? server.tree.clientByUid(uniqueId ?? '')?.meta.nickname ?? `#${clientDatabaseId}`;
-  // The button that was pressed is gone by now.
+  // Moves the focus to the search field, because the button that was pressed is gone.
   const goOn = () => box.current?.querySelector('input')?.focus();
   const isMember = ({ uniqueId, clientDatabaseId }: Pick<Person, 'uniqueId' | 'clientDatabaseId'>) =>
     members?.some(
       (each) => each.clientDatabaseId === clientDatabaseId || Boolean(uniqueId && each.uniqueId === uniqueId),
     );
-  // A row stays for a moment when it has been clicked: the second click of a double one changes nothing more.
+  // A clicked row stays for a moment, and the second click of a double click must not change anything more.
   const remove = async ({ clientDatabaseId, uniqueId = '' }: GroupMember) => {
     if (!isMember({ clientDatabaseId, uniqueId })) return;
     const isSelf = Boolean(uniqueId) && uniqueId === server.tree.self.get()?.meta.uid;
@@ -82,7 +82,8 @@ export function Members({ server, group }: MembersProps) {
   const { rows, onPointerMove } = useCalmRows(now, '');
   const { newcomers, shown } = rows;
   const [only, ...others] = newcomers;
-  // Anybody may call himself like a friend of the administrator.
+  // Anybody may use the name of the administrator's friend, so people with the same name are shown with their
+  // unique ids.
   const twins = twinsAmong([...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)]);
   const nameLine = (name: string, uniqueId = '') => (
     <span title={uniqueId} dir="auto">
@@ -99,9 +100,10 @@ export function Members({ server, group }: MembersProps) {
           isFirst={!isChoosing}
           onChange={setSearch}
           onEnter={() => {
-            if (rows !== now) return; // the list is still that of the search before
-            // Of several the user says which one: another Enter adds the first. Members count, too: users who look
-            // for one of them do not mean somebody whose name begins alike.
+            if (rows !== now) return; // the list still has the results of the search before
+            // A single match is added at once. Of several, the first one's button gets the focus, and another
+            // Enter adds that person. Members count as matches, too: users who look for a member do not mean
+            // somebody whose name begins alike.
             if (only && others.length === 0 && shown?.length === 0 && found.isComplete) run(add(only));
             else box.current?.querySelector<HTMLElement>('li .kq-btn')?.focus();
           }}

@@ -6,14 +6,15 @@ const [least, most] = [-2_147_483_648, 2_147_483_647];
 interface NumberCellProps {
   permission: string;
   label: string;
-  value: number | undefined; // nothing = not set; emptying the field makes it so
+  value: number | undefined; // undefined = not set; emptying the field unsets it
   onChange: (value: number | undefined) => void;
 }
 
-// Takes what was written when it is left. The list gives the field to another permission, or takes it away, whenever
-// it moves: what was written still goes to the one for which it was written, in place of what stood there by then.
+// A field for a number, which is saved when the field loses the focus. When the list scrolls, it reuses the
+// field for another permission or removes it. The typed number is still saved for the permission for which it
+// was typed, as a change to the value that was shown then.
 export function NumberCell(props: NumberCellProps) {
-  const [text, setText] = useState<string | null>(null); // while it is being written
+  const [text, setText] = useState<string | null>(null); // what the user is typing; null = nothing
   const written = useRef(props);
   if (text === null) written.current = props;
   const commit = useRef(() => {});
@@ -24,7 +25,8 @@ export function NumberCell(props: NumberCellProps) {
     const { value, onChange } = written.current;
     if (number !== value) onChange(number);
   };
-  // A window that shows something else by then has asked, and it was discarded.
+  // If the window shows something else when the field disappears, the user was asked about the number and has
+  // discarded it.
   const [shown] = useState(location.hash);
   useEffect(() => () => void (location.hash === shown && commit.current()), [props.permission]);
   useUnsaved(text !== null);
@@ -37,9 +39,10 @@ export function NumberCell(props: NumberCellProps) {
       placeholder="–"
       value={text ?? props.value ?? ''}
       onChange={({ target }) => /^-?\d{0,10}$/.test(target.value) && setText(target.value)}
-      // Whoever looks something up in another window has not finished: "7" may become "75".
+      // A user who looks something up in another window has not finished typing: "7" may become "75".
       onBlur={({ relatedTarget }) => {
-        const isAsked = relatedTarget?.closest('.modal-overlay'); // perhaps whether to discard it
+        // The focus went to a dialog, which may ask whether to discard the number.
+        const isAsked = relatedTarget?.closest('.modal-overlay');
         if (document.hasFocus() && !isAsked) commit.current();
       }}
       onKeyDown={(event) => {

@@ -21,11 +21,12 @@ import { ValuesPane } from './ValuesPane';
 export function PeoplePage({ editing }: { editing: Editing }) {
   const { server, params } = editing;
   const [search, setSearch] = useState('');
-  const [isMeant, setMeant] = useState(false); // Enter was pressed: the search says whom to show
+  // Whether Enter was pressed: then the best match is shown once the search is complete.
+  const [isMeant, setMeant] = useState(false);
   const { people, isMore, isComplete, failure } = usePeople(server, search);
   const person = useStore(editing.person);
 
-  // Whoever was clicked last is shown, however long the answer for another one takes.
+  // Shows the person who was clicked last, even if the answer for another one arrives later.
   const show = async (picked: Person) => {
     editing.person.set({ ...picked, clientDatabaseId: picked.clientDatabaseId ?? 0 });
     const clientDatabaseId = await databaseIdOf(server, picked);
@@ -41,12 +42,14 @@ export function PeoplePage({ editing }: { editing: Editing }) {
     if (meant) run(show(meant));
   }, [isMeant, isComplete]);
   const wanted = params.get('tab') === 'client' ? Number(params.get('clientId')) : 0;
-  const client = server.tree.client(`u-${wanted}`); // the list has not everybody
+  // Looked up in the tree, because the list may not contain everybody.
+  const client = server.tree.client(`u-${wanted}`);
   const first = wanted ? client && personOf(client) : people[0];
   useEffect(() => {
-    if (!person && first) run(show(first)); // see GroupsPage
+    if (!person && first) run(show(first)); // only if nobody was shown before, see `GroupsPage`
   }, [person, people]);
-  // Anybody may call themselves like a friend of the administrator.
+  // Anybody may use the name of the administrator's friend, so people with the same name are shown with their
+  // unique ids.
   const others = people.filter(({ key }) => key !== person?.key);
   const twins = twinsAmong([...(person ? [person] : []), ...others].map(({ name }) => name));
   const twinId = ({ name, uniqueId }: Person) => (twins.has(lookOf(name)) ? uniqueId : '');
@@ -83,7 +86,8 @@ export function PeoplePage({ editing }: { editing: Editing }) {
         {isMore && <p className="hint">{t('permissions.morePeople')}</p>}
       </div>
       {!person && !first && people.length > 0 && <Gone />}
-      {/* While the search looks for somebody, the user would write into the values of the one before. */}
+      {/* Hidden while the search is still running: the user would type into the values of the person shown
+          before. */}
       {person && !isMeant && person.clientDatabaseId > 0 && (
         <PersonValues key={person.key} editing={editing} person={person} twinId={twinId(person)} />
       )}
@@ -96,7 +100,7 @@ const other = 'other';
 interface PersonValuesProps {
   editing: Editing;
   person: Person & { clientDatabaseId: number };
-  twinId: string; // where others look the same
+  twinId: string; // the unique id, if somebody else's name looks the same; otherwise ''
 }
 
 function PersonValues({ editing, person, twinId }: PersonValuesProps) {
@@ -110,7 +114,8 @@ function PersonValues({ editing, person, twinId }: PersonValuesProps) {
   const channelName = useRef<string>(undefined);
   if (channel) channelName.current = channel.name;
   const { clientDatabaseId, name } = person;
-  // What holds depends on the channel: the chosen one, else the one he is in, else the first.
+  // The permissions in effect depend on the channel: the chosen one, otherwise the one that the person is in,
+  // otherwise the first.
   const login = person.uniqueId ? server.tree.clientByUid(person.uniqueId) : undefined;
   const there = useNode(server.tree, login?.id ?? '');
   const channelId = scope || (there?.parentId ?? person.channelId) || channels[0]?.id;
@@ -157,8 +162,9 @@ function PersonValues({ editing, person, twinId }: PersonValuesProps) {
   );
 }
 
-// Read again whenever the person's groups or own values have changed, and when the user comes back to the window:
-// no event says that the permissions of a group have changed.
+// The permissions that a person has in effect. They are read again when the person's groups or own values
+// have changed, and when the user comes back to the window: no event says that the permissions of a group
+// have changed.
 function useEffective(
   server: Server,
   clientDatabaseId: number,
@@ -173,7 +179,7 @@ function useEffective(
   }>();
   const of = `${clientDatabaseId} ${channel}`;
   const [visits, setVisits] = useState(0);
-  useOnFocus(() => setVisits((count) => count + 1)); // counts the first one, too
+  useOnFocus(() => setVisits((count) => count + 1)); // also counts when the page opens
   useEffect(() => {
     if (visits === 0) return;
     let isWanted = true;

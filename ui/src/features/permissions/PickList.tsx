@@ -18,7 +18,8 @@ interface PickListProps {
   onPick: (id: string) => void;
 }
 
-// Whom a search means when Enter is pressed: the one whose whole name it is, else the first that it has found.
+// The item that a search means when the user presses Enter: the one with exactly this name, otherwise the
+// first match.
 export const meantBy = <Found extends { name: string }>(search: string, found: Found[]): Found | undefined =>
   found.find(({ name }) => name === search.trim()) ??
   found.find(({ name }) => folded(name) === folded(search.trim())) ??
@@ -26,15 +27,17 @@ export const meantBy = <Found extends { name: string }>(search: string, found: F
 
 const wayKeys = ['ArrowUp', 'ArrowDown', 'Home', 'End'];
 
-// One of many, on the side. The Tab key stops there once, and the arrows lead through them. They pick as well, but only
-// when the key is let go: a held one would ask the server for each that it passes.
+// A list at the side of the window to choose from. Tab stops in it once, and the arrow keys move through it.
+// They also choose, but only when the key is released: otherwise a held key would request every item that it
+// passes from the server.
 export function PickList({ label, picks, chosen, onPick }: PickListProps) {
   const list = useRef<HTMLUListElement>(null);
   const one = chosen instanceof Set ? null : chosen;
   useEffect(() => {
     const row = one && list.current?.querySelector('[aria-current=true]')?.getBoundingClientRect();
     if (!row) return;
-    // Not `scrollIntoView`: the Tab key would begin behind the row, in a window that has just opened.
+    // Not with `scrollIntoView`: in a window that has just opened, the first Tab would then start behind this
+    // row.
     const box = list.current!.getBoundingClientRect();
     list.current!.scrollTop += Math.min(0, row.top - box.top) + Math.max(0, row.bottom - box.bottom);
   }, [one]);
@@ -59,7 +62,8 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
     clearTimeout(letGo.current);
     onPick(id);
   }
-  // Of a held key X11 may tell that it goes up, and down again at once.
+  // X11 may report a held key as released and pressed again at once. So the choice waits a moment for the
+  // next press.
   function onKeyUp({ key }: KeyboardEvent, id: string): void {
     if (chosen instanceof Set || !wayKeys.includes(key)) return;
     clearTimeout(letGo.current);
@@ -106,7 +110,7 @@ interface SearchFieldProps {
   onEnter?: () => void;
 }
 
-// Escape empties it before it closes the window.
+// A search field. Escape empties it, and only the next Escape closes the window.
 export function SearchField({ label, value, onChange, isFirst, onEnter }: SearchFieldProps) {
   return (
     <input
@@ -119,7 +123,7 @@ export function SearchField({ label, value, onChange, isFirst, onEnter }: Search
       onChange={({ target }) => onChange(target.value)}
       onKeyDown={(event) => {
         if (event.key === 'Enter' && onEnter) {
-          event.preventDefault(); // else the same press counts for a button that gets the focus now
+          event.preventDefault(); // otherwise the same press also presses a button that gets the focus now
           if (!isHeld(event.nativeEvent)) onEnter();
         }
         if (event.key !== 'Escape' || !value) return;
@@ -130,8 +134,8 @@ export function SearchField({ label, value, onChange, isFirst, onEnter }: Search
   );
 }
 
-// In place of what was open when somebody has deleted it, or of what the window was opened for. No other one takes its
-// place: the next click would change that.
+// Shown if the open group, channel or person was deleted, or did not exist any more when the window opened.
+// No other one is opened instead, because the user's next click would change it.
 export const Gone = ({ name }: { name?: string }) => (
   <p className="hint" role="status">
     {name ? t('permissions.deleted', { name }) : t('permissions.openedForGone')}

@@ -20,7 +20,8 @@ export default function RenameGroupWindow({ params }: WindowProps) {
   const [expectUnchanged] = useState(() =>
     watchText(t('permissionGroup.name'), before, async () => {
       const now = await readGroups(connectionId, target, true);
-      return now.find(({ id }) => id === groupId)?.name ?? before; // who renames a deleted one is told by the server
+      // If the group was deleted, the server refuses the new name.
+      return now.find(({ id }) => id === groupId)?.name ?? before;
     }),
   );
   const taken = isTaken(

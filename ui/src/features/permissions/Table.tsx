@@ -19,23 +19,25 @@ interface TableProps {
   rows: Row[];
   held: Held;
   values: Values;
-  // For people: what holds for them in the end, by permission id.
+  // For people: the permissions that they have in effect, by permission id.
   effective?: ReadonlyMap<number, Effective>;
   nameSource?: (source: Source) => string;
 }
 
-// All permissions of a holder, each changed in its place.
+// All permissions of a group, channel or person, with fields to change them.
 export function Table({ rows, held, values, effective, nameSource }: TableProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: (i) => ('heading' in rows[i]! ? headingHeight : rowHeight),
-    // By their place: a search then rewrites the rows that stand there, which is far quicker than making new ones. It
-    // is a new function each time, so that the heights are counted anew.
+    // The key of a row is its position: so a search rewrites the existing rows, which is far quicker than
+    // creating new ones. This is a new function each time, so that the virtualizer computes the heights
+    // again.
     getItemKey: (i) => i,
     overscan: useStore(isFirstPicture) ? 0 : 2,
-    initialRect: { width: 0, height: window.innerHeight * 0.7 }, // about: the first rows need not wait for the layout
+    // An estimate, so that the first rows need not wait for the layout.
+    initialRect: { width: 0, height: window.innerHeight * 0.7 },
   });
   const { subject, name, entries } = held;
   const holder = useMemo(() => ({ subject, name }), [subject, name]);
@@ -130,7 +132,7 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
               key={each}
               role="checkbox"
               aria-checked={value !== undefined && (value !== 0) === (each !== 0)}
-              // Another click takes it back, but not the second half of a double one.
+              // Another click unsets the value again, but not the second half of a double click.
               onClick={({ detail }) =>
                 detail < 2 &&
                 setValue(value !== undefined && (value !== 0) === (each !== 0) ? undefined : each)
@@ -144,7 +146,8 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
         <IconCell label={valueLabel} connectionId={values.connectionId} value={value} open={() => setValue} />
       ) : (
         <NumberCell
-          // What is being written when the right to it goes is refused like all else: it must not look saved.
+          // If the user loses the right to change permissions while typing, the server refuses the number. A
+          // new field takes the place of the old one, so that the number does not look saved.
           key={`value ${mayChange}`}
           permission={name}
           label={valueLabel}
@@ -194,7 +197,7 @@ interface ReasonProps {
   nameSource: (source: Source) => string;
 }
 
-// Why somebody may do it, or why not: who has the last word stands first, then who is overruled.
+// Why a person has the permission or not: first the source that decides, then the ones that it overrules.
 function Reason({ permission, effective: { from, all }, nameSource }: ReasonProps) {
   return (
     <small className="reason">

@@ -16,7 +16,7 @@ interface ValuesPaneProps {
   nameSource?: (source: Source) => string;
 }
 
-// Why nothing can be changed here.
+// Names the permission that the user needs to change anything here.
 function missingPower(connectionId: string): string {
   const power = permissionTitle(needed.changePermissions[0]!);
   return mayElsewhere(connectionId, ...needed.changePermissions)

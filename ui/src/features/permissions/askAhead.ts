@@ -3,7 +3,7 @@ import { startServers } from '../../stores/servers';
 import { firstGroup, groupsOf } from './groups';
 import { readAhead } from './values';
 
-// What the editor shows first is asked for while its code is still on the way.
+// Preloads what the editor shows first, while its code is still loading.
 export function askAhead(params: URLSearchParams): void {
   startServers();
   const connectionId = params.get('connectionId');

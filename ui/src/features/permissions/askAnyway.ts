@@ -1,7 +1,7 @@
 import { openDialog } from '../../stores/dialogs';
 import { t } from '../../texts';
 
-// Asks before what may be impossible to take back. False: the user would rather not.
+// Asks before something that the user may be unable to undo. False = the user cancelled.
 export const askAnyway = (
   title: string,
   text: string,
@@ -11,7 +11,7 @@ export const askAnyway = (
     openDialog({
       title,
       text,
-      followsKey: true, // the Enter that ends the number must not answer it, too
+      followsKey: true, // the Enter that ends the number must not answer this question, too
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },

@@ -12,7 +12,8 @@ export interface Receiver {
   databaseId: () => Promise<number>;
 }
 
-// A channel group for people in any channels; whoever gets it need not be there, nor on the server.
+// Asks for a channel group, and for the channels in which these people get it. They need not be in those
+// channels, nor on the server.
 export function askChannelGroup(server: Server, people: Receiver[]): void {
   const chosen: Chosen = new Store<ReadonlySet<string>>(new Set());
   const group = new Store(0);

@@ -45,7 +45,7 @@ test('who puts people into a group that can change permissions is asked once for
   await vi.waitFor(() => expect(dialogs.get()).toHaveLength(2));
   expect(added()).toBe(0);
   dialogs.get()[1]!.buttons[1]!.run!('');
-  expect([await confirmed, added()]).toEqual([true, 2]); // Ana is in it
+  expect([await confirmed, added()]).toEqual([true, 2]); // Ana is a member already
 
   await setMembers(server, people, group('crew'), true);
   await setMembers(server, people, group('hidden'), true);

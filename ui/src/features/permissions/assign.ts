@@ -11,7 +11,7 @@ import { groupsOf, toldApart } from './groups';
 import { mayJoin } from './guestPower';
 import { needed } from '../../stores/rights';
 
-// Groups of people, also of several at once.
+// Puts people into groups and takes them out, also several people at once.
 
 const mostInMenu = 20;
 
@@ -27,14 +27,15 @@ export function shareOf(people: ClientNode[], { id }: Group): Share {
 async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): Promise<number> {
   const { clientDatabaseId } = await request('permissions:resolve-client-database-id', {
     ...onServer(server),
-    // A number may be somebody else's by now.
+    // The number may belong to somebody else by now, so the unique id is preferred.
     ...(uid ? { uniqueId: uid } : { clientId: clid }),
   });
   return clientDatabaseId;
 }
 
-// Those who are as they should be already are left alone: the server would refuse it. `before` is what was asked for
-// last, of which there may be no news yet, nor ever of people out of sight. False: the user would rather not.
+// Adds people to a server group or removes them. People who need no change are skipped, because the server
+// would refuse it. `before` is the state that was requested last: the tree may not show it yet, and never
+// does for people out of sight. False = the user cancelled.
 export const setMembers = (
   server: Server,
   people: ClientNode[],
@@ -59,7 +60,7 @@ export const setMembers = (
     return true;
   });
 
-// Who takes himself out of a group may be unable to come back.
+// Asks before the user leaves a group, because they may be unable to join it again.
 export const mayLeave = (group: Group): Promise<boolean> =>
   new Promise((answer) =>
     openDialog({
@@ -86,7 +87,8 @@ const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): P
 const isRegular = ({ type }: Group) => type === 1;
 const needs = needed.changeMembers;
 
-// A menu may stay open for long: by then somebody's number may be another one's.
+// The numbers are looked up only now: a menu may stay open for long, and a number may belong to somebody else
+// by then.
 const openAssignment = async (server: Server, people: ClientNode[]) =>
   request('app:open-server-group-assignment-window', {
     connectionId: server.id,

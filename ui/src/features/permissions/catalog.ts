@@ -5,8 +5,8 @@ import { type Folded, folded, searchFor } from '../../components/search';
 export interface Permission {
   id: number;
   name: string;
-  title: string; // what it lets one do, in the user's words
-  description: string; // the server's words; '' = none that say more
+  title: string; // what it allows, in plain words
+  description: string; // the server's description; '' = it says no more than the title
   isSwitch: boolean;
   searched: Folded;
 }
@@ -23,7 +23,8 @@ const textOr = (key: string, otherwise: string): string => {
 
 const grantPrefix = 'i_needed_modify_power_';
 
-// "i_client_kick_power" is at least "Client kick power".
+// The title of a permission that has neither a translation nor a description: "i_client_kick_power" becomes
+// "Client kick power".
 function spelledOut(name: string): string {
   const words = name.replace(/^[bis]_/, '').replaceAll('_', ' ');
   return words.charAt(0).toUpperCase() + words.slice(1);
@@ -32,13 +33,13 @@ function spelledOut(name: string): string {
 export const permissionTitle = (name: string, description = ''): string =>
   textOr(`permission.${name}`, description || spelledOut(name));
 
-// Its value is a yes or a no.
+// Whether the value means yes or no, and not a number.
 export const isSwitch = (name = ''): boolean => name.startsWith('b_');
 
 export const valueText = (permission: Pick<Permission, 'isSwitch'>, value: number): string =>
   permission.isSwitch ? t(value === 0 ? 'permissions.no' : 'permissions.yes') : String(value);
 
-// The tree of the catalog as a list: what stands under "Channel" and there under "Create" is "Channel › Create".
+// The tree of the catalog as a flat list: the section "Create" below "Channel" becomes "Channel › Create".
 export function sectionsOf({ groups }: Catalog): Section[] {
   const sections: Section[] = [];
   const add = (group: CatalogGroup, above: string[]): void => {

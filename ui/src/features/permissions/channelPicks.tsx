@@ -7,12 +7,12 @@ import type { Pick } from './PickList';
 const none: ReadonlySet<string> = new Set();
 
 interface ChannelPick extends Pick {
-  above?: string; // the channel that it is in
+  above?: string; // the name of the parent channel
 }
 
 export const channelNumber = (nodeId: string): number => Number(nodeId.replace('ch-', ''));
 
-// In the order of the tree.
+// The channels in the order of the tree.
 export const channelPicks = ({ tree }: Server, hasSpacers = true): ChannelPick[] =>
   visibleRows(tree, none).flatMap(({ id, depth }) => {
     const channel = tree.channel(id);
@@ -29,8 +29,9 @@ export const channelPicks = ({ tree }: Server, hasSpacers = true): ChannelPick[]
       : [];
   });
 
-// What is found says where it is: many channels have a "General". Whoever writes "Room 1" means that one, not
-// "Room 10", and what is chosen stays in sight.
+// The channels that a search finds. Each names its parent, because many channels have a "General". An exact
+// match comes first, since "Room 1" does not mean "Room 10". Chosen channels stay in the list even if they do
+// not match.
 export function foundPicks(
   picks: ChannelPick[],
   search: string,

@@ -14,6 +14,6 @@ export interface Editing {
   params: URLSearchParams; // what the window was opened for
   filter: Store<{ search: string; onlySet: boolean }>;
   person: Store<(Person & { clientDatabaseId: number }) | null>;
-  pages: Record<PageName, Values>; // each keeps whom it shows while another one is in front
+  pages: Record<PageName, Values>; // each page remembers what it shows while another page is open
   open: (page: PageName) => void;
 }

@@ -87,7 +87,7 @@ test.each<[string, Given[], number]>([
     skip: flags === 'skip',
     granted: false,
   }));
-  // The power to change it says nothing about what he may do.
+  // A grant says who may change the permission, not whether a person has it.
   const grant = { ...overview[0]!, type: ownInChannel, value: 99, granted: true };
   const kinds = ['server-group', 'client', 'channel', 'channel-group', 'client-channel'];
   const { value, from, all } = effectiveValues([grant, ...overview.reverse()]).get(4)!;

@@ -1,14 +1,14 @@
 import type { PermissionSource } from '../../backend/permissions';
 
-// Where somebody's permission comes from, by its number in the overview. The server asks in this order, and whoever
-// speaks later has the last word: his server groups together, what he has himself, the channel, his group in it, and
-// what he has himself in it.
+// Where a person's permission can come from; the index is the source's number in the server's overview. A
+// later source overrules those before it: the person's server groups together, their own permissions, the
+// channel, their channel group there, and their own permissions in that channel.
 export const sourceKinds = ['server-group', 'client', 'channel', 'channel-group', 'client-channel'] as const;
 export type SourceKind = (typeof sourceKinds)[number];
 
 export interface Source {
   kind: SourceKind;
-  groupId: number; // 0 when it is no group
+  groupId: number; // 0 = the source is no group
   value: number;
   negated: boolean;
   skip: boolean;
@@ -16,8 +16,8 @@ export interface Source {
 
 export interface Effective {
   value: number;
-  from: Source; // which decides
-  all: Source[]; // in the order in which the server asks
+  from: Source; // the source that decides
+  all: Source[]; // in the order of `sourceKinds`
 }
 
 const sourceOf = ({ type, id1, id2, value, negated, skip }: PermissionSource): Source | null => {
@@ -26,7 +26,8 @@ const sourceOf = ({ type, id1, id2, value, negated, skip }: PermissionSource): S
   return kind ? { kind, groupId, value: value ?? 0, negated, skip } : null;
 };
 
-// Of several server groups the highest value counts; of negated ones the lowest, and before all others.
+// Of several server groups the highest value counts. If some of them are negated, only those count, and the
+// lowest value wins.
 function ofGroups(groups: Source[]): Source | undefined {
   const negated = groups.filter((group) => group.negated);
   const [first, ...others] = negated.length > 0 ? negated : groups;
@@ -43,7 +44,7 @@ function decide(all: Source[]): Source {
   return of('client-channel')[0] ?? (isFinal ? undefined : inChannel) ?? own ?? ofGroups(groups) ?? all[0]!;
 }
 
-// By permission id.
+// The permissions that a person has in effect, by permission id.
 export function effectiveValues(overview: PermissionSource[]): Map<number, Effective> {
   const sources = new Map<number, Source[]>();
   for (const entry of overview) {

@@ -5,7 +5,7 @@ import { onLogin, onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import type { Group, GroupTarget } from '../../backend/permissions';
 
-// The groups of each connection, as the user may see them.
+// The groups of each connection, as far as the user may see them.
 interface Known {
   groups: Store<Group[] | null>;
   readAgain: () => void;
@@ -14,10 +14,11 @@ const known = new Map<string, Known>();
 
 const keyOf = (connectionId: string, target: GroupTarget) => `${target} ${connectionId}`;
 
-// Those that share a place stand by their names.
+// Groups with the same sort number are sorted by name.
 const inOrder = (a: Group, b: Group): number => a.sortId - b.sortId || compareNames(a.name, b.name);
 
-// The one that holds everybody who is in no other: nobody is assigned to it. Not all may see which it is.
+// The default group, which holds everybody who is in no other group: nobody is assigned to it. Undefined if
+// the user may not know it.
 export async function standardGroup(server: Server, target: GroupTarget): Promise<number | undefined> {
   const form = await request('connection:get-editable-server-properties', onServer(server)).catch(() => null);
   return form?.[`virtualserver_default_${target}_group`];
@@ -43,11 +44,11 @@ function listen(): void {
   onEvent('permissions:on-groups-changed', ({ connectionId, target }) =>
     known.get(keyOf(connectionId, target))?.readAgain(),
   );
-  // Its numbers would name other groups on the next server.
+  // The next server uses the same numbers for other groups, so the list is dropped before a new connection.
   onEvent('connection:on-state-changed', ({ connectionId, state }) => {
     if (state === 'connecting') both(connectionId).forEach((its) => its?.groups.set(null));
   });
-  // Each login may lead to other groups.
+  // After each login the user may see other groups.
   onLogin((connectionId) => both(connectionId).forEach((its) => its?.readAgain()));
 }
 
@@ -66,7 +67,7 @@ export function groupsOf(connectionId: string, target: GroupTarget): Store<Group
 export const useGroups = (connectionId: string, target: GroupTarget): Group[] | null =>
   useStore(groupsOf(connectionId, target));
 
-// The one that the editor was opened for; without one the first that people are in.
+// The group for which the editor was opened; without one the first group for people.
 export function firstGroup(groups: Group[] | null, tab: string, params: URLSearchParams): Group | undefined {
   const wanted = params.get('tab') === tab ? Number(params.get('groupId')) : 0;
   if (wanted) return groups?.find(({ id }) => id === wanted);
@@ -76,7 +77,8 @@ export function firstGroup(groups: Group[] | null, tab: string, params: URLSearc
 export const targetOf = (params: URLSearchParams): GroupTarget =>
   params.get('target') === 'channel' ? 'channel' : 'server';
 
-// What an eye can tell of a name.
+// How a name looks to the eye: without invisible characters, and in small letters. Names with the same look
+// are easily confused.
 export const lookOf = (name: string): string =>
   name
     .normalize('NFKC')
@@ -84,14 +86,14 @@ export const lookOf = (name: string): string =>
     .trim()
     .toLocaleLowerCase();
 
-// The looks that several of these names share.
+// The looks (see `lookOf`) that several of these names share.
 export function twinsAmong(names: string[]): ReadonlySet<string> {
   const looks = names.map(lookOf);
   const places = new Map(looks.map((look, i) => [look, i]));
   return new Set(looks.filter((look, i) => places.get(look) !== i));
 }
 
-// Nobody gives rights to another group than he thinks: those whose names look the same say their numbers, too.
+// Adds the numbers to the names of groups that look the same, so that nobody gives rights to the wrong group.
 export function toldApart(groups: Group[]): Group[] {
   const keyOf = ({ type, name }: Group) => `${type} ${lookOf(name)}`;
   const counts = new Map<string, number>();
@@ -103,6 +105,6 @@ export function toldApart(groups: Group[]): Group[] {
   );
 }
 
-// Servers take the same name twice; people could not tell the groups apart then.
+// Servers accept two groups with the same name, but users could not tell them apart.
 export const isTaken = (groups: Group[] | null | undefined, name: string): boolean =>
   groups?.some((group) => group.name.trim() === name.trim()) ?? false;

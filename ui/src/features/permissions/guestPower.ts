@@ -6,8 +6,8 @@ import { namesText, t } from '../../texts';
 import { askAnyway } from './askAnyway';
 import { type Change, worth } from './values';
 
-// Who may change permissions can give himself all others, and who may add members to groups a group that has them.
-// Nobody wants that for everybody who comes.
+// A user who may change permissions can give themselves all others. A user who may add members to groups can
+// join a group that has them. So the program warns before everybody who visits the server gets such power.
 
 const changesPermissions = (permission: string): boolean => needed.changePermissions.includes(permission);
 const takesOver = (permission: string): boolean =>
@@ -16,23 +16,26 @@ const takesOver = (permission: string): boolean =>
 export const givesPower = ({ permission, before, after }: Change): boolean =>
   takesOver(permission) && worth(after) > worth(before);
 
-// What a group with these permissions lets its members do, in words; nothing unless they could take over the server.
+// The warning about a group whose members could take over the server with these permissions. Undefined if
+// they could not.
 export function riskOfGroup(name: string, permissions: string[]): string | undefined {
   if (permissions.some(changesPermissions)) return t('serverEdit.riskOfGroup', { name });
   return permissions.some(takesOver) ? t('permissions.riskOfMembers') : undefined;
 }
 
-// What a group lets its members do, as far as the user may know it.
+// The names of the permissions that a group has, as far as the user may see them.
 export async function permissionsOf(server: Server, target: GroupTarget, groupId: number): Promise<string[]> {
   const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
   const values = await request('permissions:list-values', of).catch((error: unknown) => {
-    if (errorKind(error) === 'not-allowed') return []; // whoever may not see what it can do is not asked about it
+    // A user who may not see the group's permissions is not asked about them.
+    if (errorKind(error) === 'not-allowed') return [];
     throw error;
   });
   return values.filter(({ value }) => value !== 0).map(({ name }) => name);
 }
 
-// Asks once before all of them join a group that has such power. False: the user would rather not.
+// Asks once, for all people together, before they join a group that may change permissions. False = the user
+// cancelled.
 export async function mayJoin(
   server: Server,
   people: string[],
@@ -47,7 +50,8 @@ export async function mayJoin(
   );
 }
 
-// What is to be said before this holder gets such power: nothing unless strangers have it then.
+// The warning before a group, channel or person gets the power to change permissions or group members.
+// Undefined unless everybody who visits the server would have it then.
 export async function guestRisk(
   server: Server,
   { subject, name }: Change['holder'],
@@ -61,7 +65,8 @@ export async function guestRisk(
   if (!('groupId' in subject)) return undefined;
   const form = await request('connection:get-editable-server-properties', onServer(server)).catch(
     (error: unknown) => {
-      if (errorKind(error) === 'not-allowed') return null; // who may not see whose group it is is not asked
+      // A user who may not see which group is the default is not asked.
+      if (errorKind(error) === 'not-allowed') return null;
       throw error;
     },
   );

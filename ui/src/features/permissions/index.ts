@@ -10,7 +10,7 @@ import { askAhead } from './askAhead';
 import { groupsOf } from './groups';
 import { may } from '../../stores/rights';
 
-// A menu that opens for the first time should know it all already.
+// Loads permissions and groups in advance, so that even the first menu is complete at once.
 connections.subscribe(() => {
   for (const { id } of connections.get().list) {
     may(id);

@@ -21,13 +21,13 @@ function lineOf({ permission, field, theirs, mine }: Conflict): string {
   });
 }
 
-// Asks before what somebody else has set in the meantime is lost.
+// Asks before the user overwrites what somebody else has changed in the meantime.
 export function mayOverwrite(name: string, conflicts: Conflict[]): Promise<boolean> {
   return new Promise((answer) =>
     openDialog({
       title: name,
       text: [t('form.changedMeanwhile'), ...conflicts.map(lineOf)].join('\n'),
-      followsKey: true, // the Enter that ends the number must not answer it, too
+      followsKey: true, // the Enter that ends the number must not answer this question, too
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },

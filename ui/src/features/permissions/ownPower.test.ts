@@ -7,7 +7,7 @@ const group = { kind: 'server-group', groupId: 6 } as const;
 const person = { kind: 'client', clientDatabaseId: 2 } as const;
 const of = (value?: number, more: Partial<Entry> = {}): Entry => ({ ...unset, value, ...more });
 
-// He has 75.
+// The user has a power of 75.
 test.each<[string, boolean, typeof group | typeof person, Entry, Entry]>([
   ['7 instead of 75', true, group, of(75), of(7)],
   ['none at all', true, group, of(75), of()],
@@ -36,7 +36,7 @@ test('who takes from himself the sight of permissions is asked', () => {
   expect(isOwnLoss({ ...change, before: of(0), after: of(1) }, true, () => 1)).toBe(false);
 });
 
-// He has a power of 60 over groups.
+// The user has a power of 60 over groups.
 test.each([
   ['more than he has', true, 75],
   ['as much as he has', false, 60],

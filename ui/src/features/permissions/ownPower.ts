@@ -10,7 +10,7 @@ import { givesPower, guestRisk } from './guestPower';
 import { databaseIdOf, personOf } from './peopleSearch';
 import { type Change, worth } from './values';
 
-// Who takes from himself the power to change permissions cannot take that back.
+// A user who takes away their own power to change permissions cannot undo that. So they are asked before.
 
 const toChange = 'i_permission_modify_power';
 const toChangeGroups = 'i_group_modify_power';
@@ -18,7 +18,7 @@ const neededForGroup = 'i_group_needed_modify_power';
 const withoutPower = 'b_permission_modify_power_ignore';
 const powers = [
   ...[toChange, toChangeGroups, withoutPower],
-  // Without these he does not even see any more what he has changed.
+  // Without these the user could no longer even see what they have changed.
   ...['servergroup', 'channelgroup', 'channel', 'client', 'channelclient'].map(
     (whose) => `b_virtualserver_${whose}_permission_list`,
   ),
@@ -26,7 +26,7 @@ const powers = [
 
 export function isOwnLoss(
   { holder: { subject }, permission, before, after }: Change,
-  isOwn: boolean, // what the holder has counts for the user
+  isOwn: boolean, // the user has the permissions of this group, channel or person
   powerOf: PowerOf,
 ): boolean {
   if (after.granted !== before.granted && (after.granted ?? 0) > powerOf(toChange)) return true;
@@ -37,7 +37,8 @@ export function isOwnLoss(
   if (!isOwn || !powers.includes(permission) || now <= 0) return false;
   const gives = worth(before) >= now;
   const isLess = worth(after) < now;
-  // Of several server groups the highest value counts, until one is negated. All others overrule what is below them.
+  // Of several server groups the highest value counts, unless one is negated. A value from any other source
+  // overrules the server groups.
   const overrules = after.value !== undefined && (after.negated || subject.kind !== 'server-group');
   return isLess && (gives || overrules);
 }
@@ -46,7 +47,8 @@ const isFrom = ({ type, id1, id2 }: PermissionSource, subject: Subject): boolean
   sourceKinds[type] === subject.kind &&
   (!('groupId' in subject) || subject.groupId === (subject.kind === 'server-group' ? id1 : id2));
 
-// Nobody changes a permission without a grant of it. The other holders of his may still give him one.
+// A user can change a permission only with a grant of it. This tells whether a change removes the last one:
+// another group may still give it to them.
 export const isLastGrant = (
   { holder: { subject }, before, after }: Change,
   permissionId: number | undefined,
@@ -60,7 +62,7 @@ async function isOwnHolder(server: Server, subject: Subject): Promise<boolean> {
   const self = server.tree.self.get();
   if (!self) return false;
   if (subject.kind === 'server-group') return self.meta.serverGroups.includes(String(subject.groupId));
-  // The user may be in any channel next, and in its groups.
+  // The user may enter any channel next and get its permissions and groups.
   if (!('clientDatabaseId' in subject)) return true;
   return (await databaseIdOf(server, personOf(self))) === subject.clientDatabaseId;
 }
@@ -79,16 +81,18 @@ async function loseLastGrant(server: Server, changes: Change[]): Promise<boolean
   if (changes.length === 0) return false;
   const sources = ownSources(server);
   quietly(sources);
-  const known = await sources.catch(() => []); // then we ask once too often
+  const known = await sources.catch(() => []); // if this fails, the user may be asked without need
   const ids = new Map(catalogOf(server.id)?.permissions.map(({ name, id }) => [name, id]));
   return changes.some((change) => isLastGrant(change, ids.get(change.permission), known));
 }
 
-// Asks before such a change, and before one that gives this power to strangers.
+// Asks before the user loses power over permissions, and before strangers get it. True = there is nothing to
+// ask.
 export function mayChange(server: Server, changes: Change[]): true | Promise<boolean> {
   const power: PowerOf = (name) => powerOf(server.id, name);
   const isLoss = (isOwn: boolean) => changes.some((change) => isOwnLoss(change, isOwn, power));
-  const needsGrant = !(power(withoutPower) > 0 && power(withoutPower) < Infinity); // Infinity: nobody has told
+  // `Infinity` means that the server has not said yet what the user may do.
+  const needsGrant = !(power(withoutPower) > 0 && power(withoutPower) < Infinity);
   const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
   const [first] = changes;
   const gifts = changes.filter(givesPower);

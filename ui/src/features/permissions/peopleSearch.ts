@@ -6,18 +6,18 @@ import { onServer, type Server } from '../../stores/servers';
 import { compareNames } from '../../texts';
 import { useStore } from '../../stores/store';
 
-// Somebody whom the server knows. Its database keeps the same id for him, whether he is there or not.
+// Somebody whom the server knows, online or not. Their id in the server's database always stays the same.
 export interface Person {
   key: string;
   name: string;
   uniqueId: string;
-  clientId: number | null; // null: not there now
-  clientDatabaseId: number | null; // null: has to be asked for
-  channelId: string | null; // where he is
+  clientId: number | null; // null = offline
+  clientDatabaseId: number | null; // null = not requested yet
+  channelId: string | null; // null = offline
 }
 
 const most = 100;
-const mostRemembered = 50; // that the server's database gives for one search
+const mostRemembered = 50; // results that the server's database returns for one search, at most
 const pause = 300; // milliseconds
 
 export const personOf = ({ id, parentId, meta }: ClientNode): Person => ({
@@ -35,7 +35,8 @@ const onlinePeople = (server: Server): Person[] =>
     .map(personOf)
     .sort((a, b) => compareNames(a.name, b.name));
 
-// Those who are there at once; those whom the server remembers when the typing pauses.
+// Searches for people. Those who are online are found at once, all others in the server's database when the
+// user pauses typing.
 export function usePeople(server: Server, search: string) {
   const shape = useStore(server.tree.shape);
   const online = useMemo(() => onlinePeople(server), [server, shape]);
@@ -75,7 +76,7 @@ export function usePeople(server: Server, search: string) {
   const keys = new Set(online.map(({ key }) => key));
   const remembered = others?.search === wanted ? others.list.filter(({ key }) => !keys.has(key)) : [];
   return {
-    isComplete: wanted.length < 2 || others?.search === wanted, // nobody comes any more
+    isComplete: wanted.length < 2 || others?.search === wanted, // no more results will come
     people: [...there, ...remembered].slice(0, most),
     isMore:
       there.length + remembered.length > most ||
@@ -88,7 +89,7 @@ export async function databaseIdOf(server: Server, person: Person): Promise<numb
   if (person.clientDatabaseId) return person.clientDatabaseId;
   const { clientDatabaseId } = await request('permissions:resolve-client-database-id', {
     ...onServer(server),
-    // A number may be somebody else's by now.
+    // The number may belong to somebody else by now, so the unique id is preferred.
     ...(person.uniqueId ? { uniqueId: person.uniqueId } : { clientId: person.clientId ?? undefined }),
   });
   return clientDatabaseId;

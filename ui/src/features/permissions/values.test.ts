@@ -34,7 +34,7 @@ test('clicking through fifty groups never shows the values of one under the name
   });
   for (let id = 1; id <= 50; id++) {
     values.show(group(id), `Group ${id}`);
-    // Some answers come while he is clicking.
+    // Some answers arrive while the user is still clicking.
     if (id % 7 === 0) answers.pop()?.();
     await new Promise((done) => setTimeout(done));
   }
@@ -68,7 +68,7 @@ test('what was read ahead is shown at once, but never in place of what has chang
   expect(answers).toEqual([]);
 
   readAhead('c1', group(6));
-  values.show(group(6), 'Admins'); // before the answer
+  values.show(group(6), 'Admins'); // shown before the answer arrives
   await answer();
   await read();
   value = 2;
@@ -85,7 +85,7 @@ test('a change sends only what has changed, and is undone also when somebody els
   const first = { ...unset, value: 20 };
   const second = { ...first, granted: 50 };
   const changing = values.change({ holder, permission: 'i_new_power', before: unset, after: first });
-  expect(isAtWork()).toBe(true); // whoever closes the window now does not lose it
+  expect(isAtWork()).toBe(true); // closing the window now does not lose the change
   await changing;
   expect(isAtWork()).toBe(false);
   await values.change({ holder, permission: 'i_new_power', before: first, after: second });
@@ -187,7 +187,8 @@ test('what another administrator sets meanwhile is never lost without a word', a
       before: seen,
       after: { ...seen, ...part },
     });
-  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5_000); // he has looked at it for a while
+  // The user has looked at the values for a while.
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5_000);
 
   await theirs(65);
   await change({ skip: true });

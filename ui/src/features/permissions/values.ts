@@ -5,7 +5,8 @@ import { Store } from '../../stores/store';
 import type { PermissionValue, Subject } from '../../backend/permissions';
 import { t } from '../../texts';
 
-// One permission of a holder. Without `value` only the power is set that it takes to change it.
+// One permission of a group, channel or person. `granted` is the power that it takes to change it, and may be
+// set without a `value`.
 export interface Entry {
   value?: number;
   negated: boolean;
@@ -16,7 +17,7 @@ export type Entries = ReadonlyMap<string, Entry>;
 
 export interface Held {
   subject: Subject;
-  name: string; // of the holder
+  name: string; // of the group, channel or person
   entries: Entries | null; // null until they have been read
   failure: string;
 }
@@ -28,7 +29,7 @@ export interface Change {
   after: Entry;
 }
 
-// What the user wants, and what somebody else has made of it since the user saw it.
+// The user and somebody else have changed the same field: `theirs` was set after the user last saw the value.
 export interface Conflict {
   permission: string;
   field: (typeof fields)[number];
@@ -36,7 +37,7 @@ export interface Conflict {
   theirs: Entry[Conflict['field']];
 }
 
-type Outcome = 'done' | 'refused' | 'gone'; // gone: there is nobody any more whose value it could be
+type Outcome = 'done' | 'refused' | 'gone'; // gone = the group, channel or person no longer exists
 const gone = ['group-unknown', 'channel', 'person-unknown'];
 
 export const unset: Entry = { negated: false, skip: false };
@@ -47,10 +48,10 @@ const isSame = (a: Entry, b: Entry) => fields.every((field) => a[field] === b[fi
 export const isSet = (entry: Entry | undefined): entry is Entry =>
   entry?.value !== undefined || entry?.granted !== undefined;
 
-// -1 stands for as much as one likes.
+// How much power a value gives: -1 means unlimited.
 export const worth = ({ value = 0 }: Entry): number => (value === -1 ? Infinity : value);
 
-// With a power alone the backend tells the value as 0.
+// If only `granted` is set, the backend reports the value as 0.
 const entryOf = ({ value, negated, skip, granted, isSet: isZero }: PermissionValue): Entry => ({
   value: value === 0 && granted !== undefined && !isZero ? undefined : value,
   negated,
@@ -70,7 +71,7 @@ function differences(holder: Held, now: Entries): Change[] {
     .filter(({ before, after }) => !isSame(before, after));
 }
 
-// The same changes to what stands there by now: of that, only what the user changes goes.
+// Applies the user's changes to the latest values. Only the fields that the user has changed are overwritten.
 function onTopOf(now: Entries, changes: Change[]): { next: Change[]; conflicts: Conflict[] } {
   const conflicts: Conflict[] = [];
   const next = changes.map((change) => {
@@ -94,7 +95,8 @@ const keyOf = (connectionId: string, subject: Subject) => JSON.stringify([connec
 
 let ahead: { of: string; asked: number; entries: Entries | null } | null = null;
 
-// For whoever will be shown next. An answer that comes after that is of no use: he may have changed since.
+// Preloads the values that will be shown next. An answer that arrives after they are shown is not used,
+// because they may have changed since.
 export function readAhead(connectionId: string, subject: Subject): void {
   const mine: typeof ahead = { of: keyOf(connectionId, subject), asked: performance.now(), entries: null };
   ahead = mine;
@@ -106,16 +108,18 @@ const freshness = 1000; // milliseconds
 
 export const sameSubject = (a: Subject, b?: Subject): boolean => JSON.stringify(a) === JSON.stringify(b);
 
-// The values of whoever is shown. An answer is only ever taken for the holder that was asked for, and one question is
-// on its way at a time: who clicks through fifty groups waits for the last one alone.
+// The permissions of the group, channel or person that a page shows. An answer is used only for what was
+// requested, and only one request runs at a time: a user who clicks through fifty groups waits only for the
+// last one.
 export class Values {
   readonly held = new Store<Held | null>(null);
-  readonly done = new Store<readonly Change[][]>([]); // what can be undone, the last one at the end
+  readonly done = new Store<readonly Change[][]>([]); // the changes that can be undone, the latest at the end
   private isReading = false;
   private writing = 0;
   private mustReadAgain = false;
   private asked = -Infinity;
-  private latest: { subject: Subject; asked: number; entries: Entries } | null = null; // since the last change
+  // The latest values from the server; null after each change.
+  private latest: { subject: Subject; asked: number; entries: Entries } | null = null;
   private changed = -Infinity;
   private turn: Promise<unknown> = Promise.resolve();
   constructor(
@@ -133,7 +137,7 @@ export class Values {
     this.refresh();
   }
 
-  // What has just been read, or is on its way, is new enough.
+  // Reads the values again, unless that has just been done or requested.
   refresh(): void {
     if (performance.now() - this.asked > freshness) void this.read();
   }
@@ -173,8 +177,9 @@ export class Values {
     });
   }
 
-  // What the server refuses can be tried again, once somebody has given the power for it. Pressed twice it takes back
-  // two changes: only in its turn it is known which one is the last. Gives what it has taken back.
+  // Undoes the latest change and returns what was undone. If the server refuses, the change stays in the
+  // list, because the user may get the power for it later. Two quick presses undo two changes: each looks for
+  // the latest change only when its turn comes.
   undo(): Promise<Change[]> {
     return this.inTurn(async () => {
       const last = this.done.get().at(-1);
@@ -193,7 +198,7 @@ export class Values {
     });
   }
 
-  // Whoever takes over the values of another group keeps its own place among the groups.
+  // Copies the values of another group, except for its place among the groups.
   async copyFrom(source: Subject, copy: () => Promise<unknown>): Promise<void> {
     const held = this.held.get();
     if (!held?.entries) throw new Error(held?.failure || t('form.loading'));
@@ -207,7 +212,7 @@ export class Values {
     await this.read();
   }
 
-  // One after the other: each counts on what those before it have left.
+  // Changes run one after the other, because each builds on the result of the one before.
   private inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     this.writing++;
     const done = this.turn.then(work).finally(() => {
@@ -215,16 +220,17 @@ export class Values {
       void this.read();
     });
     this.turn = done.catch(() => {});
-    return atWork(() => done); // a number is often written right before its window closes
+    return atWork(() => done); // delays closing the window, since a number is often typed right before
   }
 
-  // Others change things, too, and servers do not tell. Null when the user leaves it as they have it.
+  // Applies the changes to the latest values: others change them, too, and servers send no event for that.
+  // Null = the user keeps what the others have set.
   private async onTop(changes: Change[]): Promise<Change[] | null> {
     const { subject, name } = changes[0]!.holder;
     const { latest } = this;
     const isFresh =
       latest && sameSubject(latest.subject, subject) && performance.now() - latest.asked < freshness;
-    // Whoever may not read it may be able to change it.
+    // A user who may not read the values may still be allowed to change them.
     const now = isFresh ? latest.entries : await this.readLatest(subject).catch(() => null);
     if (!now) return changes;
     const { next, conflicts } = onTopOf(now, changes);
@@ -242,7 +248,7 @@ export class Values {
     return entriesOf(await request('permissions:list-values', { ...this.onServer(), ...subject }));
   }
 
-  // The page shows it at once; what the server makes of it is read afterwards.
+  // Shows a change at once. The server's result is read afterwards.
   private preview({ holder: { subject }, permission, after }: Change): void {
     const now = this.held.get();
     if (now?.entries && sameSubject(now.subject, subject))
@@ -267,7 +273,7 @@ export class Values {
       this.preview(change);
       return 'done';
     } catch (error) {
-      this.preview({ ...change, after: before }); // whoever has lost his rights may not read it any more, either
+      this.preview({ ...change, after: before }); // the user may have lost the right to read it again
       showFailure(errorText(error));
       return gone.includes(errorKind(error)) ? 'gone' : 'refused';
     } finally {
