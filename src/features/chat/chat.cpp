@@ -34,7 +34,7 @@ constexpr std::size_t most_open = 20;  // private chats: strangers can open any 
 
 // The name of the conversation that a message belongs to: "pm-uid-<unique id>", "pm-<client id>",
 // "server-root" (pages also say "server") or "ch-<channel id>". A private conversation is named after the
-// partner, whoever of the two has written the message.
+// partner, no matter which of the two has written the message.
 std::string conversation_of(Tab& tab, const PropertyMap& message) {
     const Session& session = tab.session;
     auto mode = prop_i64(message, "targetmode"), partner = prop_i64(message, "invokerid");
