@@ -215,6 +215,17 @@ test('the permission editor', async (t) => {
     await page.mouse.click(x + 5, y + 5);
     await until('the shorter list', async () => (await page.$$('.group-members li')).length === before - 1);
     assert.equal(await count(), before - 1);
+    // The user closes the window before the server has answered.
+    server.child.kill('SIGSTOP');
+    try {
+      await page.locator('.group-members li button').click();
+      await press(page, 'Close');
+      await shows(page, '.dialog', 'Not everything is done yet');
+    } finally {
+      server.child.kill('SIGCONT');
+    }
+    await press(page, 'Cancel');
+    await until('one less again', async () => (await count()) === before - 2);
     await press(page, 'Permissions');
   });
 
