@@ -15,7 +15,7 @@ export type Windows = Record<
   (params: URLSearchParams) => Promise<{ default: ComponentType<WindowProps> }>
 >;
 
-// What the pages of the settings window are about, from the top down.
+// The groups of pages in the settings window, from top to bottom.
 export const settingsGroups = ['program', 'sound', 'keys', 'own'] as const;
 
 // A page of the settings window.
@@ -24,16 +24,16 @@ export interface SettingsPage {
   group: (typeof settingsGroups)[number];
   title: TextKey;
   Icon: LucideIcon;
-  needs?: Service; // without it the page is not there
+  needs?: Service; // without this service the page is not shown
   load: () => Promise<{ default: ComponentType }>;
 }
 
-// Where a feature can show something in the main window, and what it is given there.
+// The places in the main window where a feature can show something, with the props that it gets there.
 export interface Places {
   aboveChat: { server: Server };
-  voiceButton: { server: Server }; // beside the switches of microphone and sound
-  voiceNote: { server: Server }; // above them, for what the user must not forget
-  // In the panel that tells about what is selected in the tree.
+  voiceButton: { server: Server }; // beside the switches for the microphone and the sound
+  voiceNote: { server: Server }; // above those switches, for what the user must not forget
+  // The places below are in the side panel about the row that is selected in the tree.
   person: { server: Server; client: ClientNode; info: UserInfo | null | undefined };
   personButton: { server: Server; client: ClientNode };
   bot: { server: Server; client: ClientNode };
@@ -42,27 +42,31 @@ export interface Places {
 
 export type Parts = { [Place in keyof Places]?: ComponentType<Places[Place]> };
 
-// What a feature adds to the pages. It is there from the start in every window, so whatever is large is imported
-// only when it is needed.
+// What a feature adds to the pages. Every window loads this object at its start, so a feature imports large
+// parts only when they are needed.
 export interface Feature {
-  // By the name in their route.
+  // The keys are the names in the windows' routes.
   windows?: Windows;
   settingsPages?: SettingsPage[];
-  // Called whenever the menu opens. The first five belong to the right mouse button, the others to the menu bar.
+  // Entries for menus, requested each time a menu opens. The first five are for context menus, the others for
+  // the menu bar.
   menus?: {
-    people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or several, never the user himself
-    against?: (server: Server, people: ClientNode[]) => MenuEntries; // stands beside kicking them
-    bot?: (server: Server, bot: ClientNode) => MenuEntries; // in place of the first two, which are about people
+    people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or more people, never the user
+    // shown next to the entry for kicking them
+    against?: (server: Server, people: ClientNode[]) => MenuEntries;
+    bot?: (server: Server, bot: ClientNode) => MenuEntries; // shown for a bot instead of the two above
     channel?: (server: Server, channel: FlatChannel) => MenuEntries;
     server?: (server: Server) => MenuEntries;
     self?: (server: Server | null) => MenuEntries;
-    administration?: (server: Server | null) => MenuEntries; // also in the menu of the server's row
+    administration?: (server: Server | null) => MenuEntries; // also in the context menu of the server's row
     extras?: (server: Server | null) => MenuEntries;
     help?: (server: Server | null) => MenuEntries;
   };
-  // Loaded with the first window that shows them. Whoever draws nothing takes no room.
+  // Components for the main window, loaded with the first window that shows them. A component that draws
+  // nothing takes no space.
   parts?: () => Promise<{ default: Parts }>;
-  // What the user must know in another channel, also in one that they have chosen: what its people see of them.
+  // Warnings for a user who has got into another channel, even by their own choice: what the people there can
+  // see of them, like a shared screen.
   goesAlong?: (server: Server) => string[];
   // Called once, in the main window: for what only one page may do, since every window hears every event.
   start?: () => void;

@@ -23,7 +23,7 @@ import { spatial } from './spatial';
 import { statusItemsFeature } from './statusItems';
 import { updates } from './updates';
 
-// Their lines stand in the menus in this order.
+// All features. Menus list their entries in this order.
 export const features: Feature[] = [
   pokes,
   media,

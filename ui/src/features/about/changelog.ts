@@ -7,7 +7,8 @@ export interface Release {
 
 const kinds: Record<string, ChangeKind> = { '+': 'new', '-': 'fix', '*': 'change', '!': 'important' };
 
-// A release is a line "4.3.4:", a change begins with its mark; what follows without a mark goes on with the change.
+// A line like "4.3.4:" begins a release. A line with a mark ("+", "-", "*" or "!") begins a change, and a
+// line without a mark continues it.
 export function parseChangelog(text: string): Release[] {
   const releases: Release[] = [];
   for (const line of text.replace(/^\uFEFF/, '').split(/\r?\n/)) {

@@ -12,7 +12,8 @@ interface ShareCardProps {
   onChange: (on: boolean) => void;
 }
 
-// Whether others see what the user plays and hears, and who they are.
+// The switch that decides whether others see what the user plays and hears. Its hint says who these others
+// are.
 export function ShareCard(props: ShareCardProps) {
   return (
     <section className="kq-card">
@@ -21,7 +22,8 @@ export function ShareCard(props: ShareCardProps) {
   );
 }
 
-// For the first start. Whoever has seen it is not told again; behind the question of a link nobody has.
+// The same switch for the welcome page. Users who have seen it long enough are not told again later. While a
+// dialog covers it, for example the question of a link, nobody has seen it.
 export function FirstShareCard() {
   const { wanted, change } = useActivitySettings();
   const place = useRef<HTMLDivElement>(null);

@@ -4,8 +4,8 @@ import { connections } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { t } from '../../texts';
 
-// Everybody hears once who sees his activity. At the first start the welcome page tells it; whoever has come onto a
-// server without having seen that is told there.
+// Every user is told once who sees their activity: by the welcome page at the first start, or by this notice
+// when they reach a server without having seen that page.
 export function explainOnServer(): void {
   const explain = () => {
     if (!connections.get().active || settings.get().activityExplained) return;

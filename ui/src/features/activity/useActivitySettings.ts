@@ -4,14 +4,14 @@ import { useOnFocus } from '../../components/useOnFocus';
 import { run } from '../../stores/dialogs';
 import type { ActivitySettings } from './channels';
 
-// Null until the backend has told.
+// The settings for the activity that others see. `wanted` is null until the backend has answered.
 export function useActivitySettings() {
   const [wanted, setWanted] = useState<ActivitySettings | null>(null);
   const read = () => quietly(request('activity:get-settings').then(setWanted));
   useOnFocus(read);
   const change = (part: Partial<ActivitySettings>) => {
     setWanted((before) => before && { ...before, ...part });
-    run(request('activity:set-settings', part).finally(read)); // answered when all servers know
+    run(request('activity:set-settings', part).finally(read)); // answered once all servers know it
   };
   return { wanted, change };
 }

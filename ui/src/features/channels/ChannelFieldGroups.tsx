@@ -13,18 +13,19 @@ export type ChannelFields = Omit<
   'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'
 > & {
   passwordSet?: boolean;
-  wasDefault?: boolean; // only another channel can take that over
-  wasKept?: boolean; // when nobody was in it: whoever makes it temporary may lose its files
-  password?: string; // '' takes it away; without one all stays as it is
-  neededPowers?: NeededPowers | null; // present in channels that exist; null = they could not be read
+  wasDefault?: boolean; // this ends only when another channel becomes the default
+  // The channel stays when it is empty. If the user makes it temporary, its files may be lost.
+  wasKept?: boolean;
+  password?: string; // '' removes the password, undefined keeps it
+  neededPowers?: NeededPowers | null; // undefined = a new channel, null = could not be read
 };
 
 interface ChannelFieldGroupsProps {
   form: ChannelFields;
   siblings: { id: string; name: string }[];
   connectionId: string;
-  types?: readonly ChannelFields['channelType'][]; // that the user may make
-  isRestDecided?: boolean; // the server decides what he leaves as it is
+  types?: readonly ChannelFields['channelType'][]; // the types that the user may create
+  isRestDecided?: boolean; // the server decides every setting that the user leaves unchanged
   change: (part: Partial<ChannelFields>) => void;
 }
 
@@ -181,7 +182,7 @@ function More({ form, isRestDecided, change }: PartProps) {
     { value: '4', label: t('channelEdit.codecVoice') },
     { value: '5', label: t('channelEdit.codecMusic') },
   ];
-  // Others are history, but a channel may still have one.
+  // Other codecs are obsolete, but a channel may still use one.
   if (!codecOptions.some(({ value }) => value === String(form.codec)))
     codecOptions.push({ value: String(form.codec), label: codecs[form.codec] ?? String(form.codec) });
   const hasFamilyLimit = typeof form.maxFamilyClients === 'number';

@@ -43,17 +43,22 @@ export function CreateChannel({ params }: WindowProps) {
   const server = useServer(params);
   const may = useMay(server?.id ?? '');
   const parent = (params.get('parentChannelId') ?? '').replace(/^0$/, '');
-  const [made, setMade] = useState(0); // each begins in the field for its name
+  // How many channels were created. As the key of the form it moves the focus back to the name field each
+  // time.
+  const [made, setMade] = useState(0);
   const [changed, setChanged] = useState<Partial<ChannelFields>>({});
-  const [before, setBefore] = useState<Partial<ChannelFields>>({}); // what the next of a series has from the last
+  // The settings that the next channel of a series takes over from the last one.
+  const [before, setBefore] = useState<Partial<ChannelFields>>({});
   const { channelLifetime } = useStore(settings);
   const types = channelTypes.filter((type) => may(mayMake[type]));
   const channelType =
     types.find((type) => type === channelLifetime) ?? types.find((type) => type === 'temporary') ?? types[0];
   const form = { ...usual, ...(channelType && { channelType }), ...before, ...changed };
-  // Whoever may not set all of it sends only what he has changed: the server would refuse the whole channel.
+  // If the user may not set everything, only the settings that they have changed are sent: otherwise the
+  // server would refuse the whole channel.
   const isWhole = may('b_channel_modify_settings');
-  const [place, setPlace] = useState<{ after: string; below?: string }>(); // `below` is the name of the last one
+  // Where the new channel will be. In a series `below` is the name of the channel that was created last.
+  const [place, setPlace] = useState<{ after: string; below?: string }>();
 
   useStore(server?.tree.shape ?? still);
   const above = server?.tree.get(parent || rootId);
@@ -82,13 +87,14 @@ export function CreateChannel({ params }: WindowProps) {
         if (changed.channelType) changeSettings({ channelLifetime: changed.channelType });
       }}
       another={
-        // Whoever makes a temporary one goes into it, and the one before is gone.
+        // Temporary channels have no series: the user enters each new one, and the one before is deleted.
         form.channelType === 'temporary'
           ? undefined
           : {
               action: t('channelEdit.createAnother'),
               begin() {
-                // A password that nobody sees would lock the next one, too.
+                // The password is not taken over: the user would not see it, and it would lock the next
+                // channel, too.
                 const { name, description, phoneticName, isDefault, password, ...alike } = form;
                 setBefore(alike);
                 setChanged({});

@@ -12,7 +12,7 @@ import { formatNumber, t } from '../../texts';
 
 const oneDigit = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
 
-// What is being downloaded, by its id in the catalog; it goes on while the user looks at another page.
+// The catalog ids of the running downloads, which go on while the user looks at another page.
 export const downloads = new Store<string[]>([]);
 
 interface Props {
@@ -20,7 +20,8 @@ interface Props {
   installed: { catalogId?: string }[];
 }
 
-// What others have made, to download. Without a catalog there is still the import.
+// Themes, sound packs or plugins by other people, to download. Without a catalog service users can still
+// import files.
 export function Catalog({ type, installed }: Props) {
   const [items, setItems] = useState<CatalogItem[] | null>(null);
   const [failure, setFailure] = useState('');
@@ -70,7 +71,7 @@ function Offer({ item, isInstalled }: OfferProps) {
   const { type, catalogId, downloadUrl, name, sizeBytes, imageUrl } = item;
   const isLoading = useStore(downloads).includes(catalogId);
   const [hasPicture, setHasPicture] = useState(true);
-  // Plugins get better by and by, and keep what they have stored.
+  // Only plugins offer updates: they are improved over time, and keep the data that they have stored.
   const [hasUpdate, setHasUpdate] = useState(false);
   useEffect(() => {
     if (type === 'plugin' && isInstalled && !isLoading)
@@ -117,7 +118,7 @@ function Offer({ item, isInstalled }: OfferProps) {
   );
 }
 
-// Without a known length it only tells that something happens.
+// If the length of a download is unknown, the bar only shows that it is running.
 function Progress({ catalogId, name }: { catalogId: string; name: string }) {
   const [progress, setProgress] = useState(0);
   useEffect(
@@ -127,10 +128,12 @@ function Progress({ catalogId, name }: { catalogId: string; name: string }) {
       }),
     [catalogId],
   );
-  return <progress tabIndex={0} aria-label={name} value={progress || undefined} />; // takes over the focus
+  // The bar can take the focus, which was on the button that it replaces.
+  return <progress tabIndex={0} aria-label={name} value={progress || undefined} />;
 }
 
-// Pages are not told when a pack takes the place of the active one: choosing it again tells them.
+// Downloads an item. If it replaces the active sound pack, that pack is activated again, because only this
+// tells the pages about the new files.
 async function download({ type, catalogId, downloadUrl, name, imageUrl }: CatalogItem): Promise<void> {
   if (type === 'plugin') {
     await installPlugin({ catalogId, downloadUrl });

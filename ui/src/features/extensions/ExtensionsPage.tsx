@@ -14,14 +14,15 @@ import { Catalog } from './Catalog';
 
 const choose = (id: string) => run(request('theme:set-active', { id }));
 
-// The looks: the program's own, and those that the user has.
+// The page for themes: the program's own look, and the themes that the user has installed.
 export default function ExtensionsPage() {
   const active = useStore(theme);
   const [themes, setThemes] = useState<Theme[]>([]);
   const { error, work } = useWork();
   const read = () => quietly(request('theme:list').then(setThemes));
-  useOnFocus(read); // files may have come into the folder
-  // Whatever else changes the list tells the pages the active theme anew.
+  useOnFocus(read); // the user may have put files into the folder
+  // If the list of themes changes in another way, the backend also sends the active theme again: so the list
+  // is read then.
   useEffect(read, [active]);
 
   return (
@@ -71,7 +72,7 @@ function ThemeLine({ theme, isActive }: { theme: Theme; isActive: boolean }) {
           name="theme"
           checked={isActive}
           onChange={() => choose(id)}
-          onClick={() => isActive && choose(id)} // its files may have changed
+          onClick={() => isActive && choose(id)} // loads it again: its files may have changed
         />
         <bdi>{name}</bdi>
         {about && <bdi className="hint">{about}</bdi>}

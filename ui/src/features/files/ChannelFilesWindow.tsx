@@ -46,13 +46,13 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   useOnFocus(() => void browser.read());
 
   const columns = useMemo(fileColumns, []);
-  // By name: so they stay where another column does not part them.
+  // Sorted by name first, so that files stay in this order if they are equal in another column.
   const rows = useMemo(
     () => sorted(isForBot ? entries.filter(isPlayable) : entries, columns, byName),
     [entries, columns],
   );
 
-  // The window has done its work then.
+  // Adds songs to the bot's playlist. That was the purpose of the window, so it closes afterwards.
   function pickSongs(songs: FileEntry[]): void {
     if (isAdding || !server || !bot) return;
     setAdding(true);
@@ -76,8 +76,9 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
 
   function onDragOver(event: DragEvent): void {
     if (!event.dataTransfer.types.includes('Files')) return;
-    event.preventDefault(); // else the browser accepts the file for itself
-    // It would not land in the folder, but beside it: there the pointer says "no".
+    event.preventDefault(); // otherwise the browser handles the dropped file itself
+    // A file dropped on a folder would be uploaded beside that folder, not into it. So the pointer shows that
+    // it cannot be dropped there.
     const isOnFolder = (event.target as Element).closest('[role=row]')?.querySelector('.directory');
     setTarget(!isOnFolder);
     if (isOnFolder) event.dataTransfer.dropEffect = 'none';
@@ -93,7 +94,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
         className={isTarget ? 'file-browser-body drop-target' : 'file-browser-body'}
         onKeyDown={onKeyDown}
         onPaste={({ clipboardData }) => run(browser.uploadBytes([...clipboardData.files]))}
-        onDragEnter={onDragOver} // a quick hand lets go before it has moved on in there
+        onDragEnter={onDragOver} // a fast drop comes before the first `dragover`
         onDragOver={onDragOver}
         onDragLeave={({ currentTarget, relatedTarget }) =>
           currentTarget.contains(relatedTarget as Node | null) || setTarget(false)

@@ -1,12 +1,12 @@
 import { t } from '../../texts';
 
 interface FolderPathProps {
-  root: string; // how the folder above all others is called
+  root: string; // the name of the top folder
   folder: string;
   open: (path: string) => void;
 }
 
-// Where one is, and the way back up.
+// Shows the current folder, with buttons for the folders above it.
 export function FolderPath({ root, folder, open }: FolderPathProps) {
   const steps = folder.split('/').filter(Boolean);
   return (

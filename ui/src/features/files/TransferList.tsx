@@ -10,7 +10,7 @@ import { type Amounts, pace, type Transfer, transfers } from '../../stores/trans
 
 const ranks = { running: 0, waiting: 1, error: 2, finished: 3 };
 
-// How far each file is. Nothing while there is none.
+// The progress of each upload and download. Renders nothing if there are none.
 export function TransferList() {
   const list = useStore(transfers.list);
   const isRunning = list.some(({ status }) => status === 'running');
@@ -87,7 +87,7 @@ export function timeLeft(seconds: number): string {
   return t('transfers.hours', { count: Math.ceil(seconds / 3600) });
 }
 
-// The time, once a second while it matters.
+// The current time, updated each second while `isWanted`.
 export function useSeconds(isWanted: boolean): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -7,7 +7,7 @@ import { bytes } from '../../components/words';
 import { summary, transfers } from '../../stores/transfers';
 import { TransferList, useSeconds } from './TransferList';
 
-const toldFor = 60_000; // milliseconds in which "done" is news
+const toldFor = 60_000; // milliseconds for which the status bar says "done"
 
 function usePassed(moment: number): boolean {
   const [, draw] = useReducer((times: number) => times + 1, 0);
@@ -20,7 +20,7 @@ function usePassed(moment: number): boolean {
   return Date.now() >= moment;
 }
 
-// In the status bar: how far all files together are. A click shows each.
+// For the status bar: the progress of all files together. A click shows each file.
 export function TransferStatus() {
   const list = useStore(transfers.list);
   const isBusy = list.some(({ ended }) => ended === 0);

@@ -5,7 +5,8 @@ import { t } from '../../texts';
 export const endText = ({ name, status }: Transfer): string =>
   t(status === 'finished' ? 'transfers.arrived' : 'transfers.lost', { name });
 
-// To screen readers, in the window that the user has before him: each of them follows the transfers.
+// Tells screen readers that a transfer has ended. Every window follows the transfers, so only the one with
+// the focus says it.
 export function announceEnd(transfer: Transfer): void {
   if (document.hasFocus()) announce([endText(transfer), transfer.error].filter(Boolean).join(': '));
 }

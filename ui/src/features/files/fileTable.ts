@@ -36,7 +36,8 @@ export const fileColumns = (): Column<FileEntry>[] => [
   },
 ];
 
-// What can be done with the files of a folder; with `pickSongs` also for a bot.
+// The actions for the files of a folder. With `pickSongs` there is one more, which adds them to a bot's
+// playlist.
 export const fileActions = (
   browser: FileBrowser,
   folder: string,

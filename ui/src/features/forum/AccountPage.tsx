@@ -13,7 +13,7 @@ import { run } from '../../stores/dialogs';
 import { plainName, t } from '../../texts';
 import { BadgeCards } from './BadgeCards';
 
-// Who the user is at the maker's forum.
+// The user's account at the maker's forum, or the form to log in.
 export default function AccountPage() {
   const known = useForum();
   if (!known) return null;

@@ -18,23 +18,24 @@ import { useWork } from '../../components/useWork';
 import { plainName, t } from '../../texts';
 import { moved, without } from './badges';
 
-// Which of his badges others see beside the user, and in which order.
+// Lets the user choose which of their badges others see, and in which order.
 export function BadgeCards() {
   const [badges, setBadges] = useState<Badges | null>(null);
-  const [wish, setWish] = useState<Badge[] | null>(null); // not answered yet
+  const [wish, setWish] = useState<Badge[] | null>(null); // the user's choice, until the forum has answered
   const [failure, setFailure] = useState('');
   const read = () => quietly(request('forum:get-badges-state').then(setBadges));
   useEffect(() => {
     read();
     request('forum:sync-badges').then(setBadges, (error: unknown) => setFailure(errorText(error)));
     return onEvent('forum:on-identity-changed', () => {
-      setFailure(''); // the forum answers again
+      setFailure(''); // the forum can be reached again
       read();
     });
   }, []);
 
   const most = Math.min(badges?.equipMax ?? 0, 8);
-  // Only the newest wish is worth a question, however fast the user clicks.
+  // The latest choice, while a request is running. However fast the user clicks, only the latest choice is
+  // sent next.
   const newest = useRef<Badge[] | null>(null);
   async function choose(next: Badge[]): Promise<void> {
     const isAsking = newest.current !== null;
@@ -99,16 +100,17 @@ export function BadgeCards() {
 
 interface ChosenBadgesProps {
   badges: Badge[];
-  order: (badges: Badge[] | null) => void; // as it would be; null = as it was
+  order: (badges: Badge[] | null) => void; // shows an order while the user drags; null = the old order
   choose: (badges: Badge[]) => void;
-  children: ReactNode; // the rows before them
+  children: ReactNode; // the rows above the chosen badges
 }
 
-// Put in order by dragging, or by the buttons, which keys reach, too.
+// The chosen badges. The user sorts them by drag and drop, or with buttons, which the keyboard reaches, too.
 function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
-  const [dragged, setDragged] = useState(0); // id of the one that the mouse carries
+  const [dragged, setDragged] = useState(0); // the id of the badge that is being dragged; 0 = none
   const list = useRef<HTMLDivElement>(null);
-  // A row that changes its place loses the focus, and so does a button that has done all it can.
+  // A button loses the focus when its row moves, and when it is disabled because the badge cannot move any
+  // further. These are the buttons that may get the focus back.
   const pressed = useRef<string[]>([]);
   useLayoutEffect(() => {
     const buttons = pressed.current.map((name) =>

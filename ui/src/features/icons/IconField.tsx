@@ -6,14 +6,14 @@ import { ServerIcon } from '../../components/pictures/ServerIcon';
 import { pickIcon } from './pickIcon';
 
 interface IconFieldProps {
-  label: string; // 'Icon of the group'
+  label: string; // for example 'Icon of the group'
   connectionId: string;
   value: number; // 0 = none
   disabled?: boolean;
   onChange: (iconId: number) => void;
 }
 
-// Shows the icon that is chosen; another one is picked in a window of its own.
+// Shows the chosen icon. A button opens the window for choosing another one.
 export function IconField({ label, connectionId, value, disabled, onChange }: IconFieldProps) {
   const change = useRef(onChange);
   change.current = onChange;

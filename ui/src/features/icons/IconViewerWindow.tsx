@@ -24,7 +24,8 @@ interface Listing {
 const unread: Listing = { icons: [], serverUniqueId: '', failure: '' };
 const tile = new Size(56, 56);
 
-// The icons of the server to which the window belongs: to look at, to add to, and, for a form, to choose from.
+// The icons of the server to which the window belongs. The user can look at them and add new ones, and choose
+// one if a form has opened the window.
 export default function IconViewerWindow({ params }: WindowProps) {
   const isChoice = params.get('select') === '1';
   const [listing, setListing] = useState<Listing | null>(null);
@@ -47,7 +48,7 @@ export default function IconViewerWindow({ params }: WindowProps) {
     work(async () => {
       const { iconId } = await request('icons:upload', source);
       setChosen(iconId);
-      setTimeout(() => take.current?.focus()); // once it can be pressed: Return would take the icon of before
+      setTimeout(() => take.current?.focus()); // once it is enabled: otherwise Enter would take the old icon
     });
   async function pickFile(): Promise<void> {
     const path = await pickPicture(t('icons.upload'));

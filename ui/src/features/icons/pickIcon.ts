@@ -2,9 +2,10 @@ import { onEvent, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 
 let picks = 0;
-let forget = () => {}; // there is one window with icons, so only the last question is open
+let forget = () => {}; // there is only one window with icons, so only the latest request is open
 
-// An icon is picked in a window of its own. It is for whoever was shown when that opened, whatever stands here by then.
+// Opens the window where the user chooses an icon. The icon is for the group, person or channel that was
+// shown then, even if the page shows another one by the time of the choice.
 export function pickIcon(connectionId: string, iconId: number, take: (picked: number) => void): void {
   const source = `${window.kq.label} ${++picks}`;
   forget();

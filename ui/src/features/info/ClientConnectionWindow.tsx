@@ -9,7 +9,7 @@ import { bytes, span } from '../../components/words';
 const quota = (used: number, limit: number | 'unlimited'): string =>
   limit === 'unlimited' ? bytes(used) : t('info.peopleOf', { count: bytes(used), max: bytes(limit) });
 
-// This program tells servers neither its ping nor what it loses.
+// This program reports neither its ping nor its packet loss to servers, so both are unknown for its users.
 const isMeasured = ({ pingMs }: ClientConnectionInfo): boolean => pingMs > 0;
 
 const kinds = ['speech', 'keepalive', 'control'] as const;

@@ -11,7 +11,7 @@ interface Sample {
   loss: number;
 }
 
-// What both windows with figures of a connection have in common: they ask while they are in sight.
+// For both windows that show figures of a connection: requests them regularly while the window is visible.
 export function useFigures<T>(ask: () => Promise<T>, pause: number, sampleOf: (figures: T) => Sample | null) {
   const [figures, setFigures] = useState<T | undefined>();
   const [failure, setFailure] = useState('');
@@ -37,7 +37,7 @@ export function useFigures<T>(ask: () => Promise<T>, pause: number, sampleOf: (f
   return { figures, failure: <Failure text={failure} />, samples: samples.current };
 }
 
-// By keyboard it scrolls as a whole: there is nothing to press in it.
+// The whole group can take the focus, so that the keyboard can scroll it: there is no button in it.
 export const AllFigures = ({ children }: { children: ReactNode }) => (
   <div className="all-figures" role="group" aria-label={t('info.connection')} tabIndex={0}>
     {children}

@@ -5,7 +5,8 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { comeBack, talkEntries } from '../../actions/own';
 
-// For the voice dock: why the others do not hear the user although he has closed no microphone, and what helps.
+// Notes in the voice dock: why others do not hear the user although no microphone was muted, and buttons that
+// help.
 export function OwnNotes({ server }: { server: Server }) {
   const isAway = useStore(connections, ({ list }) => list.find(({ id }) => id === server.id)?.away ?? false);
   const isAwayElsewhere = useStore(connections, ({ list }) =>

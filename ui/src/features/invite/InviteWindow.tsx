@@ -4,7 +4,7 @@ import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { reachOf } from './link';
 
-// A link that leads friends to where the user is.
+// Shows a link that brings friends to the user's server or channel.
 export default function InviteWindow({ params }: WindowProps) {
   const link = params.get('link') ?? '';
   const reach = reachOf(link);

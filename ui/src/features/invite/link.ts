@@ -11,14 +11,15 @@ function namesTo(tree: ChannelTree, channel: FlatChannel): string[] {
   return names;
 }
 
-// "Games/Chess", or by its number where a name would look like a way.
+// The path of a channel, like "Games/Chess". If a name in it contains a slash, it is the channel's number
+// instead, like "/12".
 function wayTo(tree: ChannelTree, channel: FlatChannel): string {
   const names = namesTo(tree, channel);
   return names.some((name) => name.includes('/')) ? `/${channel.meta.cid}` : names.join('/');
 }
 
-// People write only "chess", and links may have a bare number: what fits best counts, and of several the one where the
-// user is.
+// The channels that a path may mean. People type only "chess", and links may have a bare number, so the best
+// match counts. If there are several and the user is in one of them, it is that one.
 export function channelsAt(tree: ChannelTree, way: string): FlatChannel[] {
   const end = `/${way}`;
   const own = tree.self.get()?.parentId;
@@ -38,7 +39,7 @@ export function channelsAt(tree: ChannelTree, way: string): FlatChannel[] {
   return there ? [there] : found;
 }
 
-// What to say of a link that not everybody can follow.
+// A warning for links that not everybody can use, like one to a private address.
 export function reachOf(link: string): TextKey | undefined {
   const host = plainHost(/^\w+:\/\/([^/?#]*)/.exec(link)?.[1] ?? '')?.replace(/:\d+$/, '') ?? '';
   if (/^(localhost|127(\.\d+){3}|\[::1\])$/.test(host)) return 'invite.onlyHere';
@@ -46,11 +47,12 @@ export function reachOf(link: string): TextKey | undefined {
   return /^\[f([cd]|e[89ab])/.test(host) ? 'invite.onlyHome' : undefined;
 }
 
-// Leads whoever opens it onto the server, and into the channel.
+// A link that opens the server and, if one is given, the channel.
 export function inviteLink(
   { address, tree }: Pick<Server, 'address' | 'tree'>,
   channel?: FlatChannel,
 ): string {
-  const host = /^[^[]*:[^[]*:/.test(address) ? `[${address}]` : address; // or the end of an IPv6 address would be its port
+  // Without brackets the end of an IPv6 address would be read as the port.
+  const host = /^[^[]*:[^[]*:/.test(address) ? `[${address}]` : address;
   return `tkqserver://${host}${channel ? `?channel=${encodeURIComponent(wayTo(tree, channel))}` : ''}`;
 }

@@ -9,7 +9,8 @@ import { news, openNews } from './news';
 
 const turnEvery = 20_000;
 
-// In the status bar: one after the other, so slowly that nobody feels watched. The number leads to all of them.
+// The news in the status bar, one after the other, so slowly that nobody is disturbed. The number opens a
+// list of all.
 export function News() {
   const list = useStore(news);
   const [turn, setTurn] = useState(0);
@@ -18,7 +19,7 @@ export function News() {
   useEffect(() => {
     if (!hasTurns) return;
     const timer = setInterval(() => {
-      // Whoever is about to click, or reads with the keyboard, keeps what he sees.
+      // While the user points at the text, or has the keyboard focus on it, it does not change.
       if (!document.hidden && !line.current?.matches(':hover, :focus-within')) setTurn((now) => now + 1);
     }, turnEvery);
     return () => clearInterval(timer);

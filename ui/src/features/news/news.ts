@@ -12,7 +12,7 @@ export function startNews(): void {
   let language = currentLanguage();
   const ask = () =>
     quietly(
-      // There are German and English ones.
+      // News exist only in German and English.
       request('app:refresh-status-news', { lang: language === 'de' ? 'de' : 'en' }).then((now) =>
         news.set(now ?? []),
       ),

@@ -14,12 +14,12 @@ import { Catalog } from '../extensions/Catalog';
 import type { Plugin } from './channels';
 import { askToTurnOn, showRights } from './rights';
 
-// Other people's programs within ours.
+// The page for plugins: programs by other people that run inside this one.
 export default function PluginsPage() {
   const [plugins, setPlugins] = useState<Plugin[] | null>(null);
   const [read] = useState(() => keepNewest(() => request('plugins:list').then(setPlugins)));
   const { error, work } = useWork();
-  useOnFocus(read); // folders may have come or gone
+  useOnFocus(read); // the user may have added or removed folders
   useEffect(() => onEvent('plugins:on-changed', read), []);
   if (!plugins) return null;
   return (
@@ -132,11 +132,12 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
   );
 }
 
-// One that runs goes on until it is started anew, whatever its manifest asks for by now.
+// Whether a plugin waits for the user to agree to its new rights. A running plugin goes on until it is
+// restarted, even if its manifest asks for more by now.
 const waitsForUser = ({ enabled, running, newPermissions }: Plugin) =>
   enabled && !running && newPermissions !== undefined;
 
-// Why a plugin does not start stands beside it.
+// Shows no error if a plugin does not start, because the reason stands beside the plugin.
 async function start(work: Promise<unknown>): Promise<void> {
   try {
     await work;

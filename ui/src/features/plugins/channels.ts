@@ -7,22 +7,22 @@ export interface Plugin {
   description?: string;
   permissions: string[];
   enabled: boolean;
-  running: boolean; // also while it starts or ends
+  running: boolean; // also while it starts or stops
   starting?: true;
   canOpenUi: boolean;
-  wantsDigits?: true; // of the number pad, which it hears only once the user has agreed
-  newPermissions?: string[]; // there as long as the user has to agree before it starts
+  wantsDigits?: true; // it wants to receive the keys of the number pad, and the user has to agree first
+  newPermissions?: string[]; // present while the user has to agree before it starts
   catalogId?: string;
   error?: string; // why it does not run, or what is wrong with it
   errorWords?: Words;
-  mistake?: string; // its script has met one, and goes on
-  unreadable?: true; // its manifest: there is only a folder
+  mistake?: string; // an error in its script, which runs on
+  unreadable?: true; // its manifest cannot be read
 }
 
 declare module '../../backend/channels' {
   interface Requests {
     'plugins:list': [null, Plugin[]];
-    'plugins:enable': [{ id: string }, Plugin[]]; // the user agrees to all that it asks for
+    'plugins:enable': [{ id: string }, Plugin[]]; // also agrees to all rights that it asks for
     'plugins:disable': [{ id: string }, Plugin[]];
     'plugins:answer-digits': [{ id: string; allowed: boolean }, null];
     'plugins:restart': [{ id: string }, Plugin[]];

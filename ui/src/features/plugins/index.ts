@@ -25,6 +25,6 @@ export const plugins: Feature = {
   },
   start() {
     onEvent('plugins:on-changed', askAboutDigits);
-    quietly(request('plugins:list').then(askAboutDigits)); // a page before this one may have asked in vain
+    quietly(request('plugins:list').then(askAboutDigits)); // a reload may have closed an unanswered question
   },
 };

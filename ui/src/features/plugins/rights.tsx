@@ -16,7 +16,8 @@ const words = new Map<string, TextKey>([
   ['events.connection', 'plugins.right.events.connection'],
 ]);
 
-// All else that a manifest asks for gives no right: it is only words, by which a plugin could speak as if it were us.
+// Only these permissions give rights. Everything else in a manifest is left out: a plugin could use it to
+// show the user words that seem to come from this program.
 const rightsIn = (permissions: string[]): TextKey[] => [
   ...new Set(permissions.flatMap((each) => words.get(each.trim()) ?? [])),
 ];
@@ -24,7 +25,7 @@ const rightsIn = (permissions: string[]): TextKey[] => [
 interface RightsProps {
   title?: string;
   permissions: string[];
-  isNew?: boolean; // beside what it has been allowed
+  isNew?: boolean; // in addition to what the user has agreed to before
 }
 
 function Rights({ title, permissions, isNew }: RightsProps) {
@@ -42,7 +43,8 @@ function Rights({ title, permissions, isNew }: RightsProps) {
   );
 }
 
-// Before its first start, or when its manifest asks for more than the user has agreed to.
+// Asks the user before a plugin starts for the first time, or when it wants more rights than they have agreed
+// to.
 export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
   const { permissions, newPermissions = [] } = plugin;
   const name = plainName(plugin.name);
@@ -65,9 +67,10 @@ export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
   });
 }
 
-const questions = new Map<string, () => boolean>(); // by plugin: whether it is still open
+const questions = new Map<string, () => boolean>(); // by plugin id: whether its question is still open
 
-// A plugin asks for these keys while it runs. Nothing agrees but a click on its button: the user may be typing there.
+// Asks whether a plugin may receive the keys of the number pad. The question comes while the plugin runs and
+// the user may be typing, so only a click on the button agrees.
 export function askAboutDigits(plugins: Plugin[]): void {
   for (const { id, name, wantsDigits } of plugins) {
     if (!wantsDigits || questions.get(id)?.()) continue;

@@ -16,7 +16,8 @@ import { spokenPoke } from './spokenPoke';
 
 const partnerOf = ({ invokerUid, invokerId }: Poke) => privateId(invokerUid, invokerId);
 const keyOf = ({ timestamp, invokerId }: Poke) => `${timestamp} ${invokerId}`;
-// Several of one moment are counted from the oldest on: rows with one key for two would never go away.
+// A unique key for each row. Pokes of the same moment are counted from the oldest on: two rows with the same
+// key would never disappear.
 const keysOf = (pokes: Poke[]): string[] =>
   pokes.map((poke, i) => {
     const key = keyOf(poke);
@@ -24,10 +25,11 @@ const keysOf = (pokes: Poke[]): string[] =>
   });
 const placeOf = ({ connectionId, address }: Poke) => ({ connectionId: connectionId!, address: address! });
 
-// The window is only hidden when it closes, and waits with an empty list for the next poke.
+// Closing this window only hides it. It waits with an empty list for the next poke.
 export default function PokeWindow() {
   const [all, setPokes] = useState<Poke[]>([]);
-  // The next poke waits while he aims at "Reply": he would write to whoever stands in that place then.
+  // A new poke is not shown while the user aims at "Reply": otherwise they would write to the person who has
+  // just moved to that place.
   const { rows: pokes, onPointerMove } = useCalmRows(all, String(all.length === 0));
   const content = useRef<HTMLDivElement>(null);
   const keys = keysOf(pokes);
@@ -41,12 +43,12 @@ export default function PokeWindow() {
     if (pokes.length > 0) {
       send('app:resize-current-window', {
         height: Math.min(420, Math.max(148, content.current!.offsetHeight + around)),
-        keepsTop: true, // or it would grow over the main window's buttons
+        keepsTop: true, // otherwise it would grow over the main window's buttons
       });
     }
   }, [pokes]);
 
-  // Whoever comes here begins with the newest poke, and goes on where he was when there is none that is new.
+  // When the window gets the focus, the focus goes to the newest poke. If none is new, it stays where it was.
   const begun = useRef<string | undefined>(undefined);
   useEffect(() => {
     const begin = () => {
@@ -59,7 +61,7 @@ export default function PokeWindow() {
     return () => window.removeEventListener('focus', begin);
   }, [pokes]);
 
-  // It lies above what the user goes to, and nobody else waits in it.
+  // Closes the window if all its pokes are from this person: it would cover what the user has just opened.
   function leave(poke: Poke): void {
     if (all.every((each) => partnerOf(each) === partnerOf(poke))) tellWindow('plugin:window|close');
   }

@@ -1,6 +1,6 @@
 export interface Poke {
   connectionId?: string;
-  address?: string; // of the server: its tab may have another one by now
+  address?: string; // of the server, because the tab may have another one by now
   invokerId: number;
   invokerName: string;
   invokerUid?: string;
@@ -20,6 +20,6 @@ declare module '../../backend/channels' {
   interface Events {
     'connection:on-poke': Poke;
     'app:on-poke-received-updated': Poke[];
-    'app:on-poke-waits': Poke; // its window would take the keyboard from the user
+    'app:on-poke-waits': Poke; // the window does not open, because it would take the focus from the user
   }
 }

@@ -8,8 +8,8 @@ import { askPoke } from './askPoke';
 import type { Poke } from './channels';
 import { spokenPoke } from './spokenPoke';
 
-// The window of pokes lies above all others, and whoever pokes chooses the moment: it must not cover what the user has
-// to read before he answers.
+// The window with pokes covers all others, and the person who pokes chooses the moment. So pokes wait here
+// while a dialog is open: the window must not cover what the user has to read before they answer.
 const waiting: Poke[] = [];
 const mostWaiting = 50;
 
@@ -20,7 +20,7 @@ function showPokes(): void {
 
 const keys = 'ctrl+p';
 
-// One notice for all of them: whoever pokes again and again fills no screen.
+// One notice for all pokes, so that somebody who pokes again and again cannot fill the screen.
 let endTelling = () => {};
 
 function forgetPokes(): void {
@@ -53,7 +53,7 @@ export const pokes: Feature = {
   menus: {
     people: (server, [person, ...others]) =>
       person && others.length === 0 ? [{ label: t('context.poke'), run: () => askPoke(server, person) }] : [],
-    // Not every desktop has keys that lead to a window which lies above all others.
+    // On some desktops no key leads to a window that stays above all others, so there is a menu entry.
     self: () => [{ label: t('menu.pokes'), keys, run: goToPokes }],
   },
   parts: () => import('./parts'),

@@ -56,7 +56,7 @@ test('a poke whose window would take the keyboard is told once, and a click lead
   expect(asked).toContainEqual(['app:go-to-pokes']);
   expect([told, notices.get()]).toEqual([[], []]);
 
-  // He has read it in its window.
+  // The user has read the poke in its window.
   emit('app:on-poke-waits', 'Ana');
   await vi.waitFor(() => expect(told).toHaveLength(1));
   listeners.forEach((listener) => listener({ channel: 'app:on-poke-received-updated', args: [[]] }));

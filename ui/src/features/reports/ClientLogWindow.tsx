@@ -17,7 +17,7 @@ export default function ClientLogWindow() {
   const { error, work } = useWork();
   const end = useRef<HTMLPreElement>(null);
 
-  // One that is gone gives way to the newest.
+  // Shows the wanted log file, or the newest one if it no longer exists.
   const read = (wanted: string) =>
     void work(async () => {
       const found = await request('app:list-client-logs');
@@ -27,7 +27,7 @@ export default function ClientLogWindow() {
       setLog(file ? await request('app:read-client-log', { name: file.name }) : null);
     });
   useEffect(() => read(''), []);
-  // What has just happened stands at the end.
+  // The latest lines are at the end, so the log is scrolled there.
   useEffect(() => end.current?.scrollTo(0, end.current.scrollHeight), [log]);
 
   return (

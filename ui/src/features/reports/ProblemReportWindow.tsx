@@ -23,7 +23,7 @@ export default function ProblemReportWindow() {
       action={t('report.send')}
       busyAction={t('report.sending')}
       thanks={t('report.thanks')}
-      // Nothing leaves that could not be looked at.
+      // The report can be sent only once the user can look at the logs that go with it.
       isReady={hasService && !!logs}
       submit={async () => {
         if (!description.trim()) throw new Error(t('report.descriptionRequired'));

@@ -2,14 +2,14 @@ export interface LogFileInfo {
   name: string;
   size: number;
   modified: number; // Unix milliseconds
-  current: boolean; // this run of the program writes it
+  current: boolean; // the running program writes to this file
 }
 
 export interface ReportAnswer {
   ok: boolean;
   error?: string;
   message?: string | null;
-  logsAreOpen?: boolean; // in the system's window for folders, to be sent by hand
+  logsAreOpen?: boolean; // the system's file manager shows the logs, so that the user can send them by hand
 }
 
 declare module '../../backend/channels' {

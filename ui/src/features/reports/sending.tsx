@@ -3,7 +3,7 @@ import { quietly, request } from '../../backend/backend';
 import { t } from '../../texts';
 import type { ReportAnswer } from './channels';
 
-// A report that has not arrived is a failure of the form, in words that help.
+// If a report was not sent, this throws an error with a text that helps the user.
 export async function expectSent(sending: Promise<ReportAnswer>): Promise<void> {
   const { ok, error, message, logsAreOpen } = await sending;
   if (ok) return;
@@ -16,7 +16,7 @@ export async function expectSent(sending: Promise<ReportAnswer>): Promise<void> 
   );
 }
 
-// Whether there is anybody to send to; said before somebody has written a page.
+// Whether there is a service that takes reports. The page says so before the user has written a long text.
 export function useService(): boolean {
   const [isThere, setThere] = useState(true);
   useEffect(() => quietly(request('app:can-send-reports').then(setThere)), []);

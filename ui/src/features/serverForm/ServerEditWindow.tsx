@@ -14,7 +14,7 @@ import { GroupChoice } from '../permissions/GroupChoice';
 import { mayChangeServer } from './serverRisks';
 import { type FieldName, type ServerField, serverFields } from './serverFields';
 
-// For groups whose fields do not speak for themselves.
+// Hints for groups of fields that need an explanation.
 const hints: Partial<Record<string, TextKey>> = {
   protection: 'serverEdit.protectionHint',
   log: 'serverEdit.logHint',
@@ -152,7 +152,7 @@ function FieldView({ connectionId, field, form, change }: FieldViewProps) {
         <UnitField
           label={label}
           kind={field.kind}
-          // Servers write "unlimited" as the largest number that there is, too.
+          // Some servers write "unlimited" as the largest possible number.
           value={Number(value) > Number.MAX_SAFE_INTEGER ? -1 : Number(value)}
           none={field.kind === 'time' ? undefined : { value: -1, label: t('channelEdit.unlimited') }}
           onChange={set}

@@ -15,7 +15,7 @@ const edit = (server: Server | null): MenuEntries => [
   },
 ];
 
-// Whoever may change a server does it in this window.
+// The window in which a server's settings are edited.
 export const serverForm: Feature = {
   windows: {
     'server-edit'(params) {
@@ -26,6 +26,6 @@ export const serverForm: Feature = {
   },
   menus: {
     server: edit,
-    administration: edit, // the row of the server may be far above where one works
+    administration: edit, // also here, because the server's row in the tree may be far above
   },
 };

@@ -5,7 +5,7 @@ type Keys<V> = { [K in keyof ServerForm]: ServerForm[K] extends V ? K : never }[
 type Short<K extends string> = K extends `virtualserver_${infer Name}` ? Name : never;
 export type FieldName = Short<keyof ServerForm>;
 
-// One field of the form; its name is the setting's without "virtualserver_".
+// One field of the form. Its name is that of the server's setting without "virtualserver_".
 export type ServerField =
   | {
       kind: 'line' | 'lines' | 'address';
@@ -16,7 +16,7 @@ export type ServerField =
   | { kind: 'password'; name: 'password' }
   | { kind: 'icon'; name: 'icon_id' }
   | { kind: 'number'; name: Short<Keys<number>>; min?: number; max?: number; isFraction?: true }
-  | { kind: 'time' | 'bytes' | 'bytes-per-second'; name: Short<Keys<number>> } // of bytes there may be no end
+  | { kind: 'time' | 'bytes' | 'bytes-per-second'; name: Short<Keys<number>> } // bytes can be unlimited
   | { kind: 'group'; name: Short<Keys<number>>; target: GroupTarget }
   | { kind: 'choice'; name: Short<Keys<number>>; values: readonly number[] }
   | { kind: 'switch'; name: Short<Keys<boolean>> };
@@ -42,7 +42,8 @@ export const serverFields = {
     { kind: 'time', name: 'hostbanner_gfx_interval' },
   ],
   rules: [
-    // Identities are not raised any higher: more would lock out everybody, and whoever sets it as well.
+    // The program does not raise identities above this level: a higher value would lock out everybody, even
+    // the user who sets it.
     { kind: 'number', name: 'needed_identity_security_level', max: 28 },
     { kind: 'number', name: 'min_clients_in_channel_before_forced_silence' },
     { kind: 'number', name: 'priority_speaker_dimm_modificator', min: -100, max: 0, isFraction: true },

@@ -6,7 +6,7 @@ import { askAnyway } from '../permissions/askAnyway';
 import { readGroups } from '../permissions/groups';
 import { permissionsOf, riskOfGroup } from '../permissions/guestPower';
 
-// Settings that nobody wants who runs a server, made by one wrong click or digit.
+// Warnings about settings that nobody wants for their server, but that one wrong click or digit can cause.
 
 async function groupRisk(server: Server, target: GroupTarget, groupId?: number): Promise<string[]> {
   if (!groupId) return [];
@@ -17,14 +17,15 @@ async function groupRisk(server: Server, target: GroupTarget, groupId?: number):
 }
 
 function placesRisk(server: Server, places?: number): string[] {
-  // Not everybody is in sight, and the server tells the number only now and then.
+  // The larger count is used: the tree may not show everybody, and the server reports its own count only now
+  // and then.
   const people = Math.max(server.tree.clients().length, server.status.get().info?.currentClients ?? 0);
   return places !== undefined && places < people ? [t('serverEdit.riskOfPlaces', { people, places })] : [];
 }
 
-const onlyMessage = 3; // of the ways to show it: whoever comes reads it and has to go
+const onlyMessage = 3; // the mode in which visitors only read the host message and then have to leave
 
-// Of the form as it will be, what the change does to those who want to come in.
+// What the changes do to people who want to enter the server. `form` contains the changes already.
 export function entranceRisks(form: ServerForm, changes: Partial<ServerForm>): string[] {
   const { virtualserver_maxclients: places, virtualserver_reserved_slots: reserved } = form;
   const areNew = 'virtualserver_maxclients' in changes || 'virtualserver_reserved_slots' in changes;
@@ -34,7 +35,7 @@ export function entranceRisks(form: ServerForm, changes: Partial<ServerForm>): s
   ];
 }
 
-// Asks before such a change. False: the user would rather not.
+// Asks before a risky change to the server. False = the user cancelled.
 export async function mayChangeServer(
   server: Server,
   form: ServerForm,

@@ -1,6 +1,6 @@
 declare module '../../backend/channels' {
   interface Requests {
-    'weblist:list-servers': [null, unknown]; // in the words of an outside service
+    'weblist:list-servers': [null, unknown]; // the unchanged answer of an external service
   }
 }
 export {};

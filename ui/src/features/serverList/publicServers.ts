@@ -1,7 +1,7 @@
 export interface PublicServer {
   name: string;
   address: string; // with the port, if the list names one
-  people: number | null; // null: the list does not tell
+  people: number | null; // null = the list does not say
   most: number | null;
 }
 
@@ -9,7 +9,7 @@ type Item = Record<string, unknown>;
 
 const isItem = (value: unknown): value is Item => typeof value === 'object' && value !== null;
 
-// The first member that says something: services and servers have different names for the same thing.
+// The first of these members that has a text: services and servers use different names for the same thing.
 const textOf = (item: Item, ...names: string[]): string =>
   names
     .map((name) => item[name])
@@ -40,7 +40,7 @@ function readServer(item: Item): PublicServer {
   };
 }
 
-// What the service answers, {"ok": true, "servers": [...]}. Null when it has no list.
+// Reads the answer of the service, {"ok": true, "servers": [...]}. Null if it contains no list.
 export function readPublicServers(answer: unknown): PublicServer[] | null {
   if (!isItem(answer) || answer.ok === false || !Array.isArray(answer.servers)) return null;
   const servers = answer.servers.filter(isItem).map(readServer);

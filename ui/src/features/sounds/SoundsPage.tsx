@@ -20,9 +20,9 @@ const spokenNames = {
   speech_male: 'sounds.speechMale',
 } as const;
 
-const nobody = 'Imported'; // stands in packs whose maker did not say his name
+const nobody = 'Imported'; // the author that the backend enters if a pack names none
 
-// What lets the user hear what a pack is like; '' when it is still empty.
+// The event whose sound shows the user what a pack is like; '' if the pack is still empty.
 const exampleOf = (pack?: SoundPack): string =>
   soundFile(pack, 'sound.test') ? 'sound.test' : (Object.keys(pack?.files ?? {})[0] ?? '');
 
@@ -33,7 +33,7 @@ export default function SoundsPage() {
   const { error, work } = useWork();
 
   const read = () => quietly(request('soundpack:list-imported').then((packs) => setInstalled(packs ?? [])));
-  useOnFocus(read); // files may have come into the folder
+  useOnFocus(read); // the user may have put files into the folder
   useEffect(() => {
     quietly(request('soundpack:get-active').then(({ id }) => setActive(id)));
     return onEvent('soundpack:on-active-changed', ({ id }) => {
@@ -85,7 +85,7 @@ export default function SoundsPage() {
     ...spokenPacks.map((id) => ({ id, name: t(spokenNames[id]), pack: undefined })),
     ...(installed ?? []).map((pack) => ({ id: pack.id, name: pack.name, pack })),
   ];
-  // In place of a pack that is gone the first one speaks.
+  // If the chosen pack is gone, the first one speaks instead.
   const heard = !installed || packs.some(({ id }) => id === active) ? active : spokenPacks[0];
   return (
     <>

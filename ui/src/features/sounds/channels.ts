@@ -5,7 +5,7 @@ export interface SoundPack {
   version?: string;
   catalogId?: string;
   imageFile?: string;
-  files: Record<string, string>; // by event: 'channel.joined'
+  files: Record<string, string>; // the file for each event, like 'channel.joined'
 }
 
 declare module '../../backend/channels' {
@@ -17,7 +17,7 @@ declare module '../../backend/channels' {
     'soundpack:import': [null, SoundPack]; // asks the user for a file
     'soundpack:create-folder': [string, { id: string; path: string }];
     'soundpack:open-folder': [null, { path: string }];
-    // A word waits until the last one is said, or cuts it short.
+    // `turn`: the sound waits until the last one has ended ('next'), or interrupts it ('now').
     'voice:play-local-sound': [{ packId: string; file: string; volume: number; turn: 'next' | 'now' }, Ok];
   }
   interface Events {

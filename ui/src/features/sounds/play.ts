@@ -3,18 +3,18 @@ import { settings } from '../../stores/settings';
 import { currentLanguage } from '../../texts';
 import type { SoundPack } from './channels';
 
-// They come with the program, and speak the languages of scripts/speak.mjs.
+// The packs that come with the program. They speak the languages of scripts/speak.mjs.
 export const spokenPacks = ['speech', 'speech_female', 'speech_male'] as const;
 const spokenLanguages = ['de', 'en', 'es', 'it'];
 
-const longestSound = 60_000; // milliseconds; as the browser has it for WAV files
+const longestSound = 60_000; // milliseconds; the voice engine has the same limit for WAV files
 
 export function soundFile(installed: SoundPack | undefined, key: string): string | undefined {
   if (!installed) {
     const language = currentLanguage();
     return `${spokenLanguages.includes(language) ? language : 'en'}/${key}.wav`;
   }
-  // Packs made elsewhere do not mind upper and lower case.
+  // Packs from elsewhere may write event names with other upper and lower case letters.
   const { files } = installed;
   return (
     files[key] ?? Object.entries(files).find(([event]) => event.toLowerCase() === key.toLowerCase())?.[1]
@@ -34,12 +34,12 @@ export async function playSound(
   const volume = settings.get().eventVolume / 100;
   if (!file || !volume) return;
   try {
-    // A pack that is gone, or has not arrived yet, leaves the word to the first one.
+    // If the pack is gone or not loaded yet, the first spoken pack plays the sound.
     const isThere = installed || (spokenPacks as readonly string[]).includes(id);
     await request('voice:play-local-sound', { packId: isThere ? id : spokenPacks[0], file, volume, turn });
   } catch (error) {
     if (!installed) throw error;
-    // The browser of the page plays what is no WAV file.
+    // The backend plays only WAV files. The page's browser plays all others.
     const sound = new Audio(packFile(id, file));
     sound.volume = volume;
     await sound.play().catch(() => Promise.reject(error));
@@ -47,7 +47,8 @@ export async function playSound(
   }
 }
 
-// What comes with something else that is heard: two words at once are none.
+// For each sound: the events that cause it. If the sound of such an event was just played, this one is
+// skipped, because nobody understands two at once.
 const causes: Record<string, string[]> = {
   'sound.muted': ['away_activated'],
   'microphone.muted': ['away_activated'],
@@ -59,8 +60,8 @@ const causes: Record<string, string[]> = {
 
 const minute = 60_000;
 
-// In a channel where people come and go all the time a voice would talk over those who speak there: it tells of three
-// within a minute, and then of nobody until a minute has passed without any.
+// Where people come and go all the time, announcements would talk over the people in the channel. So three
+// within a minute are announced, and then none until a minute has passed without anybody.
 function watchCrowd(): (now: number) => boolean {
   let told: number[] = [];
   let last = -Infinity;
@@ -75,7 +76,7 @@ function watchCrowd(): (now: number) => boolean {
   };
 }
 
-// Gives the function that lets the user hear an event with the pack that he has chosen.
+// Returns the function that plays the sound of an event, from the pack that the user has chosen.
 export function startEventSounds(): (key: string) => void {
   let pack: { id: string; installed?: SoundPack } = { id: spokenPacks[0] };
   const take = async ({ id }: { id: string }) => {
@@ -84,12 +85,13 @@ export function startEventSounds(): (key: string) => void {
   };
   const read = () => quietly(request('soundpack:get-active').then(take));
   onEvent('soundpack:on-active-changed', (active) => quietly(take(active)));
-  window.addEventListener('focus', read); // the user may have put sounds into its folder, or removed it
+  window.addEventListener('focus', read); // the user may have changed or removed the pack's folder
   read();
 
-  // What the user switches himself is said at once, and each time: the last word has to be true.
+  // What the user switches themselves is announced at once and each time, so that the last announcement is
+  // always true.
   const own = /^(microphone|sound|recording\.st)/;
-  // When fifty people leave at once, one word says it.
+  // If fifty people leave at once, there is only one announcement.
   const together = 1_000; // milliseconds
   const latest = new Map<string, number>();
   const crowds = [/^user\.joined/, /^user\.left/].map((kind) => ({ kind, isCrowded: watchCrowd() }));

@@ -9,7 +9,8 @@ import { isRead, type Server, serverById } from '../../stores/servers';
 
 type Play = (key: string) => void;
 
-// What a server says to who is sent away; whoever has lost the connection hears nothing from it.
+// The sounds for the server's reasons to remove the user. If the connection is lost, the server can give no
+// reason.
 const lost = 3;
 const removals: Record<number, string> = {
   [lost]: 'connection.disconnected.timeout',
@@ -17,9 +18,10 @@ const removals: Record<number, string> = {
   6: 'connection.banned',
 };
 
-const whisperPause = 5_000; // milliseconds after which somebody's whisper is a new one
+const whisperPause = 5_000; // milliseconds without a whisper until the next one has a sound again
 
-// Everything that has a sound: the backend names much of it, the rest follows from other events.
+// Plays the sounds for everything that happens. The backend names many of them, the others follow from other
+// events.
 export function followSoundEvents(play: Play): void {
   onEvent('connection:on-sound-event', ({ key }) => play(key));
   onEvent('connection:on-poke', () => play('user.poked.self'));
@@ -49,7 +51,7 @@ function followConnections(play: Play): void {
   onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
     const before = states.get(id);
     states.set(id, state);
-    // What the page has not seen begin was there before it.
+    // The first state that the page hears of may be an old one, so it has no sound.
     if (!before || state === before) return;
     if (state === 'connected') play('connection.connected');
     else if (state === 'error' && before === 'connecting') play('connection.refused');
@@ -60,13 +62,14 @@ function followConnections(play: Play): void {
 function followSwitches(play: Play): void {
   let before: VoiceState | null = null;
   let place: string | null = null;
-  // The sound may be off on one server and on on the next: who looks there has switched nothing.
+  // The sound may be off on one server and on on the next. A user who changes the tab has switched nothing,
+  // so there is no announcement.
   onEvent('connection:on-connections-changed', ({ activeConnectionId, microphone }) => {
     if (before && activeConnectionId !== place) before = { ...before, ...microphone };
     place = activeConnectionId;
   });
   onEvent('voice:on-state-changed', (now) => {
-    // Whoever mutes the sound mutes the microphone with it.
+    // Muting the sound also mutes the microphone, so only the sound is announced.
     if (before && now.deafened !== before.deafened) play(now.deafened ? 'sound.muted' : 'sound.activated');
     else if (before && now.muted !== before.muted)
       play(now.muted ? 'microphone.muted' : 'microphone.activated');
@@ -86,7 +89,8 @@ function followWhispers(play: Play): void {
   });
 }
 
-// Somebody else records where the user is: he should know, whether he comes or the other one begins.
+// Announces the user's own recordings, and tells them when somebody else records in their channel: when that
+// recording begins, or when the user enters the channel.
 function followRecordings(play: Play): void {
   let isOn = recording.get() !== null;
   recording.subscribe(() => {
@@ -94,7 +98,8 @@ function followRecordings(play: Play): void {
     isOn = !isOn;
     play(isOn ? 'recording.started' : 'recording.stopped');
   });
-  const known = new WeakMap<Server, string>(); // the channel in which somebody records
+  // The user's channel if somebody else records there, otherwise ''.
+  const known = new WeakMap<Server, string>();
   const look = ({ connectionId }: { connectionId: string }) =>
     paced(() => {
       const server = serverById(connectionId);

@@ -41,10 +41,11 @@ function Scene({ server }: { server: Server }) {
     request('voice:set-spatial-state', { connectionId: server.id, ...wish }).then(setState);
 
   useEffect(() => onEvent('voice:on-spatial-changed', setState), []);
-  // Numbers belong to one connection: whoever has left is forgotten, remembered places come back.
+  // A person's number is valid for one connection only. So people who have left are removed, and those who
+  // come back get their remembered places.
   useEffect(() => {
     if (isLed) return;
-    // Those of other channels keep their places: what is arranged here is not about them.
+    // Only the people of the user's channel are arranged here. People in other channels keep their places.
     const channel = server.tree.self.get()?.parentId ?? '';
     const clients = server.tree.clientsBelow(channel).filter(({ meta }) => !meta.isSelf);
     const known = clients.map((client) => ({ clientId: client.meta.clid, nickname: chosenName(client) }));
@@ -67,14 +68,15 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
   const plane = useRef<HTMLDivElement>(null);
   const here = new Set(server.tree.clientsBelow(own).map(({ meta }) => meta.clid));
   const people = scene.clients.filter(({ clientId }) => here.has(clientId));
-  // Whoever has no place yet stands where the listener is: shown in rows around him, or nobody could get at them.
+  // People without a place would all be where the listener is, and the user could not grab them. So they are
+  // shown in rows around the listener.
   const unplaced = people.filter(({ uiX, uiZ }) => uiX === 0 && uiZ === 0);
   const columns = Math.min(4, unplaced.length);
   function position(client: SpatialClient): CSSProperties {
     const i = unplaced.indexOf(client);
     if (i < 0) return { left: percent(client.uiX), top: percent(client.uiZ) };
     const [column, row] = [(i % columns) - (columns - 1) / 2, Math.floor(i / columns)];
-    // Rows go below and above the listener by turns.
+    // The rows are below and above the listener in turn.
     const down = (row % 2 ? -1 : 1) * (1 + Math.floor(row / 2));
     return { left: `${50 + column * 24}%`, top: `calc(50% + ${down * 34}px)` };
   }
@@ -134,7 +136,8 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
           </button>
         ))}
       </div>
-      {/* Its room stays when the last one gets his place: the plane must not grow under the pointer. */}
+      {/* The hint keeps its space when the last person gets a place: the plane must not grow under the
+          pointer. */}
       <p className="hint legend" style={{ visibility: unplaced.length > 0 ? 'visible' : 'hidden' }}>
         {t('spatial.unplaced')}
       </p>
@@ -150,7 +153,7 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
   );
 }
 
-// Where a plugin has put them, on whichever server that is.
+// Where a plugin has placed people, on whichever server they are.
 function PluginPlane({ server, scene }: { server: Server; scene: PluginScene }) {
   const { tree } = serverById(scene.connectionId) ?? server;
   useStore(tree.shape);

@@ -5,7 +5,7 @@ export interface SpatialClient {
   uiZ: number;
 }
 
-// Where the user has put the others.
+// The places that the user has given to other people.
 export interface OwnScene {
   pluginLocked: false;
   enabled: boolean;
@@ -17,12 +17,13 @@ export interface Pose {
   z: number;
 }
 
-// Where plugins have put him and them, as long as one leads. What it gives no place is not heard.
+// Where plugins have placed the user and other people, as long as a plugin controls this. People without a
+// place are not heard.
 export interface PluginScene {
   pluginLocked: true;
   enabled: boolean;
-  plugins: string[]; // the names of those that lead
-  connectionId: string; // where the people of `clients` are; '' = on no server
+  plugins: string[]; // the names of the plugins that control the places
+  connectionId: string; // the server on which the people of `clients` are; '' = none
   listener: Pose & { yawDeg: number };
   clients: { clientId: number; pose: Pose & { alive: boolean | null } }[];
 }

@@ -6,7 +6,7 @@ import { t } from '../../texts';
 import type { Parts, Places } from '../feature';
 import type { SpatialState } from './channels';
 
-// The names of the plugins that lead, and the server where they have put people.
+// The names of the plugins that control where people stand, and the server of these people.
 const leaders = new Store({ names: '', place: undefined as string | undefined });
 function follow(state: SpatialState): void {
   const names = state.pluginLocked && state.enabled ? state.plugins.join(', ') : '';
@@ -17,10 +17,11 @@ function follow(state: SpatialState): void {
 onEvent('voice:on-spatial-changed', follow);
 quietly(request('voice:get-spatial-state').then(follow));
 
-// Whoever hears somebody no longer learns why.
+// Says that a plugin controls where people stand: so the user learns why they no longer hear somebody.
 function Led({ server }: Places['voiceNote']) {
   const { names: name, place = server.id } = useStore(leaders);
-  // While nobody hears the user, he hears them where they stand.
+  // The note is shown for the server that hears the user or, if none does, for the one where the plugin has
+  // placed people.
   const isHere = useStore(voice, (state) => (state?.microphoneConnectionId ?? place) === server.id);
   if (!name || !isHere) return null;
   return (

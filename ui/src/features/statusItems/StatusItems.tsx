@@ -10,7 +10,7 @@ import { qualityOf, statusItems } from './items';
 
 const askEvery = 10_000;
 
-// What the status bar tells of the server in front, as the user has chosen it.
+// What the status bar says about the active server. The user chooses the items.
 export function StatusItems({ server }: { server: Server }) {
   const shown = useStore(statusItems);
   const { state, info } = useStore(server.status);
@@ -34,7 +34,7 @@ export function StatusItems({ server }: { server: Server }) {
   );
 }
 
-// The one that the server knows: a favourite may have another than the rest.
+// The name of the identity that this server knows: a favourite may use another one than the rest.
 function IdentityName({ uid }: { uid: string }) {
   const [name, setName] = useState('');
   useOnFocus(() =>

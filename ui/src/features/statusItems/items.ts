@@ -5,7 +5,7 @@ import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import type { StatusItems } from './channels';
 
-// Which items the status bar shows. Null until the backend has told.
+// Which items the status bar shows. Null until the backend has answered.
 export const statusItems = new Store<StatusItems | null>(null);
 
 export function startStatusItems(): void {
@@ -19,7 +19,7 @@ export function startStatusItems(): void {
 
 const order = ['nickname', 'identity', 'serverAddress', 'ping', 'connectionQuality'] as const;
 
-// Asks with a menu that stands above the status bar.
+// Opens a menu above the status bar, where the user chooses its items.
 export function chooseItems(): void {
   const entries = order.map((item) => {
     const checked = statusItems.get()?.[item] === true;
@@ -34,7 +34,7 @@ export function chooseItems(): void {
 
 export type Quality = 'good' | 'fair' | 'poor';
 
-// How a conversation feels: late answers disturb less than missing words.
+// How good a conversation feels: a delay disturbs less than missing words.
 export function qualityOf(pingMs: number, lossPercent: number): Quality {
   if (pingMs > 300 || lossPercent > 5) return 'poor';
   return pingMs > 120 || lossPercent > 1 ? 'fair' : 'good';

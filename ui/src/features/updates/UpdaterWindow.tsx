@@ -18,7 +18,7 @@ const channels = ['stable', 'beta'];
 const channelName = (channel: string) =>
   channel === 'stable' ? t('updater.stable') : channel === 'beta' ? t('updater.beta') : channel;
 
-// A newer build of the same version is worth installing, too: the news in the status bar offer it.
+// A newer build of the same version is offered as well, because the news in the status bar mention it.
 const withNewBuild = (status: UpdateStatus): UpdateStatus =>
   status.latestVersion === status.currentVersion && (status.latestTimestamp ?? 0) > status.currentTimestamp
     ? { ...status, phase: 'available' }
@@ -27,7 +27,7 @@ const withNewBuild = (status: UpdateStatus): UpdateStatus =>
 export default function UpdaterWindow() {
   const [status, setStatus] = useState<UpdateStatus | null>(null);
   const [log, setLog] = useState<string[]>([]);
-  const [isOwn, setOwn] = useState(false); // the installation that goes on was begun here
+  const [isOwn, setOwn] = useState(false); // the running installation was started in this window
   const [failure, setFailure] = useState('');
   const refresh = () => {
     setFailure('');
@@ -36,7 +36,8 @@ export default function UpdaterWindow() {
 
   useEffect(() => {
     const ends = [
-      // While one is being installed, the page keeps asking: what it shows stays meanwhile.
+      // During an installation the page keeps asking for the status. What it shows stays while the backend is
+      // "checking".
       onEvent('updater:on-status', (now) =>
         setStatus((before) =>
           now.phase === 'checking' && before?.canUpdate === false ? before : withNewBuild(now),
@@ -47,7 +48,8 @@ export default function UpdaterWindow() {
     refresh();
     return () => ends.forEach((end) => end());
   }, []);
-  // Begun before this window opened, or the program goes on: nobody tells it how that ends.
+  // True if an update is being installed that this window did not start, or if it is installed and the new
+  // version has not started yet. No event tells this window how that ends, so it keeps asking.
   const isOld = status?.canUpdate === false && !isOwn;
   const isInstalled =
     typeof status?.installation === 'object' && status.installation.key === 'updater.startAnew';
@@ -169,7 +171,8 @@ function Progress({ cancel }: { cancel: () => void }) {
     [],
   );
   const isLoaded = download && download.done >= download.total;
-  const hasFigures = download && !isLoaded && message !== 'Install'; // many in a second: they are not read out
+  // The figures change many times a second, so screen readers do not read them out.
+  const hasFigures = download && !isLoaded && message !== 'Install';
   return (
     <>
       <progress aria-label={t('updater.install')} value={isLoaded ? undefined : progress} />

@@ -3,19 +3,19 @@ import type { Words } from '../../texts';
 export interface UpdateStatus {
   phase: 'checking' | 'upToDate' | 'available' | 'unavailable';
   currentVersion: string;
-  currentTimestamp: number; // Unix milliseconds, like the other
+  currentTimestamp: number; // Unix milliseconds, like `latestTimestamp`
   channel: string;
-  // Not while "checking":
+  // Missing while the phase is "checking":
   latestVersion?: string | null;
   latestTimestamp?: number | null;
-  words?: Words; // why it is "unavailable"
-  canUpdate?: boolean; // false while an update is being installed, and until the new version begins
-  installation?: Words; // how far it is, or why it failed, where the program goes on meanwhile
+  words?: Words; // the reason if the phase is "unavailable"
+  canUpdate?: boolean; // false during an installation, and until the new version starts
+  installation?: Words; // the progress of an installation, or why it failed, while the program goes on
 }
 
 export interface UpdateProgress {
   message: 'Download' | 'Install';
-  progress: number; // from 0 to 1, of everything
+  progress: number; // from 0 to 1, for download and installation together
   received?: number; // bytes
   total?: number;
 }
@@ -25,13 +25,14 @@ declare module '../../backend/channels' {
     'app:open-updater-window': [null, unknown];
     'updater:refresh': [null, UpdateStatus];
     'updater:install': [null, { ok: true; version: string }];
-    'updater:cancel': [null, null]; // while it is downloaded
+    'updater:cancel': [null, null]; // possible only during the download
     'updater:set-channel': [string, string];
   }
   interface Events {
     'updater:on-status': UpdateStatus;
     'updater:on-progress': UpdateProgress;
     'updater:on-log': { type: string; message: string };
-    'updater:on-finish': { ok: boolean; words?: Words }; // a failure only when the window that began it has gone
+    // Reports a failure only if the window that started the update is closed by then.
+    'updater:on-finish': { ok: boolean; words?: Words };
   }
 }
