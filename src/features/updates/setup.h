@@ -25,7 +25,8 @@ Result<> start_setup(const fs::path& setup);
 // tells it the result.
 Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature);
 
-// Whether a program from this folder is running.
+// Whether a program from this folder is running, or another program is about to start one, for example after
+// it has asked for the administrator's password.
 bool is_at_work(const fs::path& folder);
 
 // Whether the program belongs to all users of the computer: then there is a helper for updates.
