@@ -1,9 +1,9 @@
 import { message, playBackend } from './playedBackend';
 import { bigServer } from './world';
 
-// The dev server's backend. The page's address tells what is played:
-// ?people=2000, ?groups=50, ?alone (no connection), ?empty (nothing to administrate), ?label=settings (another window),
-// ?language=en
+// The mock backend of the dev server. The page's address selects what it shows:
+// ?people=2000, ?groups=50, ?alone (no connection), ?empty (nothing to administrate), ?label=settings
+// (another window), ?language=en
 const wishes = new URLSearchParams(location.search);
 const people = Number(wishes.get('people'));
 const backend = playBackend({
@@ -17,7 +17,7 @@ const backend = playBackend({
 window.kq = backend.door;
 Object.assign(window, { played: backend });
 
-// Plays activity on the server as soon as the page has subscribed to it.
+// Simulates some activity on the server as soon as the page has subscribed to it.
 const waiting = setInterval(() => {
   if (!backend.calls.some(({ channel }) => channel === 'chat:get-messages')) return;
   clearInterval(waiting);

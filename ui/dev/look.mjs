@@ -1,8 +1,8 @@
-// Looks at the built pages: a picture of every window at its first and its smallest size, in both languages and
-// colour schemes, and what axe-core finds wrong with it.
-//
-//   npm run look            all windows; pictures go to ui/look/
-//   npm run look connect    only those whose name holds "connect"
+// Takes a screenshot of every window of the built pages, at its first and its smallest size, in both languages and
+// colour schemes, and checks the window with axe-core.
+// |
+//   npm run look            all windows; the screenshots go to ui/look/
+//   npm run look connect    only windows whose name contains "connect"
 //   LANGUAGES='hu fa' npm run look    in these languages instead
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';

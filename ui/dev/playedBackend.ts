@@ -26,7 +26,7 @@ export interface Script {
   connected?: boolean;
   isEmpty?: boolean; // a server that has just been set up, without any bans, complaints or logs
   tree?: ServerNode[];
-  groups?: number; // of the server
+  groups?: number; // how many groups the server has
 }
 
 export function playBackend({

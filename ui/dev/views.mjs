@@ -358,7 +358,7 @@ export const views = [
   main('show', {
     async act(page) {
       await page.click('.share');
-      await page.waitForSelector('.pick-source li button:enabled'); // a second later
+      await page.waitForSelector('.pick-source li button:enabled'); // enabled after a second
     },
   }),
   main('stage', {

@@ -367,7 +367,8 @@ export const bookmarks: Bookmark[] = [
   { id: 'b2', label: 'Donnerstagsrunde', address: 'runde.example:9988', defaultChannel: 'Spiele/Schach' },
 ];
 
-// "ch-7" keeps its needed powers to itself.
+// What the form for editing a channel gets from the server. For "ch-7" it does not get the description and
+// the needed powers.
 export const channelDetails = (channelId: string): ChannelDetails => ({
   channelId,
   name: 'Vortrag',

@@ -7,13 +7,13 @@ const sheets = (folder: string): string[] =>
     return entry.isDirectory() ? sheets(path) : path.endsWith('.css') ? [path] : [];
   });
 
-// What a theme cannot reach would stay behind when the rest changes.
+// A theme cannot change a value that is not a token: it would stay when everything else changes.
 test('colours, radii and gaps are tokens, and every token in use is there', () => {
   const all = sheets('src').map((path) => ({ path, text: readFileSync(path, 'utf8') }));
   const own = /#[0-9a-f]{3,8}\b|(rgb|hsl)a?\(|(radius|gap): [^;]*\d(px|%|em)/g;
   for (const { path, text } of all) {
     if (!path.endsWith('tokens.css')) expect(text.match(own), path).toBeNull();
-    // Those with a value in reserve are set by the pages themselves.
+    // Tokens with a fallback value in `var()` are not checked: the pages set them by script.
     const unknown = [...text.matchAll(/var\((--[\w-]+)\)/g)].filter(
       ([, name]) => !all.some((each) => each.text.includes(`${name}:`)),
     );

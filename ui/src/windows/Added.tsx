@@ -5,13 +5,13 @@ import type { Parts, Places } from '../features/feature';
 
 let loaded: Parts[] = [];
 
-// For a window that shows parts of the features: it opens once they are there.
+// Loads a window together with the parts that features add to it.
 export async function withParts<Window>(window: Promise<Window>): Promise<Window> {
   loaded = await Promise.all(features.map(async ({ parts }) => (await parts?.())?.default ?? {}));
   return window;
 }
 
-// What the features show in one place. One that cannot be drawn leaves the others as they are.
+// Shows what the features add in one place of a window. If one part cannot be drawn, the others stay.
 export function Added<Place extends keyof Places>({ at, ...props }: { at: Place } & Places[Place]) {
   return loaded.map((parts, i) => {
     const Part = parts[at] as ComponentType<object> | undefined;

@@ -12,7 +12,8 @@ startServers();
 startVoice();
 serveOtherWindows();
 
-// The tree in a window of its own, to stand beside a game. Closing it brings the tree back into the main window.
+// The channel tree in its own window, for example beside a game. When this window closes, the tree is in the
+// main window again.
 export default function ChannelTreeWindow() {
   const { active, list } = useStore(connections);
   const tab = list.find(({ id }) => id === active?.id);

@@ -5,10 +5,10 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { Avatar } from '../../components/pictures/Avatar';
 
-// Whoever has left keeps his face beside what he wrote.
+// The avatars of a server's people. People who have left keep theirs beside their messages.
 interface Faces {
-  shape: number; // of the tree from which `ids` were read
-  ids: Map<string, string>; // node of each person who is there, by unique id
+  shape: number; // version of the tree from which `ids` was built
+  ids: Map<string, string>; // tree node of each person on the server, by unique id
   hashes: Map<string, string | null>;
 }
 const faces = new WeakMap<ChannelTree, Faces>();

@@ -20,7 +20,8 @@ import { Greeting } from './Greeting';
 import { Lines } from './Lines';
 import { spoken } from './spoken';
 
-// One tab for each conversation: the server's log, everybody, the own channel, and private ones.
+// The chat, with a tab for each conversation: the server's log, the whole server, the user's channel,
+// channels that they have left with something unread or unsent, and private conversations.
 export function ChatArea({ server }: { server: Server }) {
   const chat = useStore(server.chat.state);
   const search = useStore(server.chat.search);
@@ -28,9 +29,9 @@ export function ChatArea({ server }: { server: Server }) {
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.left, ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
-  const place = `${server.id} ${server.address}`; // a tab may go over to another server
+  const place = `${server.id} ${server.address}`; // a tab may change to another server
   const { shown, onPointerMove, onDrop } = useCalmWords(ids, `${place} ${active} ${ownChannel}`);
-  // The open tab is in sight, however narrow the window becomes.
+  // Keeps the active tab in sight, however narrow the window becomes.
   const tabs = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const observer = new ResizeObserver(() =>
@@ -39,7 +40,7 @@ export function ChatArea({ server }: { server: Server }) {
     observer.observe(tabs.current!);
     return () => observer.disconnect();
   }, [active]);
-  // The field to write in is there only once the conversation is drawn.
+  // Focuses the message field on request. It exists only after the conversation has been drawn.
   const area = useRef<HTMLElement>(null);
   useEffect(() => {
     const { wantsToWrite } = server.chat;
@@ -52,7 +53,8 @@ export function ChatArea({ server }: { server: Server }) {
     return wantsToWrite.subscribe(look);
   }, [server]);
 
-  // Screen readers say where the user has come to first, and would cut this off.
+  // Reads out messages a second later: screen readers first say where the focus has moved, and that would cut
+  // the messages off.
   useEffect(() => {
     const { justRead } = server.chat;
     const look = () => {
@@ -103,7 +105,7 @@ export function ChatArea({ server }: { server: Server }) {
         labelledBy={tabId(active)}
       />
       {isPrivate(active) && (
-        // Its place is always there: nothing moves when the other one begins or ends.
+        // This line always takes up its space, so that nothing moves when the partner starts or stops typing.
         <p className="typing" role="status">
           {chat.conversations[active]?.isTyping &&
             t('chat.typing', { name: conversationName(server, active, chat.conversations[active]) })}
@@ -125,10 +127,10 @@ interface ChatTabProps {
 
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : Hash;
-  const known = useRef(''); // a channel's name goes with the connection, what was said there stays
+  const known = useRef(''); // the channel's name is lost with the connection, its messages stay
   known.current = useConversationName(server, id, conversation) || known.current;
-  // Whoever writes or takes a longer name makes his tab wider. The next ones wait while the user aims at them: what he
-  // writes after his click would go to somebody else.
+  // A tab becomes wider when its partner writes or takes a longer name. This waits while the user aims at the
+  // tabs: otherwise they would click the wrong one, and their next message would go to somebody else.
   const box = useRef<HTMLDivElement>(null);
   const { shown, onPointerMove } = useCalmWords(
     { name: known.current, unread: conversation?.unread ?? 0 },
@@ -161,7 +163,8 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
         title={name}
         onClick={({ detail }) => {
           server.chat.open(id);
-          // Whoever clicks on a person's name answers; the arrow keys go on from tab to tab.
+          // A user who clicks on a person's name wants to answer. With the arrow keys (`detail` is 0) the
+          // focus stays on the tabs.
           if (detail > 0 && isPrivate(id)) server.chat.wantsToWrite.set(true);
         }}
       >
@@ -170,7 +173,7 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
         <UnreadCount count={unread} />
       </button>
       {isPrivate(id) && (
-        // For the mouse; the keyboard has the Delete key.
+        // For the mouse only: keyboard users press Delete.
         <button
           className="close"
           tabIndex={-1}

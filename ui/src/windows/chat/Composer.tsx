@@ -9,11 +9,13 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { conversationName } from './conversationName';
 
-const longest = 16_384; // bytes; readers keep no more of a message
-const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i; // elsewhere this tells something to a single person
-const atOnce = 3_000; // ms
+const longest = 16_384; // bytes; the receivers cut off the rest of a message
+// in other programs these commands write to one person only
+const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
+const atOnce = 3_000; // milliseconds from finding a person until the first letter
 
-// Where the field has just gone in which the user was writing: the one in its place gets the keys.
+// The server whose message field has just disappeared while the user was typing in it: the field that
+// replaces it takes the focus.
 let interrupted: Server | null = null;
 
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
@@ -25,8 +27,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const conversationOf = (id: string) => server.chat.state.get().conversations[id];
   const name = conversationName(server, conversation, conversationOf(conversation));
 
-  // Whoever is moved elsewhere while he writes may not see it at once: what he goes on with is not meant for the people
-  // here, until he says so.
+  // If somebody moves the user to another channel while they write, they may not notice it at once. The
+  // message may be meant for the former channel, so the user has to confirm that it is for this one.
   const [before, setBefore] = useState<string | null>(null);
   const [isHeldBack, setHeldBack] = useState(false);
 
@@ -37,7 +39,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
 
   useLayoutEffect(() => {
     const field = box.current!;
-    field.setSelectionRange(text.length, text.length); // whoever comes back to a draft goes on at its end
+    field.setSelectionRange(text.length, text.length); // the user continues at the end of a draft
     const { movedFrom } = server.chat;
     const wasWriting = interrupted === server;
     if (wasWriting) field.focus();
@@ -49,13 +51,15 @@ export function Composer({ server, conversation }: { server: Server; conversatio
       if (document.activeElement === field) interrupted = server;
       queueMicrotask(() => {
         interrupted = null;
-        // The browser keeps a field for undoing what was typed in it, and with it all that it was part of.
+        // To be able to undo, the browser keeps a field that was typed in, and with it everything around it.
+        // Without its parents only the field itself stays in memory.
         if (!field.isConnected) field.remove();
       });
     };
   }, []);
 
-  // In other programs whoever finds a person by name writes to them from then on.
+  // In other programs, a user who finds a person by name writes to that person from then on. So a text that
+  // begins right after such a search may be meant for one person only.
   const followsSearch = useRef(false);
 
   function endDoubts(): void {
@@ -85,10 +89,11 @@ export function Composer({ server, conversation }: { server: Server; conversatio
 
   const canSend = connected && surplus <= 0 && !attached.isBusy && (hasPictures || text.trim().length > 0);
 
-  // The field is free at once for the next sentence.
+  // Clears the field at once, so that the user can write the next message.
   function send(): void {
     if (!canSend) return;
-    // What waited here was written for the people here, and with nothing begun elsewhere he means no other.
+    // A draft that was here before was written for the people here. If the user sends it unchanged, and has
+    // nothing unsent in the former channel, they mean nobody else.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));
@@ -106,7 +111,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     if (!event.repeat) send();
   }
 
-  // Tab completes names in other programs. Here it leads to this button, which the next space would press.
+  // In other programs Tab completes a name after "@". Here it moves the focus to this button, and the next
+  // space would press it. So the space goes into the message.
   function onSendKey(event: KeyboardEvent): void {
     if (event.key !== ' ' || !/(^|\s)@\S*$/.test(text)) return;
     event.preventDefault();
@@ -148,13 +154,15 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             dir={text ? 'auto' : undefined}
             value={text}
             data-unsent={hasPictures || text.trim() !== '' || undefined}
-            // Whoever is typing when the connection is lost goes on, and sends it when it is back.
+            // A user who is typing when the connection is lost can go on, and send the message once it is
+            // back.
             disabled={!connected && state !== 'reconnecting'}
             aria-label={t('chat.writeTo', { name })}
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={({ target }) => {
               write(target.value);
-              if (isHeldBack && !target.value) endDoubts(); // he has read it, and thought better of it
+              // the user has read the hint and changed their mind
+              if (isHeldBack && !target.value) endDoubts();
               if (target.value) tellTyping(server, conversation);
             }}
             onKeyDown={onKeyDown}

@@ -5,7 +5,7 @@ import type { Chat, Conversation } from '../../stores/chat';
 import { t } from '../../texts';
 import { spoken } from './spoken';
 
-// Lays a mark behind each place where a line has one of the words; the function takes them away.
+// Highlights the words wherever they are in a line. The returned function removes the highlights.
 function markWords(line: HTMLElement, words: string[]): () => void {
   const marks = document.createElement('div');
   marks.className = 'found-words';
@@ -21,7 +21,8 @@ function markWords(line: HTMLElement, words: string[]): () => void {
   };
   const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-    // What is searched has other letters: `places` tells where each of them stands in the text.
+    // The search compares simplified text, which may have more or fewer letters: `places` has the position of
+    // each letter in the original text.
     let text = '';
     const places: number[] = [];
     for (const { 0: letter, index } of node.nodeValue!.matchAll(/\P{M}\p{M}*/gu)) {
@@ -38,7 +39,7 @@ function markWords(line: HTMLElement, words: string[]): () => void {
   return () => marks.remove();
 }
 
-// Looks through the open conversation, from its end upwards.
+// The search bar for the open conversation. It searches from the newest message upwards.
 export function Find({
   chat,
   text,
@@ -48,7 +49,8 @@ export function Find({
   text: string;
   conversation?: Conversation;
 }) {
-  const shown = useRef<number | null>(null); // others write meanwhile, so it is known by its key
+  // key of the line that is shown: its index changes as others write
+  const shown = useRef<number | null>(null);
   const [, draw] = useReducer((n: number) => n + 1, 0);
   const isFound = searchFor(text);
   const found = text.trim()
@@ -82,7 +84,8 @@ export function Find({
     draw();
   }
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key === 'Enter' && !(event.target instanceof HTMLInputElement)) return; // presses a button
+    // there Enter presses the button
+    if (event.key === 'Enter' && !(event.target instanceof HTMLInputElement)) return;
     const step = { Enter: event.shiftKey ? -1 : 1, ArrowUp: 1, ArrowDown: -1 }[event.key];
     if (step) go(step);
     else if (event.key === 'Escape') close();

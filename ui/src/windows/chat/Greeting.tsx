@@ -6,9 +6,9 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { Markup } from '../../components/markup/Markup';
 
-const mostKept = 200; // servers
+const mostKept = 200; // servers whose closed greeting is remembered
 
-// Another greeting has another one, as good as always.
+// A hash of the greeting: another text almost always has another one.
 const markOf = (text: string): number =>
   [...text].reduce((mark, letter) => (mark * 31 + letter.codePointAt(0)!) | 0, 0);
 
@@ -19,8 +19,8 @@ function putAway({ address }: Server, text: string): void {
   });
 }
 
-// What the server has to say to everybody who comes, until the reader puts it away. Once it says something else it is
-// there again.
+// The server's greeting for everybody who connects. It is shown until the user closes it, and again once the
+// server changes the text.
 export function Greeting({ server }: { server: Server }) {
   const { info } = useStore(server.status);
   const read = useStore(settings, ({ greetingsRead }) => greetingsRead[server.address]);
@@ -48,7 +48,7 @@ export function Greeting({ server }: { server: Server }) {
   );
 }
 
-// What has just happened is told below it: whoever comes to a server reads both.
+// Keeps notices below the greeting, so that a user who has just connected can read both.
 function useNoticesBelow(box: RefObject<HTMLElement | null>, isShown: boolean): void {
   useEffect(() => {
     if (!isShown) return;
@@ -57,7 +57,7 @@ function useNoticesBelow(box: RefObject<HTMLElement | null>, isShown: boolean): 
       style.setProperty('--greeting-end', `${box.current?.getBoundingClientRect().bottom ?? 0}px`),
     );
     look.observe(box.current!);
-    look.observe(box.current!.parentElement!); // it moves with the chat
+    look.observe(box.current!.parentElement!); // the greeting moves with the chat
     return () => {
       look.disconnect();
       style.removeProperty('--greeting-end');

@@ -33,7 +33,8 @@ import { spoken, spokenMessage } from './spoken';
 import { type ClientLink, Markup } from '../../components/markup/Markup';
 
 const none: Unsent[] = [];
-// Only what needs it is clipped: the browser goes through all that is clipped with each key that somebody types.
+// Text is clipped only if it has letters with many stacked marks. With each key that the user types, the
+// browser goes through everything that is clipped.
 const hasTowers = (text: string) => /\p{M}{3}/u.test(text);
 
 interface LinesProps {
@@ -43,9 +44,10 @@ interface LinesProps {
   labelledBy: string;
 }
 
-// The reader stays where he is: only somebody who reads the end is taken along by new lines.
+// The lines of a conversation. New lines scroll the view only if the user is at its end.
 export function Lines({ server, id, conversation: now, labelledBy }: LinesProps) {
-  // What others write waits while the user aims at a link or selects text, or theirs would come under the pointer.
+  // New lines of others wait while the user aims at a link or selects text. Otherwise another line would come
+  // under the pointer.
   const own = (now?.unsent ?? none).map(({ key }) => key).join();
   const { rows: conversation, onPointerMove } = useCalmRows(now, own);
   const lines = conversation?.lines ?? [];
@@ -53,10 +55,10 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
   const scroller = useRef<HTMLDivElement>(null);
   const [atEnd, setAtEnd] = useState(true);
   const last = lines.at(-1);
-  // The server keeps what is written in channels, and deletes it there.
+  // The server stores the messages of channels only, so only these can be deleted.
   const canDelete = useMay(server.id)('b_channel_conversation_message_delete') && id.startsWith('ch-');
 
-  // Whoever writes wants to see it.
+  // Scrolls to a message that the user has just written.
   useLayoutEffect(() => {
     if (last?.kind === 'message' && last.message.own) setAtEnd(true);
   }, [last]);
@@ -68,7 +70,8 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     const box = scroller.current!;
     if (atEnd) box.scrollTop = box.scrollHeight;
   }, [last, unsent, atEnd]);
-  // The end also has to stay in sight when the window changes its size, or a picture comes in late.
+  // The end of the conversation also stays in sight when the window changes its size, or when a picture loads
+  // late.
   useLayoutEffect(() => {
     const box = scroller.current!;
     const observer = new ResizeObserver(() => {
@@ -79,7 +82,7 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     return () => observer.disconnect();
   }, []);
 
-  // With the left button held the user selects text.
+  // While the left mouse button is held, the user selects text.
   function holdLines({ target, buttons }: PointerEvent): void {
     if (buttons & 1 || (target as Element).closest('a, button')) onPointerMove();
   }
@@ -89,7 +92,8 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     setAtEnd(box.scrollHeight - box.scrollTop - box.clientHeight < 24);
   }
 
-  // Who sees scrolls with these keys; who does not hears one line after the other, from the newest up.
+  // The arrow keys scroll the conversation. For users of screen readers each press also reads out a line,
+  // from the newest one upwards.
   const said = useRef(0);
   function sayNext({ key, repeat }: KeyboardEvent): void {
     const step = { ArrowUp: -1, ArrowDown: 1 }[key];
@@ -101,8 +105,9 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     announce(spoken(line));
   }
 
-  // Links are no stops of their own on the way to the message field. Enter leads to the newest one, the arrows to the
-  // others, and Escape out again. The Delete key leads to the buttons that delete a message in the same way.
+  // The Tab key skips the links, so that it reaches the message field quickly. Enter moves the focus to the
+  // newest link, the arrow keys to the others, and Escape back. In the same way the Delete key moves the
+  // focus to the buttons that delete a message.
   function onKeyDown(event: KeyboardEvent): void {
     const all = (what: string) => [...scroller.current!.querySelectorAll<HTMLElement>(what)];
     const deletes = all('.delete-message');
@@ -125,8 +130,8 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     if (!relatedTarget?.matches('.delete-message')) scroller.current!.classList.remove('deleting');
   }
 
-  // Where nothing is selected, the menu copies the line that was clicked.
-  // A name or a face has the menu that it has in the tree.
+  // If no text is selected, the context menu copies the line that was clicked. Names and avatars have the
+  // same menu as in the tree.
   function onContextMenu(event: MouseEvent): void {
     const target = event.target as Element;
     const head = target.closest('.message > .avatar, .message-head strong')?.closest('.message');

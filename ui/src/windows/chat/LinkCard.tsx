@@ -24,7 +24,8 @@ export function firstLink(text: string): string | null {
   return /:\/\/|www\./i.test(text) ? find(parseMarkup(text)) : null;
 }
 
-// What a linked page says about itself; nothing when it says nothing. The page is read only for a reader who wants it.
+// The preview of a linked page: what the page says about itself, or nothing if it says nothing. The page is
+// loaded only if the user wants that.
 export function LinkCard({ url }: { url: string }) {
   if (useWebConsent(url)) return <Card key={url} url={url} />;
   return (

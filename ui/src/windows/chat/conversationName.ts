@@ -7,12 +7,13 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
 interface Partners {
-  shape: number; // of the tree from which `ids` were read
-  ids: Map<string, string>; // node of each person who is there, by the conversation with him
+  shape: number; // version of the tree from which `ids` was built
+  ids: Map<string, string>; // tree node of each person on the server, by the id of their private conversation
 }
 const partners = new WeakMap<ChannelTree, Partners>();
 
-// The other one in a private conversation is called as in the tree, where he can be told from whoever looks like him.
+// A private conversation has the partner's name as the tree shows it: with a mark if another name looks the
+// same.
 export function conversationName(server: Server, id: string, conversation?: Conversation): string {
   if (id === logId) return t('chat.log');
   if (id === rootId) return t('chat.server');
@@ -20,7 +21,7 @@ export function conversationName(server: Server, id: string, conversation?: Conv
   return partnerOf(server, id)?.meta.nickname || conversation?.partner || t('chat.unknownPartner');
 }
 
-// The same, and it follows when the other one comes, goes or is called otherwise.
+// Like `conversationName`, but updated when the partner comes, leaves or changes their name.
 export function useConversationName(server: Server, id: string, conversation?: Conversation): string {
   const shape = useStore(server.tree.shape);
   const partner = useMemo(() => isPrivate(id) && partnerOf(server, id)?.id, [server, id, shape]);
@@ -37,13 +38,13 @@ export function useAbsentPartner(server: Server, id: string): { uid: string; nam
   return { uid, name: conversationName(server, id, server.chat.state.get().conversations[id]) };
 }
 
-// The other one in a private conversation, while he is there. Ids are compared as they stand: what a server calls
-// one need not be decodable.
+// The partner in a private conversation, if they are on the server. Unique ids are compared as they are,
+// since some servers use ids that cannot be decoded.
 function partnerOf({ tree }: Server, conversation: string): ClientNode | undefined {
   const shape = tree.shape.get();
   let known = partners.get(tree);
   if (known?.shape !== shape) {
-    // Of who is there twice the first.
+    // If a person is on the server twice, the first node counts.
     const people = tree.clients().reverse();
     const ids = new Map(people.map(({ id, meta }) => [privateId(meta.uid, meta.clid), id]));
     partners.set(tree, (known = { shape, ids }));

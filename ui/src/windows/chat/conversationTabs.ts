@@ -6,15 +6,17 @@ export const tabId = (id: string): string => `chat-${id}`;
 const pause = 5_000; // milliseconds
 let closed: { server: Server; at: number } | null = null;
 
-// Whoever closes one after the other may press the keys once more than there are, and then they mean the server. He is
-// asked once.
+// A user who closes several conversations with the keyboard may press the keys once too often, and the last
+// press would leave the server. So this tells, once, that the user has just closed a conversation, and the
+// program asks first.
 export function isClosingConversations(server: Server): boolean {
   const isClosing = closed?.server === server && performance.now() - closed.at < pause;
   closed = null;
   return isClosing;
 }
 
-// Whoever closes it by a key goes on in the one that is then open, where he was: in the row of tabs, or writing.
+// For closing the open conversation with the keyboard. The focus moves to the conversation that is open then:
+// to its tab if it was on the tabs, otherwise to its message field.
 export function closeOpenConversation(server: Server): void {
   const { state, wantsToWrite } = server.chat;
   const isOnTab = document.activeElement?.matches('[role=tab]');

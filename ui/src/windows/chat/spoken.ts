@@ -4,7 +4,7 @@ import type { Line } from '../../stores/chat';
 import { t } from '../../texts';
 import { takePictures } from './pictures/pictureMarks';
 
-// What screen readers say of a line.
+// What screen readers say for a message or another line of the chat.
 export const spokenMessage = ({ author, text }: Pick<ChatMessage, 'author' | 'text'>): string =>
   `${author}: ${plainText(parseMarkup(takePictures(text).text || t('picture.label')))}`;
 

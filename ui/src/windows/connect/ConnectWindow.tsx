@@ -10,9 +10,11 @@ import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
-  const hasTakenPlace = useRef(false); // of the server that was in front: the next one is not to go as well
+  // a failed attempt has replaced the server in front; the next one must not replace another
+  const hasTakenPlace = useRef(false);
 
-  // He goes on here: the tab that has come to nothing would show the same form once more.
+  // After a failure the user tries again in this window. So the tab of the failed attempt is closed: it would
+  // show the same form again.
   async function connect(payload: ConnectPayload): Promise<void> {
     const before = payload.newTab ? undefined : await inFront();
     try {
@@ -25,7 +27,7 @@ export default function ConnectWindow() {
     tellWindow('plugin:window|close');
   }
 
-  // The window is as tall as what it shows, and a question can be read whole.
+  // The window is as tall as its content, but always tall enough for a question.
   const isAsked = useStore(dialogs, (open) => open.length > 0);
   const least = isAsked ? 300 : 150;
   function fit(): void {

@@ -29,7 +29,8 @@ export default function FavoritesWindow() {
     setNew(false);
     setChosen(id);
   }
-  // The form for the first one would be the next one's.
+  // Without favorites the form is for a new one. If others arrive while the user fills it in, it must not
+  // become the form of one of them.
   const stay = () => void (bookmarks.get().length === 0 && hasUnsaved() && setNew(true));
   useOnFocus(() => {
     stay();
@@ -40,7 +41,7 @@ export default function FavoritesWindow() {
     const imported = await request('bookmarks:import-file');
     if (imported) bookmarks.set(imported);
   }
-  // It may be for friends.
+  // Asks whether to save the passwords, too: the file may be for friends.
   function exportFile(): void {
     const save = (withPasswords: boolean) => request('bookmarks:export-file', { withPasswords });
     if (list.every(({ password, channelPassword }) => !password && !channelPassword)) return run(save(false));
@@ -56,7 +57,7 @@ export default function FavoritesWindow() {
   }
   async function importOld(): Promise<void> {
     stay();
-    // First those with whom he goes there: favorites take over their new ids.
+    // First imports the identities that the favorites use: these take over their new ids.
     await request('identity:import-legacy').catch(() => {});
     const { imported, skipped } = await request('bookmarks:import-legacy');
     showNotice(t('profiles.importedOld', { imported, skipped }));
@@ -65,7 +66,7 @@ export default function FavoritesWindow() {
   async function save(changed: Bookmark): Promise<void> {
     const now = await request('bookmarks:save', changed);
     bookmarks.set(now);
-    show(changed.id || (now.at(-1)?.id ?? null)); // a new one has got its id only now
+    show(changed.id || (now.at(-1)?.id ?? null)); // a new favorite has no id before it is saved
   }
 
   return (
@@ -91,7 +92,7 @@ export default function FavoritesWindow() {
         </ul>
         {list.length === 0 && <EmptyState Icon={Star}>{t('favorites.empty')}</EmptyState>}
         <div className="side-buttons">
-          {/* Where there is none yet, the new one is being written already. */}
+          {/* If there is no favorite yet, the form for a new one is open already. */}
           <button
             className="kq-btn"
             onClick={() => isNew || (bookmark ? leaveForm(() => setNew(true)) : setNew(true))}
@@ -146,7 +147,8 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
   const [shown, setShown] = useState(bookmark);
   const account = useForumAccount();
   const isKnown = bookmark.id !== '';
-  // An import or another window has changed it: all but what the user is writing follows.
+  // If an import or another window has changed this favorite, the form shows the new values, except where the
+  // user has changed a field.
   if (isKnown && bookmark !== shown) {
     setShown(bookmark);
     const names = Object.keys(now) as (keyof Bookmark)[];

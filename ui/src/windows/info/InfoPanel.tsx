@@ -38,13 +38,13 @@ import {
   uptime,
 } from '../../components/words';
 
-// Tells about whatever is selected in the tree, or else about the user. What is known at once stands above; what the
-// server has to be asked for comes last, so that nothing moves when it arrives.
+// Shows details about the current node of the tree, or else about the user. What is known at once is at the
+// top. What the server has to be asked for is at the end, so that nothing moves when it arrives.
 export function InfoPanel({ server }: { server: Server }) {
   const { current } = useStore(server.treeView);
   const own = useStore(server.tree.self, (self) => self?.id) ?? rootId;
   const wanted = useNode(server.tree, current ?? '') ? current! : own;
-  // Whoever was shown before stays until something is known of the next.
+  // The last details stay until something is known about the next node.
   const [{ id, user, channel }, setDetails] = useState<Details>({ id: rootId });
   useEffect(() => follow(server, wanted, setDetails), [server, wanted]);
   const node = useNode(server.tree, id);
@@ -55,7 +55,7 @@ export function InfoPanel({ server }: { server: Server }) {
           <ServerDetails server={server} />
         ) : isClient(node) ? (
           node.meta.isSelf ? (
-            // Nobody needs to be told much about himself.
+            // Users need only a few details about themselves.
             <>
               <Person server={server} client={node} place={t('info.you')} />
               <States client={node} />
@@ -134,7 +134,7 @@ function ServerDetails({ server }: { server: Server }) {
       </h2>
       <Facts
         facts={[
-          // Nobody counts them while the server is out of reach.
+          // While the server cannot be reached, the numbers are not known.
           [t('info.people'), isConnected && t('info.peopleOf', { count: people, max: info.maxClients })],
           [t('info.channels'), isConnected && channels],
           [t('info.online'), isConnected && uptime(info.onlineSince)],
@@ -154,7 +154,7 @@ function ServerDetails({ server }: { server: Server }) {
           </span>
         </a>
       )}
-      {/* Last: nobody knows its height before it is there. */}
+      {/* At the end, since the height of the banner is known only once it has loaded. */}
       {link ? (
         <a className="banner" href={link} title={link} onClick={openLink}>
           {banner}
@@ -168,7 +168,8 @@ function ServerDetails({ server }: { server: Server }) {
 
 const bannerSizes = ['as-it-is', 'filling', 'fitting'] as const;
 
-// A server may change the picture behind the address, and says how often that is worth a look.
+// The server's banner. The server may change the picture behind the address, and tells how often to load it
+// again.
 function Banner({ server, info }: { server: Server; info: ServerInfo }) {
   const address = webAddress(info.bannerUrl ?? '');
   const picture = useFreshPicture(address && outsidePicture(address, server.id), info.bannerInterval);
@@ -279,7 +280,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
             t('info.connection'),
             typeof info?.ping === 'number' && (
               <button className="link-btn" onClick={() => showClientConnection(server, client)}>
-                {/* This program tells servers none. */}
+                {/* The ping is 0 for users of this program, since it does not tell servers its ping. */}
                 {info.ping > 0 ? (
                   <>
                     <Signal quality={qualityOf(info.ping)} /> {ms(info.ping)}
@@ -322,10 +323,12 @@ function Person({ server, client, place }: PersonProps) {
   );
 }
 
-// The ring around his face tells when he talks: a line that came and went would move all that is below.
+// The ring around the avatar shows that a person is talking. A line of text that comes and goes would move
+// everything below it.
 const inFace: ClientFlag[] = ['talking', 'whispering'];
 
-// Below the buttons: these stay under the pointer, whatever a click on them changes.
+// A person's states. They are below the buttons, so that these stay under the pointer, whatever a click on
+// them changes.
 function States({ client }: { client: ClientNode }) {
   const { awayMessage, talkRequestMessage } = client.meta;
   const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
@@ -350,7 +353,7 @@ interface GroupsProps {
 }
 
 function Groups({ server, client, info }: GroupsProps) {
-  // Often the same name stands for the server and for the channel.
+  // A person's group on the server and the one in the channel often have the same name, which is shown once.
   const names = new Set(info ? [...info.serverGroups, info.channelGroup].map(known).filter(Boolean) : []);
   return (
     <ul className="chips" aria-label={t('info.groups')}>

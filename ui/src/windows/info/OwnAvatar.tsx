@@ -6,7 +6,8 @@ import { t } from '../../texts';
 import { Avatar } from '../../components/pictures/Avatar';
 import { avatarEntries, takeAvatar } from '../../actions/ownAvatar';
 
-// The user's own picture: a click offers to change it, and it takes what is dropped on it or pasted into it.
+// The user's own avatar. A click opens a menu to change it, and a new picture can be dropped on it or pasted
+// into it.
 export function OwnAvatar({ server, self, size }: { server: Server; self: ClientNode; size: number }) {
   const { nickname, uid, avatarHash } = self.meta;
   return (

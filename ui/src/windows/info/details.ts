@@ -3,17 +3,18 @@ import { rootId } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import type { ChannelInfo, UserInfo } from '../../backend/info';
 
-// What the panel shows: a node of the tree, and what is known of it beyond the tree.
+// What the info panel shows: a node of the tree, and what is known about it beyond the tree.
 export interface Details {
   id: string;
   user?: UserInfo | null;
   channel?: ChannelInfo | null;
 }
 
-const rest = 250; // milliseconds: of those whom the arrow keys only pass, the server is not asked
+const rest = 250; // milliseconds before the server is asked: the arrow keys may only pass a node
 const pause = 30_000;
 
-// Tells what is known of the node at once, what the server adds, and every change. The function that it returns ends this.
+// Calls `take` with what is known about the node, with what the server adds, and with every change. The
+// returned function stops this.
 export function follow(server: Server, id: string, take: (details: Details) => void): () => void {
   const connectionId = server.id;
   const isUser = id.startsWith('u-');
@@ -32,13 +33,14 @@ export function follow(server: Server, id: string, take: (details: Details) => v
         channel: await request('connection:refresh-channel-info', { connectionId, channelId: id }),
       });
     }
-    // His ping changes all the time, but that is no matter while the user looks elsewhere.
+    // A person's ping changes all the time, so the server is asked again and again, but only while this
+    // window has the focus.
     asking = setTimeout(() => quietly(ask()), pause);
     if (document.hasFocus()) {
       tell({ user: await request('connection:refresh-user-info', { connectionId, userId: id }) });
     }
   };
-  // With each login the backend forgets whom it was to tell of.
+  // After each login the backend has forgotten whose changes it was to report, so it is told again.
   const begin = () => {
     if (isConnected === (server.status.get().state === 'connected')) return;
     isConnected = !isConnected;

@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react';
 
-const [shortest, longest] = [30, 86_400]; // seconds; timers take a number that is too large for none at all
+// seconds; a timer with a number that is too large does not wait at all
+const [shortest, longest] = [30, 86_400];
 
-// The picture under an address, loaded anew every `interval` seconds (0 = never) while somebody can see it. The last
-// one stays until the next is there; null until there is one.
+// Loads the picture at `address` again every `interval` seconds (0 = never) while the window is visible.
+// Returns the last picture until the next one is loaded, and null until there is one.
 export function useFreshPicture(address: string | null, interval: number): string | null {
   const [shown, setShown] = useState<string | null>(null);
   useEffect(() => {

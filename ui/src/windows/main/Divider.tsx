@@ -3,16 +3,18 @@ import { changeSettings, settings } from '../../stores/settings';
 import { t } from '../../texts';
 
 interface DividerProps {
-  part: 'tree' | 'info'; // whose width it changes
+  part: 'tree' | 'info'; // the part whose width it changes
 }
 
-// Between two parts of the main window: dragged, moved by the arrow keys, and put back by a double click.
+// The line between two parts of the main window. The user can drag it, move it with the arrow keys, and reset
+// it with a double click.
 export function Divider({ part }: DividerProps) {
   const line = useRef<HTMLDivElement>(null);
   const name = part === 'tree' ? 'treeWidth' : 'infoWidth';
   const box = () => document.querySelector(part === 'tree' ? '.voice-dock' : '.info-panel-shell')!;
   const width = () => box().getBoundingClientRect().width;
-  // To the right the tree grows, and the other side shrinks; the other way round where one reads from the right.
+  // If the line moves to the right, the tree becomes wider and the info panel narrower. In right-to-left
+  // languages it is the other way round.
   const direction = () => (part === 'tree' ? 1 : -1) * (document.documentElement.dir === 'rtl' ? -1 : 1);
   const show = (pixels: number) =>
     line.current!.parentElement!.style.setProperty(`--${part}-width`, `${Math.round(pixels)}px`);

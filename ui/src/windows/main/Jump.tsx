@@ -14,8 +14,8 @@ import { isJumping } from './jumping';
 const rowHeight = 32;
 const nobody = new Set<string>();
 
-// Finds a person or a channel by a part of the name and leads to the row in the tree. Never loaded late: whoever
-// types at once after the keys that open it would write into the tree.
+// Finds a person or channel by a part of the name, and moves to its row in the tree. This code is not loaded
+// lazily: users type right after the shortcut, and their letters would go into the tree.
 export function Jump({ server }: { server: Server }) {
   const [text, setText] = useState('');
   const [current, setCurrent] = useState<string | null>(null);
@@ -40,7 +40,8 @@ export function Jump({ server }: { server: Server }) {
     reveal(server, node.id);
   }
 
-  // Whoever types goes on in the field, and so does the letter.
+  // If the user types a letter while a result has the focus, the focus moves to the search field before the
+  // browser inserts the letter.
   function onKey({ key, ctrlKey }: KeyboardEvent, at: number): boolean {
     const isUp = key === 'ArrowUp' && at === 0;
     if (key === 'Enter') choose(at);

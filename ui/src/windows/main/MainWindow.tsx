@@ -35,7 +35,7 @@ startVoice();
 startView();
 startMainPageTasks();
 
-// No value of its own: the style sheet knows the usual one.
+// If the user has not changed a width, it is undefined, and the style sheet's default applies.
 const pixels = (width: number) => (width > 0 ? `${width}px` : undefined);
 
 const noStatus = new Store<ServerStatus | null>(null);
@@ -43,7 +43,8 @@ const noStatus = new Store<ServerStatus | null>(null);
 const no = new Store(false);
 const noTreeView = new Store<TreeView | null>(null);
 
-// While somebody watches what others show the details make way for it, until he clicks at whose they are.
+// While the user watches somebody's stream, the info panel is hidden to make room for it, until they select
+// something else in the tree.
 function useMakesRoom(server: Server | null): boolean {
   const isWatching = useStore(server?.isWatching ?? no);
   const selected = useStore<TreeView | null, unknown>(
@@ -62,7 +63,8 @@ export default function MainWindow() {
   const jumping = useStore(isJumping);
   const hasTabs = shown.showServerTabs && list.length > 0;
   const state = useStore(active?.status ?? noStatus, (status) => status?.state);
-  // Of a server that was never reached there is nothing to see. Who tries from the form sees it until he is there.
+  // A server that was never reached has nothing to show, so the main window shows the form for connecting. If
+  // the user connects from this form, it stays until they are connected.
   const wasThere = list.some((each) => each.id === active?.id && each.wasThere);
   const hasForm = useRef(false);
   hasForm.current =

@@ -16,7 +16,7 @@ import { useShortcuts } from './useShortcuts';
 
 export function MenuBar() {
   const [open, setOpen] = useState<number | null>(null);
-  const [byKeyboard, setByKeyboard] = useState(false); // then the first line is ready to be chosen
+  const [byKeyboard, setByKeyboard] = useState(false); // then the first menu line has the focus
   const menus = useMenus();
 
   useShortcuts(
@@ -28,8 +28,8 @@ export function MenuBar() {
     open === null ? null : () => setOpen(null),
   );
 
-  // A title takes the focus when it is pressed. With the mouse that is no place to stay: the keys would open the menu
-  // again.
+  // A pressed menu title takes the focus. After a click the focus must return to where it was: otherwise the
+  // next key would open the menu again.
   const before = useRef<HTMLElement | null>(null);
   function giveFocusBack(): void {
     if (before.current) (document.activeElement as HTMLElement).blur();
@@ -37,7 +37,8 @@ export function MenuBar() {
     before.current = null;
   }
 
-  // An open menu covers the whole window unseen, so the titles cannot feel the pointer themselves.
+  // An open menu covers the whole window with an invisible layer, so the titles receive no mouse events.
+  // Instead the position of the pointer decides which menu opens.
   const titles = useRef<HTMLElement>(null);
   useEffect(() => {
     if (open === null) return;
@@ -50,7 +51,7 @@ export function MenuBar() {
     return () => window.removeEventListener('mousemove', follow);
   }, [open]);
 
-  // In an open menu the arrow keys also lead to its neighbours.
+  // While a menu is open, the left and right arrow keys open the menus beside it.
   function onKeyDown(event: KeyboardEvent): void {
     const next = open === null ? undefined : neighbour([...menus.keys()], open, event);
     if (next === undefined) return;
@@ -58,13 +59,15 @@ export function MenuBar() {
     setOpen(next);
   }
 
-  // Typed letters lead to a line. Where none goes on like that, the user has pressed Alt by mistake and is writing: the
-  // words go into the message, instead of a space pressing the line that they have come to.
+  // Typed letters move the focus to the menu line that begins with them. If there is none, the user has
+  // pressed Alt by mistake while writing: the menu closes, and the letters go into the message. Otherwise the
+  // next space would press the focused line.
   const typed = useRef({ text: '', at: -Infinity });
   function onTyping(event: KeyboardEvent, entries: MenuEntries): void {
     const { key, timeStamp: at } = event;
     if (key.length !== 1 || event.ctrlKey || event.altKey || event.metaKey) return;
-    if (hotkeyOf(keysOf(event.nativeEvent))) return; // a key that mutes does so in a menu, too
+    // the user's own shortcuts, such as muting, work in a menu, too
+    if (hotkeyOf(keysOf(event.nativeEvent))) return;
     const before = at - typed.current.at < stillWrites ? typed.current.text : '';
     typed.current = { text: before + key, at };
     const names = entries.flatMap((each) => (each === '-' || each.disabled ? [] : each.label));
@@ -72,7 +75,7 @@ export function MenuBar() {
     typed.current.text = '';
     event.stopPropagation();
     flushSync(() => setOpen(null));
-    focusMessageField(); // before the browser brings this key there
+    focusMessageField(); // before the browser inserts this letter there
     if (before) document.execCommand('insertText', false, before);
   }
 
@@ -102,7 +105,8 @@ export function MenuBar() {
               className="menu-popover"
               placement="bottom start"
               offset={2}
-              // Not a dialog: screen readers would look for its name, and read out another part of the window.
+              // Without the role of a dialog: screen readers would look for its name, and read out another
+              // part of the window.
               render={(props) => <div {...props} role={undefined} aria-labelledby={undefined} />}
             >
               <div onKeyDownCapture={(event) => onTyping(event, entries)} onKeyDown={onKeyDown}>

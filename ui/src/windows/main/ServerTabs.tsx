@@ -20,21 +20,21 @@ const icons: Record<ConnectionState, typeof Clock> = {
   error: CircleAlert,
 };
 
-// A ring looks like something to choose: the circle is a small dot, filled and far away.
+// A ring would look like a radio button, so the circle is drawn as a small filled dot.
 const dot = { fill: 'currentColor', strokeWidth: 0, viewBox: '-14 -14 52 52' };
 
-const readable = 118; // pixels for each tab; with less the toolbar makes room
+const readable = 118; // pixels for each tab; if there are fewer, the toolbar moves to the next line
 
 export function ServerTabs() {
   const { list, active } = useStore(connections);
-  // A server may take a longer name whenever it likes. The next tabs wait while the user aims at them: he would go on, or
-  // leave, elsewhere than he means.
+  // A server may take a longer name at any time. This does not move the next tabs while the user aims at
+  // them: otherwise they would open, or leave, the wrong server.
   const { shown, onPointerMove } = useCalmWords(
     list.map((each) => tabName(each, list)),
     list.map(({ id, address }) => `${id} ${address}`).join(),
   );
 
-  // Whoever closes one by a key goes on from the one that is then open.
+  // After a tab was closed with the Delete key, the tab that is active then gets the focus.
   const isClosing = useRef(false);
   useLayoutEffect(() => {
     if (isClosing.current && active) document.getElementById(`server-${active.id}`)?.focus();
@@ -91,7 +91,7 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
   const unread = useStore(server.chat.state, () => server.chat.unread());
   const privates = useStore(server.chat.state, () => server.chat.unread(isPrivate));
   const hasMicrophone = useStore(voice, (now) => now?.microphoneConnectionId === id);
-  // Whose voice comes from a server that is not in front.
+  // The people who are talking on this server while another tab is active.
   const talking = useStore(server.tree.talking, (ids) =>
     isActive || state !== 'connected'
       ? ''
@@ -121,10 +121,12 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
       >
         <Icon size={14} role="img" aria-label={status} {...(Icon === Circle && dot)} />
         <span dir="auto">{label}</span>
-        {/* They have their room before they come, or the next tab's × would slide under the pointer. */}
+        {/* The space for these icons is always reserved. Otherwise a new icon would move the × of the next
+            tab under the pointer. */}
         <span className="signs">
           {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
-          {/* Somebody waits for an answer to these: they do not go under in what a whole channel writes. */}
+          {/* Private messages are counted separately: somebody waits for an answer, and they must not be lost
+              among those of a whole channel. */}
           {!isActive && privates > 0 ? (
             <>
               <Mail className="private" size={11} />
@@ -135,7 +137,7 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
           )}
         </span>
       </button>
-      {/* For the mouse; the keyboard has the Delete key. */}
+      {/* For the mouse only: keyboard users press Delete. */}
       <button
         className="close"
         tabIndex={-1}

@@ -27,11 +27,12 @@ import { useStore } from '../../stores/store';
 import { popTreeOut, view } from '../../stores/view';
 import { percent, t } from '../../texts';
 
-// Beside the tabs of the servers, whose last button is the one that connects.
+// The toolbar beside the server tabs. With tabs it needs no button for connecting, since that is the last
+// button of the tabs.
 export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
   const { active } = useStore(connections);
   const saved = useStore(bookmarks);
-  useOnFocus(refreshBookmarks); // they are changed in another window
+  useOnFocus(refreshBookmarks); // favorites are changed in another window
   const isNew = active !== null && !isAmong(saved, active.address);
   const { showMasterVolume, channelTreePoppedOut } = useStore(view);
   const button = (

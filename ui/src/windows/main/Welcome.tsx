@@ -16,13 +16,14 @@ import { useService } from '../../stores/services';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
-// Without a server there is one thing to do: get onto one. Whoever is here for the first time also hears his
-// microphone before others do. A `tab` that led nowhere does so at the next attempt.
+// What the main window shows without a server: a form to connect to one. On the first start users can also
+// test their microphone before others hear it. `tab` is a tab whose connection failed: the next attempt uses
+// it again.
 export function Welcome({ tab }: { tab: Server | null }) {
   const saved = useStore(bookmarks);
   const [isFirst] = useState(!settings.get().firstStartDone);
   const hasList = useService('serverList');
-  // Favourites are changed in another window.
+  // Favorites are changed in another window.
   useOnFocus(refreshBookmarks);
   const { preferences } = useAudioPreferences();
   return (
@@ -77,7 +78,8 @@ export function Welcome({ tab }: { tab: Server | null }) {
   );
 }
 
-// Both are off until somebody wants them: they cost a little of the voice.
+// Noise suppression and echo cancellation are off until the user wants them, since they also remove a little
+// of the voice.
 function Surroundings() {
   const { preferences, change } = useAudioPreferences();
   if (!preferences) return null;
@@ -113,7 +115,7 @@ function FavoriteButton({ bookmark }: { bookmark: Bookmark }) {
     <button
       className="kq-btn"
       title={bookmark.address}
-      // The tab may not be there yet when a double click ends.
+      // Only the first click of a double click counts: its tab may not exist yet at the second.
       onClick={({ detail }) => detail < 2 && run(connectFavorite(bookmark))}
     >
       <Star size={14} />

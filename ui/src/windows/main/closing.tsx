@@ -16,15 +16,15 @@ import { along, named } from './ownPlace';
 
 let isByCross = false;
 
-// The cross of the main window. Only this may leave the program in the background unasked: whoever chooses "Quit" in a
-// menu means it.
+// The × of the main window. Only this button may hide the window without a question, so that the program runs
+// on in the background: a user who chooses "Quit" in a menu means it.
 export function closeByCross(): void {
   isByCross = true;
   tellWindow('plugin:window|close');
 }
 
-// Private messages are nowhere but here: the program does not end without a word while some are unread, or while one
-// of the user's own has not arrived.
+// Private messages are stored nowhere else. So the program asks before it quits while some are unread, or
+// while one of the user's own has not been delivered.
 export function HoldUnread() {
   const { list } = useStore(connections);
   return list.map(({ id }) => <HoldUnreadOn key={id} server={serverById(id)!} />);
@@ -35,12 +35,13 @@ function HoldUnreadOn({ server }: { server: Server }) {
   const hasUndelivered = useStore(server.chat.state, () => server.chat.hasUndelivered());
   const holds = unread > 0 || hasUndelivered;
   useEffect(() => (holds ? holdWindow() : undefined), [holds]);
-  const state = useStore(server.status, (status) => status.state); // a new connection knows nothing of it
+  // after a new connection the backend has to be told again
+  const state = useStore(server.status, (status) => status.state);
   useEffect(() => tellLosses(server), [server, unread, hasUndelivered, state]);
   return null;
 }
 
-// The program stays open until the question is answered, also with "no".
+// Asks whether the program may quit. It waits for the answer, so a "no" has to be sent, too.
 export function watchQuitQuestion(): void {
   const answer = async (choice: { quit?: boolean; tray?: boolean }) => {
     await request('app:confirm-quit', choice);
@@ -49,7 +50,8 @@ export function watchQuitQuestion(): void {
   let ofUpdate: OpenDialog | undefined;
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
-    // This window is named for them, too.
+    // This window may be in the list only because of unread messages or a recording, which the question names
+    // by themselves. It counts only if it has an unsaved form.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;
@@ -57,7 +59,8 @@ export function watchQuitQuestion(): void {
     const lost = await losses().catch(() => []);
     if (closing === 'quit' && unsaved.length + lost.length === 0 && !wouldBeLost())
       return void answer({ quit: true });
-    // Behind a hidden window users forget what they show. Some hide it to show a game: it may go on.
+    // Users forget a stream that goes on behind a hidden window, so the question names it. They may still
+    // hide the window: some do it to show a game.
     const shown = connections.get().list.flatMap(({ id }) => {
       const server = serverById(id)!;
       const lines = along(server);
@@ -90,7 +93,8 @@ export function watchQuitQuestion(): void {
     });
     if (forUpdate) ofUpdate = dialogs.get().at(-1);
   });
-  // A question that was open when the page was loaded anew is forgotten.
+  // If the page was loaded anew, its open question is gone. So the backend is told that the program does not
+  // quit.
   send('app:confirm-quit', {});
 }
 

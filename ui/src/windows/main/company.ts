@@ -2,7 +2,8 @@ import { announce } from '../../stores/dialogs';
 import { connections, type Server } from '../../stores/servers';
 import { namesText, t } from '../../texts';
 
-// Who sees the tree sees who comes into his channel and who leaves it. Screen readers say it.
+// Has screen readers say who comes into the user's channel and who leaves it. Other users see this in the
+// tree.
 export function tellCompany(): void {
   let leave = () => {};
   const follow = () => {
@@ -24,7 +25,7 @@ function watchCompany({ tree }: Server): () => void {
   return tree.shape.subscribe(() => {
     const before = last;
     last = look();
-    if (last.channel !== before.channel) return; // he has gone elsewhere himself
+    if (last.channel !== before.channel) return; // the user has changed the channel
     const missing = (from: Map<string, string>, others: Map<string, string>) =>
       [...from].filter(([id]) => !others.has(id)).map(([, name]) => name);
     const come = missing(last.names, before.names);

@@ -2,8 +2,8 @@ import { type Folded, folded, searchFor } from '../../components/search';
 import type { ClientNode, FlatChannel } from '../../backend/tree';
 import type { ChannelTree } from '../../stores/channelTree';
 
-// The people and channels whose name has the words in it; who is called so comes first, then those whose
-// name begins with them; then short names before long ones, and people before channels.
+// Finds the people and channels whose name has all words of the text. Exact matches come first, then names
+// that begin with the text. After that, short names come before long ones, and people before channels.
 export function findNodes(tree: ChannelTree, text: string, most = 8): (ClientNode | FlatChannel)[] {
   const wanted = folded(text.trim());
   if (!wanted) return [];

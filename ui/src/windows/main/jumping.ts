@@ -1,4 +1,4 @@
 import { Store } from '../../stores/store';
 
-// Whether the user is looking for a person or a channel by name.
+// Whether the search for people and channels (`Jump`) is open.
 export const isJumping = new Store(false);

@@ -28,7 +28,7 @@ import { isSameServer } from '../../stores/serverAddress';
 import { activateServer, connections, type Server, serverById } from '../../stores/servers';
 import { say, t } from '../../texts';
 
-// What only one page may do, because every window hears every event: the main one does it.
+// Tasks that must run only once, though every window receives every event. The main window does them.
 
 export function startMainPageTasks(): void {
   tellMessages();
@@ -41,7 +41,7 @@ export function startMainPageTasks(): void {
     const message = say(notice.words);
     if (reconnecting) return showFailure(`${serverName}: ${message}`);
     const server = serverById(connectionId);
-    // Whoever is busy on another server goes on there.
+    // A user who is busy on another server stays there.
     if (server && server !== connections.get().active)
       return showEndElsewhere(server, `${serverName}: ${message}`);
     const again: DialogButton[] = server
@@ -57,7 +57,8 @@ export function startMainPageTasks(): void {
   onEvent('connection:on-disconnect-wanted', ({ connectionId }) => disconnect(connectionId));
   onEvent('connection:on-server-key-changed', askAboutServerKey);
   onEvent('app:on-data-gone', tellLostData);
-  // The settings stand before this window, and it is said only once.
+  // The notice stays until it is closed: the settings window may cover this one, and the notice appears only
+  // once.
   onEvent('app:on-data-unsaved', ({ words }) => showNotice(say(words), true, undefined, true));
   onEvent('connection:on-favorite-tried', (tried) => run(followFavorite(tried)));
   onEvent('connection:on-favorites-held', () =>
@@ -81,13 +82,14 @@ export function startMainPageTasks(): void {
   features.forEach(({ start }) => start?.());
 }
 
-// Messages that a server wants to have confirmed. A reconnect does not ask again, and whoever thinks of ever new ones
-// does not keep the user from the window.
-const mostHostMessages = 3; // in a day
+// Shows messages that the server wants the user to confirm. A reconnect does not show them again, and a
+// server that sends new ones all the time cannot keep the user from using the window.
+const mostHostMessages = 3; // for each server in a day
 const day = 86_400_000; // ms
 
 function watchHostMessages(): void {
-  const told = new Map<string, Map<string, number>>(); // by address: when
+  // by the server's address: each message, and when it was shown
+  const told = new Map<string, Map<string, number>>();
   onEvent('connection:on-server-info-changed', ({ serverInfo }) => {
     const { hostMessage, hostMessageMode, name, address } = serverInfo;
     if (!hostMessage?.trim() || hostMessageMode < 2) return;
@@ -106,22 +108,23 @@ function watchHostMessages(): void {
   });
 }
 
-// Links come from web sites: nothing happens before the user has seen where they lead. One question stands at a time;
-// of those that come meanwhile the last one waits.
+// Links that connect to a server come from web sites, so nothing happens before the user has seen where they
+// lead. Only one question is open at a time. If more links arrive in the meantime, the last one waits.
 let isAsking = (): boolean => false;
 let waiting: ConnectLink | null = null;
 let asked = '';
 
 function askConnectLink(link: ConnectLink): void {
   if (isAsking()) {
-    waiting = JSON.stringify(link) === asked ? null : link; // by a second click
+    waiting = JSON.stringify(link) === asked ? null : link; // the same link again: a second click
     return;
   }
   asked = JSON.stringify(link);
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
   const found = server && link.defaultChannel ? channelsAt(server.tree, link.defaultChannel) : [];
-  if (server && link.defaultChannel && found.length !== 1) return goToChannel(server, link.defaultChannel); // says why not
+  // tells the user what is wrong
+  if (server && link.defaultChannel && found.length !== 1) return goToChannel(server, link.defaultChannel);
   const channel = server && found[0];
   const isThere = channel && channel.id === server.tree.self.get()?.parentId;
   if (isThere && server === connections.get().active) return tellPlace(server);
@@ -136,7 +139,8 @@ function askConnectLink(link: ConnectLink): void {
     : askAboutLink(link, true, follow);
 }
 
-// Whoever is on that server already goes to the channel, instead of being there twice.
+// If the user is on the server already, a link only changes their channel, instead of connecting a second
+// time.
 function serverWithUser(link: ConnectLink): Server | undefined {
   const { address, nickname, privilegeKey, channelPassword } = link;
   if (nickname || privilegeKey || channelPassword) return undefined;
@@ -147,7 +151,7 @@ function serverWithUser(link: ConnectLink): Server | undefined {
 
 async function followLink(link: ConnectLink): Promise<void> {
   const server = serverWithUser(link);
-  // Perhaps he is on his way there already.
+  // `connectFavorite` uses a tab that is already connecting to this server.
   const isPlain = !link.nickname && !link.privilegeKey && !link.channelPassword;
   if (!server) return (isPlain ? connectFavorite : connect)(payloadOf(link));
   await activateServer(server.id);
@@ -155,7 +159,7 @@ async function followLink(link: ConnectLink): Promise<void> {
 }
 
 function watchConnectLinks(): void {
-  // A link waits to be fetched, once: a reload does not ask again.
+  // The backend keeps a link until a page fetches it, and gives it out once: a reload does not ask again.
   const fetchLink = () =>
     quietly(request('app:get-pending-connect-url').then((link) => link && askConnectLink(link)));
   onEvent('app:on-connect-url', fetchLink);
@@ -176,7 +180,7 @@ const tellLostData = ({ folder }: { folder: string }): void =>
     buttons: [{ label: t('common.close'), kind: 'primary' }],
   });
 
-// Without a word the user would wonder why he has lost his rights, his favourites or his settings.
+// Without this message users would wonder why their permissions, favorites or settings are gone.
 async function tellDamagedFiles(): Promise<void> {
   const { folder, files } = await request('app:take-damaged-files');
   if (files.length === 0) return;

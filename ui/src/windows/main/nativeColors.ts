@@ -4,7 +4,7 @@ import { colorReader } from '../../stores/colors';
 import { settings } from '../../stores/settings';
 import { colorScheme, theme } from '../../stores/theme';
 
-// The system's menus cannot be translucent.
+// The theme's colours without transparency: the system's menus cannot be translucent.
 function seenColors(): NativeColors {
   const seen = colorReader();
   return {
@@ -17,12 +17,12 @@ function seenColors(): NativeColors {
   };
 }
 
-// Menus, dialogs and frames of the system look like the pages.
+// Gives menus, dialogs and window frames of the system the colours of the pages.
 export function startNativeColors(): void {
   let told = '';
   let toldTalk = '';
   const tell = () => {
-    // The tray's icon has it, too, while the user talks.
+    // The tray icon has this colour, too, while the user talks.
     const talk = colorReader()('--kq-accent-2');
     if (talk !== toldTalk) send('app:sync-talk-glow-color', { color: (toldTalk = talk) });
     const colors = { scheme: colorScheme(), ...(theme.get().id && { colors: seenColors() }) };

@@ -3,7 +3,8 @@ import { playBackend } from '../../../dev/playedBackend';
 
 const addEventListener = () => {};
 
-// What the desktop shows. A window that is not hidden may still lie behind others.
+// A mock desktop. `shown` has the notifications that are open. A window that is not hidden may still be
+// behind others.
 function playDesktop(isHidden: boolean) {
   vi.resetModules();
   vi.useFakeTimers();
@@ -82,7 +83,7 @@ test('whoever has forgotten his open microphone is told when it is heard again',
   const hear = (part: object) => backend.emit('voice:on-state-changed', { ...voice.get()!, ...part });
   hear({ microphoneConnectionId: 'c1', pushToTalk: false });
   await pass(1);
-  shown.splice(0); // after the start
+  shown.splice(0); // the notification after the start
 
   for (const [minutes, pushToTalk, isTold] of [
     [5, false, false],
@@ -97,7 +98,7 @@ test('whoever has forgotten his open microphone is told when it is heard again',
     expect(shown.splice(0), `${minutes} minutes`).toHaveLength(Number(isTold));
   }
 
-  // He may be elsewhere though the window has the focus.
+  // The user may be away even if the window has the focus.
   hear({ pushToTalk: false });
   vi.stubGlobal('document', { hasFocus: () => true, hidden: false, addEventListener, documentElement: {} });
   come('reconnecting');
@@ -106,7 +107,7 @@ test('whoever has forgotten his open microphone is told when it is heard again',
   await pass(1);
   expect(shown.splice(0)).toHaveLength(1);
 
-  // The machine sleeps: nothing happens meanwhile but on the clock, and the line is dead after it.
+  // The computer sleeps: only the clock goes on, and afterwards the connection is dead.
   hear({ pushToTalk: false });
   vi.setSystemTime(Date.now() + 8 * 3_600_000);
   come('connected');
@@ -119,7 +120,7 @@ test('whoever has forgotten his open microphone is told when it is heard again',
   await pass(0.1);
   expect(shown).toEqual([expect.stringMatching(/^Microphone open: /)]);
 
-  // After a long sleep it is closed until he wants it open, here or elsewhere.
+  // After a long sleep the microphone stays closed until the user opens it, here or elsewhere.
   const { notices } = await import('../../stores/dialogs');
   hear({ muted: true });
   backend.emit('voice:on-closed-after-sleep', null);

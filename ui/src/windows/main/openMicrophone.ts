@@ -6,12 +6,13 @@ import { connections, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-const patience = 3000; // ms that a window may take to show, or a server that is back to hear him
-const forgotten = 10 * 60_000; // ms without a server, after which nobody thinks of his microphone
+const patience = 3000; // ms until a window appears, or until a server hears the user again after a reconnect
+const forgotten = 10 * 60_000; // ms without a server, after which users have forgotten their microphone
 
 const whoHears = () => connections.get().list.find(({ id }) => id === voice.get()?.microphoneConnectionId);
 
-// Others hear the room: that the window has the focus, or flashes, does not say that somebody looks at it.
+// Shows a notification that others hear the user. It appears even if the window has the focus or flashes,
+// since that does not mean that anybody looks at it.
 async function tell(): Promise<Notification | null> {
   const server = whoHears();
   if (!server) return null;
@@ -23,7 +24,9 @@ async function tell(): Promise<Notification | null> {
   return notice;
 }
 
-const pause = 60_000; // ms, unless he has seen the last one: a server may let him talk again and again
+// ms between two notifications, unless the user has seen the last one: a server may let them talk again and
+// again
+const pause = 60_000;
 let toldAt = -Infinity;
 async function tellOfLeave(): Promise<void> {
   if (Date.now() - toldAt < pause) return;
@@ -32,7 +35,7 @@ async function tellOfLeave(): Promise<void> {
   await tellUntilSeen();
 }
 
-// A window in sight may lie behind others.
+// Waits until the window gets the focus. A visible window may still be behind others.
 const untilSeen = () =>
   new Promise<void>((resolve) => window.addEventListener('focus', () => resolve(), { once: true }));
 
@@ -42,7 +45,7 @@ async function tellUntilSeen(): Promise<void> {
   void seen.then(() => notice?.close());
 }
 
-// Users may take the program for ended when they close its window.
+// Users may think that the program has ended when they close its window.
 export async function tellAfterHiding(): Promise<void> {
   if (!voice.get()?.pushToTalk) await tellUntilSeen();
 }
@@ -54,7 +57,8 @@ export function tellOpenMicrophone(): void {
   onLetTalk(() => quietly(tellOfLeave()));
 }
 
-// Who starts the program at login, and lets it connect by itself, may be heard before he has seen a window.
+// If the program starts at login and connects by itself, others may hear the user before they have seen a
+// window.
 function tellAfterStart(): void {
   if (document.hasFocus()) return;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -75,9 +79,10 @@ function tellAfterStart(): void {
   }
 }
 
-// So may who has the network back after a night.
+// Others may also hear the user unexpectedly when the network is back after a night.
 function tellAfterAbsence(): void {
-  const there = new Map<string, number>(); // when each server was, by the clock that goes on while the machine sleeps
+  // when each server was last connected, by a clock that also counts while the computer sleeps
+  const there = new Map<string, number>();
   const look = () => {
     const now = Date.now();
     for (const { id, state } of connections.get().list) {
@@ -91,13 +96,15 @@ function tellAfterAbsence(): void {
   setInterval(look, forgotten / 10);
   async function tellIfHeard(id: string, last: number): Promise<void> {
     const isBack = connections.get().list.some((each) => each.id === id && each.state === 'connected');
-    if (!isBack) there.set(id, last); // after a sleep it takes a moment to turn out that the line is dead
+    // after a sleep it takes a moment until the connection turns out to be dead
+    if (!isBack) there.set(id, last);
     if (whoHears()?.id !== id || voice.get()?.pushToTalk) return;
     await tellUntilSeen();
   }
 }
 
-// Whoever opens his laptop in the morning is not heard before he wants to be.
+// After a sleep the microphone is closed: a user who opens the laptop in the morning must not be heard before
+// they want to be.
 function tellAfterSleep(): void {
   onEvent('voice:on-closed-after-sleep', () => {
     const notice = showNotice(t('voice.closedAfterSleep'), false, {

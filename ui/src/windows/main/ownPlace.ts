@@ -11,15 +11,16 @@ import { paced } from '../../stores/paced';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
 import { t } from '../../texts';
 
-// What is to be done once the page knows where the user is on a server to which he has just come.
-const arrivals = new Map<string, (server: Server) => void>(); // by connection
-// The newest notice about his place there: it goes once he is elsewhere.
+// What to do once the page knows the user's channel on a server that they have just joined.
+const arrivals = new Map<string, (server: Server) => void>(); // by connection id
+// The newest notice about the user's channel on each server. It closes when they are in another channel.
 const told = new Map<Server, number>();
 
-// A user who comes into another channel is told when they have not chosen it, and always what goes along with them. On
-// every server: the microphone may be open on one that they do not look at.
+// Tells users that they are in another channel if they have not chosen it, and in any case what the people
+// there see of them. This works for every server: the microphone may be open on one that they do not look at.
 export function watchOwnPlaces(): void {
-  const followed = new WeakMap<Server, ReturnType<typeof atPress>>(); // he has pressed something to come there, each time
+  // `atPress()` of the moment when the user connected, for each attempt
+  const followed = new WeakMap<Server, ReturnType<typeof atPress>>();
   const follow = () => {
     for (const server of told.keys()) if (serverById(server.id) !== server) forget(server);
     for (const { id } of connections.get().list) {
@@ -39,7 +40,7 @@ export function watchOwnPlaces(): void {
   follow();
   const arrived = (id: string, act: (server: Server) => void) => {
     arrivals.set(id, act);
-    paced(() => arrive(serverById(id))); // after the tree
+    paced(() => arrive(serverById(id))); // after the tree has been updated
   };
   onEvent('connection:on-channel-wished', ({ connectionId, channel }) =>
     arrived(connectionId, (server) => goToChannel(server, channel, followed.get(server))),
@@ -71,10 +72,12 @@ function followPlace(server: Server): void {
     server.moved = '';
     if (!channel) return;
     const isChosen = joining === channel || !before;
-    if (before && isChosen) server.joining = ''; // he may have turned round on his way, and be on it still
+    // kept after any other move: the change that the user has asked for may still come
+    if (before && isChosen) server.joining = '';
     if (before) forget(server);
     const shown = along(server);
-    // Users who see find themselves in the tree, but not who watches them from now on.
+    // Users see in the tree where they are, so that is only announced to screen readers. But the tree does
+    // not show who watches them from now on, so that needs a notice.
     if (isChosen && !(before && shown.length > 0)) announce(named(server, nowIn(server)));
     else tell(server, [(!isChosen && plainText(parseMarkup(moved))) || nowIn(server), ...shown]);
   };
@@ -84,7 +87,7 @@ function followPlace(server: Server): void {
   });
 }
 
-// To the channel that a link, a favorite or the user himself has named.
+// Moves the user to the channel that a link, a favorite or the user has named.
 export function goToChannel(server: Server, way: string, isAwaited = atPress()): void {
   const [channel, other] = channelsAt(server.tree, way);
   const failure = other ? 'channel.several' : 'refusal.channelUnknown';
@@ -100,11 +103,11 @@ export const tellPlace = (server: Server): void => tell(server, [nowIn(server)])
 const nowIn = ({ tree }: Server): string =>
   t('channel.nowIn', { name: tree.get(tree.self.get()?.parentId ?? '')?.name ?? '' });
 
-// What the people there see of the user as long as the user does not end it.
+// What the people in the user's channel see of the user until they end it, such as a shared screen.
 export const along = (server: Server): string[] =>
   features.flatMap(({ goesAlong }) => goesAlong?.(server) ?? []);
 
-// Where there are several servers, with the name of the one that is meant.
+// Puts the name of the server before the text if there are several servers.
 export function named({ id }: Server, text: string): string {
   const { list } = connections.get();
   const tab = list.length > 1 && list.find((each) => each.id === id);

@@ -36,7 +36,8 @@ test('who is written to by hundreds gets no hundreds of notices', async () => {
   await vi.waitFor(() => expect(shown.at(-1)?.title).toBe('Friend'));
   expect(shown).toHaveLength(21);
 
-  // What has no tab stands in the log: it holds up no later notice once the user was there.
+  // Messages without a tab are in the log. Once the user has looked at the window, they do not prevent later
+  // notices.
   const { chat } = servers.serverById('c1')!;
   await vi.waitFor(() => expect(chat.state.get().privates).toHaveLength(20));
   for (const id of chat.state.get().privates) chat.open(id);

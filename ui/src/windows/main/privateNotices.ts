@@ -12,12 +12,14 @@ interface Told {
   end: () => void;
 }
 
-// Screen readers read the open conversation out, and say who writes elsewhere. When nobody looks, the task bar shows
-// that somebody has written; where it cannot, the desktop says who, once for each person until he was read.
+// Tells users about new messages. Screen readers read out the open conversation, and say who writes
+// elsewhere. If the user does not look at the window, the task bar shows that somebody has written. If it
+// cannot, the desktop shows who it is, once for each person until their messages are read.
 export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
-  // What somebody has written beyond the tabs stands in the log, where nobody can tell whether it was read. What has come
-  // while the window was out of sight may still be on its way to its conversation.
+  // Closes the notices of read messages when the window gets the focus. Messages without a tab are in the
+  // log, where nobody can tell whether they were read, so they count as read. `paced`: messages that arrived
+  // while the window was hidden may still be on their way to their conversation.
   const look = () => told.forEach(({ isSeen, end }) => isSeen() && end());
   window.addEventListener('focus', () => paced(look));
   onEvent('chat:on-message', (message) => {
@@ -32,7 +34,7 @@ export function tellMessages(): void {
     if (!server || told.has(conversation) || ofServer.length >= strangers) return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
-    let wasUnread = false; // the message itself may come to the conversation after this
+    let wasUnread = false; // the message may reach its conversation only after this
     const forget = server.chat.state.subscribe(() => {
       wasUnread ||= !isSeen();
       if (wasUnread && isSeen()) end();
@@ -48,10 +50,10 @@ export function tellMessages(): void {
     const show = async () => {
       const shown = await callUser(author, t('chat.hasWritten', { name: author }));
       if (!shown) return end();
-      if (!told.has(conversation)) return shown.close(); // read meanwhile
+      if (!told.has(conversation)) return shown.close(); // the user has read it in the meantime
       notice = shown;
       notice.onclick = () => {
-        end(); // its message may not stand there yet
+        end(); // now, since the message may not have reached its conversation yet
         run(activateServer(connectionId));
         server.chat.writeTo(channelId, author);
         run(request('app:focus-main-window'));

@@ -23,7 +23,7 @@ import { isJumping } from './jumping';
 
 type Active = Server | null;
 
-// What stands in the menus of the main window, by their titles.
+// The menus of the main window: their titles and lines.
 export function useMenus(): [string, MenuEntries][] {
   const { active } = useStore(connections);
   const openPrivate = useStore<ChatState | null, boolean>(active?.chat.state ?? noChat, (chat) =>
@@ -118,7 +118,8 @@ function useFavoritesMenu(active: Active): MenuEntries {
 }
 
 function useSelfMenu(active: Active): MenuEntries {
-  // Not the whole state: that changes with every word, and the menus are costly to build.
+  // Not the whole voice state: it changes with every word that the user says, and the menus take long to
+  // build.
   const muted = useStore(voice, (state) => state?.muted ?? false);
   const deafened = useStore(voice, (state) => state?.deafened ?? false);
   return [

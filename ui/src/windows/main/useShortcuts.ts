@@ -4,8 +4,8 @@ import { isHeld } from '../../actions/onePress';
 import type { MenuEntries } from '../../stores/menuLines';
 import { settings } from '../../stores/settings';
 
-// The keys that the menus name, and Alt or F10 for the menus themselves. Keys that the user has given a meaning of
-// his own keep it. `leaveMenu` closes the menu in which he reads them, null = none is open.
+// Runs the shortcuts that the menus show, and opens the menus with Alt or F10. Keys that the user has
+// assigned keep their own meaning. `leaveMenu` closes the open menu; null = none is open.
 export function useShortcuts(
   entries: MenuEntries,
   openMenus: () => void,
@@ -27,11 +27,12 @@ export function useShortcuts(
       const entry = latest.current.entries.find((each) => each !== '-' && keys && each.keys === keys);
       if ((!entry && keys !== 'f10') || ownKeys().includes(keys!)) return;
       const { leaveMenu } = latest.current;
-      if (!(entry && leaveMenu) && isBusy()) return; // looking for it in the page takes longest
+      if (!(entry && leaveMenu) && isBusy()) return; // last, since searching the page takes longest
       if (entry && entry !== '-') {
         event.preventDefault();
         if (entry.disabled || (isHeld(event) && !entry.repeats)) return;
-        // In many programs it deletes the last word: a user who is writing does not mean to close the conversation.
+        // In many programs Ctrl+W deletes the last word: a user who is writing does not mean to close the
+        // conversation.
         if (keys === 'ctrl+w' && event.target instanceof HTMLTextAreaElement && event.target.value) return;
         leaveMenu?.();
         entry.run?.();
@@ -58,7 +59,8 @@ export function useShortcuts(
   }, []);
 }
 
-// Whoever talks with the Alt key or F10 wants no menu with each sentence.
+// The keys that the user has assigned. If they talk with Alt or F10, these keys must not open a menu with
+// each sentence.
 function ownKeys(): string[] {
   const { pushToTalkKey, hotkeys, whisperHolds } = settings.get();
   return [pushToTalkKey, ...[...hotkeys, ...whisperHolds].map(({ binding }) => binding)];

@@ -11,7 +11,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
 import { namesText, t } from '../../texts';
 
-// The user's identities: keys by which servers know him again.
+// The user's identities: the keys by which servers recognise them.
 export default function ProfilesWindow() {
   const [identities, setIdentities] = useState<Identity[]>([]);
   const [activeId, setActiveId] = useState('');

@@ -7,8 +7,9 @@ import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-// On Wayland only the desktop sees the keys while another program is in front. Some watch them for programs, and let
-// the user choose them in their own settings. `shown` are the ids of the keys on this page.
+// On Wayland only the desktop receives the keys while another program has the focus. Some desktops pass them
+// on to programs, and the user chooses these shortcuts in the desktop's own settings. `shown` has the ids of
+// the shortcuts on this page.
 export function BackgroundKeys({ shown }: { shown: string[] }) {
   const state = useStore(voice);
   const { desktopShortcuts: isWanted } = useStore(settings);

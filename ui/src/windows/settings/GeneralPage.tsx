@@ -10,7 +10,8 @@ import { useStore } from '../../stores/store';
 import { theme } from '../../stores/theme';
 import { currentLanguage, languages, t } from '../../texts';
 
-// The page begins afresh in the language that is chosen, and whoever uses keys goes on from there.
+// Choosing a language draws the page anew. The field for the language then takes the focus, so that keyboard
+// users can continue there.
 let choosesLanguage = false;
 
 export function GeneralPage() {
@@ -90,7 +91,7 @@ export function GeneralPage() {
   );
 }
 
-// These two draw themselves anew when their answers come, and nothing beside them.
+// The next two cards are components, so that only they are drawn again when their data arrives.
 function AutostartCard() {
   const [autostart, setAutostart] = useState<Autostart | null>(null);
   useEffect(() => quietly(request('app:get-autostart').then(setAutostart)), []);

@@ -11,8 +11,9 @@ import { t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { PushToTalkKey } from './PushToTalkKey';
 
-// After a click the keys are the page's again: the arrow that is to scroll it would choose the next way, and the
-// microphone open. The browser gives the focus to the button only after the click.
+// After a click on a radio button the page gets the focus back. Otherwise an arrow key that is meant to
+// scroll would choose the next option, and could open the microphone. The browser focuses the button only
+// after the click, so this waits.
 function leaveToPage({ detail }: MouseEvent): void {
   if (detail > 0) setTimeout(() => document.getElementById('settings-page')?.focus({ preventScroll: true }));
 }

@@ -42,7 +42,7 @@ const all: Page[] = [
 startServers();
 startVoice();
 
-let chosen = ''; // by the user, in this window
+let chosen = ''; // the page that the user has opened in this window
 
 export default function SettingsWindow({ params }: WindowProps) {
   const [name, setName] = useState(params.get('page') ?? chosen);
@@ -55,7 +55,8 @@ export default function SettingsWindow({ params }: WindowProps) {
   function show(next: string): void {
     chosen = next;
     setName(next);
-    // What the address has asked for is over: else a new language leads back there, and the same request nowhere.
+    // Removes the page that was requested from the address. Otherwise a new language would lead back to it,
+    // and another request for the same page would have no effect.
     history.replaceState(null, '', location.hash.replace(/\?.*/s, ''));
   }
   function onKeyDown({ key }: KeyboardEvent): void {

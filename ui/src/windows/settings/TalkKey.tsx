@@ -12,8 +12,9 @@ interface TalkKeyProps {
   onChange: (binding: string) => void;
 }
 
-// A key that opens the microphone, whatever has the focus: a letter does so while one writes in the chat, too. Where only
-// our windows see it, it just writes there.
+// A key that opens the microphone, whatever has the focus. A letter does so even while the user writes in the
+// chat, and is written there, too. If only our own windows receive the keys, a letter in a text field is only
+// written.
 export function TalkKey({ title, hint, binding, onChange }: TalkKeyProps) {
   const { keysEverywhere = true, desktopShortcuts } = useStore(voice) ?? {};
   const isWatched = keysEverywhere || Object.keys(desktopShortcuts ?? {}).length > 0;

@@ -14,7 +14,7 @@ import { compareNames, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { TalkKey } from './TalkKey';
 
-// Without its key the next whisper would be heard by all.
+// Asks first: without its key everybody would hear the user's next whisper.
 const askDelete = ({ id, label }: WhisperHold): void =>
   void openDialog({
     title: t('whisper.deleteTitle', { name: label }),
@@ -28,13 +28,13 @@ const askDelete = ({ id, label }: WhisperHold): void =>
     ],
   });
 
-// A key that, while it is held, carries the voice to chosen people and channels only.
+// Keys for whispering: while the user holds one, only the chosen people and channels hear them.
 export function WhisperPage() {
   const { whisperHolds } = useStore(settings);
   const { active } = useStore(connections);
   const [edited, setEdited] = useState<WhisperHold | null>(null);
 
-  // One key does one thing: it is taken from whichever whisper had it.
+  // A key can start only one whisper, so it is removed from the one that had it.
   function keep(hold: WhisperHold): void {
     const others = whisperHolds.map((each) =>
       each.binding === hold.binding ? { ...each, binding: '' } : each,
@@ -114,7 +114,8 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
   useEscape(() => leaveForm(cancel));
   const { targetUids, targetChannelIds } = now;
   const count = targetUids.length + targetChannelIds.length + Number(now.toChosen ?? false);
-  // A channel's number means another one on each server: those chosen elsewhere stay until one is chosen here.
+  // Each server has its own channel ids. Channels that were chosen on another server stay until the user
+  // chooses one here.
   const here = useStore(server?.status ?? nowhere).info?.uniqueId ?? undefined;
   const isElsewhere = (of: WhisperHold) => Boolean(of.server && of.server !== here);
   const channels = isElsewhere(now) ? [] : targetChannelIds;
@@ -215,7 +216,8 @@ function Targets({ server, uids, names, channels, toggleUid, toggleChannel }: Ta
       .filter(({ meta }) => meta.uid && !meta.isSelf)
       .map(({ meta }) => [meta.uid!, meta.nickname]),
   );
-  // Whoever was chosen and is not there now can be taken off the list, too.
+  // People who were chosen earlier are in the list even if they are not on the server, so that the user can
+  // remove them.
   const [chosen] = useState(uids);
   const people = [
     ...here,

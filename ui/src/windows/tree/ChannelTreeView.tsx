@@ -17,7 +17,8 @@ export function ChannelTreeView({ server }: { server: Server }) {
   const { rows, indexOf, choose, rowProps } = shown;
   const { target, line, events } = useDragging(server, shown);
 
-  // A user who glances at the tree while writing goes on writing: the next Enter is meant for the message.
+  // If the user clicks in the tree while writing a message, the focus returns to the message field: the next
+  // Enter is meant for the message.
   const writing = useRef<HTMLElement | null>(null);
   function goOnWriting(): void {
     writing.current?.focus({ preventScroll: true });
@@ -60,7 +61,8 @@ export function ChannelTreeView({ server }: { server: Server }) {
       {...events}
       onPointerDownCapture={() => void (writing.current = document.querySelector('[data-unsent]:focus'))}
       onMouseDown={(event) => {
-        if (writing.current && event.target === event.currentTarget) event.preventDefault(); // it may be the scroll bar
+        // a press on the scroll bar must not take the focus either
+        if (writing.current && event.target === event.currentTarget) event.preventDefault();
       }}
       onDragEnd={() => {
         events.onDragEnd();
@@ -70,15 +72,15 @@ export function ChannelTreeView({ server }: { server: Server }) {
       onDoubleClick={onDoubleClick}
       onContextMenu={onContextMenu}
     >
-      {/* A group: where rows lie right in the tree, the browser takes it for a table, and dies as a screen reader asks for
-          its cells. */}
+      {/* A group is needed: if the rows are directly in the tree, the browser takes it for a table, and
+          crashes when a screen reader asks for its cells. */}
       <div role="group" style={{ position: 'relative', height: shown.height }}>
         {shown.drawn.map(({ index }) => {
           const { id, depth } = rows[index]!;
           return (
             <TreeRowView
-              // Whoever comes from another channel is made anew: React would move others out of his way instead, and
-              // with them the focus.
+              // The key has the channel, so that a person who changes the channel gets a new element.
+              // Otherwise React would move the other elements out of the way, and they would lose the focus.
               key={`${tree.get(id)?.parentId} ${id}`}
               connectionId={server.id}
               tree={tree}

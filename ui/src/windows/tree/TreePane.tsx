@@ -7,7 +7,7 @@ import { useStore } from '../../stores/store';
 import { say, t } from '../../texts';
 import { ChannelTreeView } from './ChannelTreeView';
 
-// A server's tree, or why there is none.
+// The channel tree of a server, or the reason why there is none.
 export function TreePane({ server }: { server: Server }) {
   const state = useStore(server.status, (status) => status.state);
   const error = useStore(server.status, (status) => status.error);

@@ -29,13 +29,13 @@ interface TreeRowProps {
   isDropTarget: boolean;
 }
 
-// Watches its own node: when somebody talks, this one row is drawn anew and nothing else.
+// A row subscribes to its own node: when a person starts talking, only their row is drawn again.
 export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
   const { connectionId, tree, id, depth, isSelected, isCollapsed, isDropTarget, ...place } = props;
   const node = useNode(tree, id);
   const client = node && isClient(node) ? node : null;
   const isMutedForMe = useMutedForMe(client);
-  // Folded, it would look like an empty one.
+  // The number of people in a collapsed channel. Without it the channel would look empty.
   const inside = useStore(tree.shape, () => (isCollapsed ? tree.countPeople(id) : 0));
   if (!node) return null;
 
@@ -71,7 +71,8 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       draggable={client !== null || channel !== null}
       style={{ top: place['data-index'] * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
     >
-      {/* The row's name says it all: screen readers would read these words in its place. */}
+      {/* Hidden from screen readers: they would read this text instead of the row's `aria-label`, which has
+          everything. */}
       <div className="tree-parts" aria-hidden>
         <span className="tree-toggle">
           {hasChildren && !isSpacer && (isCollapsed ? <ChevronRight size={13} /> : <ChevronDown size={13} />)}
@@ -94,7 +95,8 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
 
 const mostIcons = 8;
 
-// Of somebody's groups, and his own; or that of a channel. They give way before the name does.
+// The icons of a person and their groups, or the icon of a channel. If there is little room, they are cut off
+// before the name is.
 function RowIcons({ connectionId, icons }: { connectionId: string; icons: RemoteIcon[] }) {
   if (icons.length === 0) return null;
   return (

@@ -1,8 +1,9 @@
 import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
-// How many rows have come (or, below 0, gone) above those in sight, from `first` until `end`. Several may have changed
-// their channel together: what most of the others share counts, and of two halves the upper one's.
+// How many rows were added above the visible ones, which go from `first` to `end`. Below 0: how many were
+// removed. If several people have changed the channel together, the visible rows differ: then the shift of
+// most rows counts, and with two equal halves that of the upper half.
 export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end: number): number {
   const places = new Map(now.map(({ id }, i) => [id, i]));
   const shares = new Map<number, number>();
@@ -16,17 +17,17 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end
   return [...shares].find(([, share]) => share === most)?.[0] ?? 0;
 }
 
-const few = 5; // rows: further away from the others a person has gone there by themselves
+const few = 5; // rows: a person whose row has moved further than the others has changed the channel
 
-// The same for the row under the pointer, so that a click hits it, whatever has come or gone beside it. Nothing if it has
-// gone; `shift` is that of the others.
+// How far the row under the pointer has moved, so that a click hits it, whatever was added or removed beside
+// it. null if the row is gone. `shift` is how far the others have moved.
 export function shiftAt(before: TreeRow[], now: TreeRow[], at: number, shift: number): number | null {
   const place = now.findIndex(({ id }) => id === before[at]?.id);
   return place >= 0 && Math.abs(place - at - shift) <= few ? place - at : null;
 }
 
-// Which row stands first for the user who has just come: the top while his own fits there, `room` rows high, else
-// that of his channel.
+// The first visible row for a user who has just connected: the top of the tree if their own row fits into the
+// `room` rows that are visible then, otherwise the row of their channel.
 export function firstOnArrival(
   rows: TreeRow[],
   { id: own, parentId }: Pick<ClientNode, 'id' | 'parentId'>,

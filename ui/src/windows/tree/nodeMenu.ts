@@ -189,7 +189,7 @@ function serverEntries(server: Server): MenuEntries {
   ];
 }
 
-// The menu of a node; with several people selected it speaks of all of them.
+// Shows the context menu of a node. If several people are selected, it is for all of them.
 export async function showNodeMenu(
   server: Server,
   id: string,

@@ -1,10 +1,11 @@
 import { type ChannelTree, rootId, type TreeRow } from '../../stores/channelTree';
 
-// People can be selected together, and so can channels; the server stands alone.
+// Whether two nodes can be selected together: people can, and so can channels, but the server only alone.
 export const goTogether = (tree: ChannelTree, id: string, other: string): boolean =>
   ![id, other].includes(rootId) && Boolean(tree.client(id)) === Boolean(tree.client(other));
 
-// A range from one channel to another keeps the channels between them, any other the people.
+// A range from one channel to another selects the channels between them. Every other range selects the
+// people.
 export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, to: number): Set<string> {
   const between = rows.slice(Math.min(anchor, to), Math.max(anchor, to) + 1).map(({ id }) => id);
   const areChannels = [anchor, to].every((end) => tree.channel(rows[end]?.id ?? ''));
@@ -12,8 +13,9 @@ export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, 
   return new Set(kept.length > 0 ? kept : [rows[to]!.id]);
 }
 
-// Whoever was selected and has gone where the user does not see him: he would be moved with the others unnoticed.
-// `homes` are the channels in which they were, `from` and `to` the first and the last row in sight.
+// Removes people from the selection who have moved where the user does not see them. Otherwise the user would
+// move them with the others unnoticed. `homes` has the channel in which each selected person was, `from` and
+// `to` are the first and the last visible row.
 export function stillSelected(
   tree: ChannelTree,
   rows: TreeRow[],

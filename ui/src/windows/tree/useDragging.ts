@@ -11,9 +11,9 @@ import type { useTreeRows } from './useTreeRows';
 
 const peopleType = 'application/x-kq-people';
 const channelsType = 'application/x-kq-channels';
-const longestSlip = 250; // milliseconds
+const longestSlip = 250; // milliseconds of a drag that was meant as a click
 
-// People and files are dragged into channels, and channels to another place.
+// Drag and drop in the tree: people and files go into channels, and channels to another place.
 export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows>) {
   const { tree } = server;
   const { rows, indexOf, choose, selectedWith, list } = shown;
@@ -23,7 +23,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
   const press = useRef<PointerEvent | null>(null);
   useEffect(followDrops, []);
 
-  // So soon and so near nobody has aimed: it was a click.
+  // Nobody aims in so short a time and distance: this drag was meant as a click.
   function hasSlipped({ timeStamp, clientX, clientY }: DragEvent): boolean {
     const start = press.current;
     return (
@@ -50,20 +50,23 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
     showDragged(event, movingChannels.current.length > 0 ? movingChannels.current : [...dragged]);
   }
 
-  // Names beside the pointer: a picture of the row would hide where it will land.
+  // Shows the names beside the pointer. The browser's own picture of the row would hide where the row will
+  // land.
   function showDragged(event: DragEvent, ids: string[]): void {
     const label = document.createElement('div');
     label.className = 'drag-label';
     const names = ids.map((each) => tree.get(each)?.name).join(', ');
     label.textContent = ids.length > 1 ? `${ids.length}: ${names}` : names;
     document.body.append(label);
-    label.style.width = `${Math.ceil(label.getBoundingClientRect().width)}px`; // or it gets a white edge
+    // with a fraction of a pixel the label gets a white edge
+    label.style.width = `${Math.ceil(label.getBoundingClientRect().width)}px`;
     event.dataTransfer.setDragImage(label, -16, -12);
     setTimeout(() => label.remove());
   }
 
-  // People land in the channel they are dropped on, or in the one of the person they are dropped on. A file is not
-  // meant for all who are with that person.
+  // People go into the channel that they are dropped on, or into the channel of the person that they are
+  // dropped on. Files can be dropped on channels only: a file for one person is not meant for everybody in
+  // their channel.
   function channelAt(event: DragEvent): string | null {
     const id = rows[indexOf(event)]?.id ?? '';
     const channel = (event.dataTransfer.types.includes(peopleType) && tree.client(id)?.parentId) || id;
@@ -81,13 +84,13 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
   }
 
   function onDragOver(event: DragEvent): void {
-    list.onPointerMove(event); // the browser tells of no other movement meanwhile
+    list.onPointerMove(event); // during a drag the browser sends no other pointer events
     const { types } = event.dataTransfer;
-    // Channels are moved within their own tree only.
+    // Channels can only be moved within their own tree.
     if (types.includes(channelsType) && movingChannels.current.length > 0) return onChannelsOver(event);
     if (!types.includes(peopleType) && !types.includes('Files')) return;
     const channel = channelAt(event);
-    event.preventDefault(); // else the browser accepts a file for itself, and it is lost
+    event.preventDefault(); // otherwise the browser takes the file for itself, and it is lost
     if (!channel) event.dataTransfer.dropEffect = 'none';
     setDropTarget(channel);
   }
@@ -124,7 +127,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
     events: {
       onPointerDown: (event: PointerEvent) => void (press.current = event),
       onDragStart,
-      onDragEnter: onDragOver, // a quick hand lets go before it has moved on in there
+      onDragEnter: onDragOver, // a quick user drops before the first `dragover`
       onDragOver,
       onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
         if (!currentTarget.contains(relatedTarget as Node | null)) endDrag();

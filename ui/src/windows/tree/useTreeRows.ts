@@ -16,7 +16,7 @@ import { rowHeight } from './TreeRowView';
 
 const idOf = ({ id }: TreeRow): string => id;
 
-// The rows of a server's tree, and what can be done with them where they stand.
+// The visible rows of a server's tree, with scrolling, selection and keyboard.
 export function useTreeRows(server: Server) {
   const { tree, treeView } = server;
   const { selected, collapsed, current } = useStore(treeView);
@@ -39,13 +39,13 @@ export function useTreeRows(server: Server) {
   const joinsByKey = useRef(false);
   const typedAt = useRef(-Infinity);
   const isMovedByKey = useRef(false);
-  const pointer = useRef({ at: -Infinity, y: 0 }); // when and where it has moved here
+  const pointer = useRef({ at: -Infinity, y: 0 }); // when and where the pointer last moved over the tree
   const arrive = useStandstill(server, list.ref, rows, pointer);
   useOwnPlace(server, rows, scrollTo, arrive, joinsByKey);
   useLeading(server, rows, shown);
   useSight(server, list.ref, rows);
 
-  const hasShown = useRef(false); // what has changed while another server was in front the user has not seen
+  const hasShown = useRef(false); // the user has not seen what changed while another server was in front
   useEffect(() => {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
     const seen: [number, number] = hasShown.current ? [startIndex, endIndex] : [0, -1];
@@ -55,7 +55,7 @@ export function useTreeRows(server: Server) {
     if (next !== selected) treeView.change({ selected: next });
   }, [rows, selected]);
 
-  // Whom the user sends into a channel that may be out of sight he sees arrive.
+  // If the user moves a person to a channel that may be out of sight, the tree scrolls to that person.
   useEffect(() => {
     const id = rows[at]?.id ?? '';
     if (server.sent !== `${id} ${tree.client(id)?.parentId}`) return;
@@ -93,15 +93,16 @@ export function useTreeRows(server: Server) {
     else if (tree.channel(id) && !tree.channel(id)!.flags.includes('spacer')) joinChannel(server, id);
   }
 
-  // Beside what is the same in all lists: into a channel and out of it, and what Enter does.
+  // The keys that only the tree has, not every list: into and out of channels, moving channels, and Enter.
   function onKey(event: KeyboardEvent, at: number): boolean {
     const { key, altKey, ctrlKey, timeStamp } = event;
-    // In a window of its own the tree has no message field: the user means to send what they have typed.
+    // The separate tree window has no message field. A user who types there and presses Enter wants to send a
+    // message, and not to join a channel.
     const isWriting = isLetter(event) && !hotkeyOf(keysOf(event.nativeEvent));
     const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
     if (isWriting || isSending)
-      typedAt.current = timeStamp; // nothing shows, so they may press Enter again
-    else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity; // they choose a row
+      typedAt.current = timeStamp; // the user sees no effect, and may press Enter again
+    else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity; // now the user chooses a row
     if (isSending) return true;
     const id = rows[at]?.id ?? '';
     const node = tree.get(id);
@@ -117,7 +118,7 @@ export function useTreeRows(server: Server) {
     const step = steps[key];
     const how = ctrlKey ? 'none' : 'one';
     if (id !== current && (key === 'Enter' || (altKey && step))) {
-      choose(at, 'one'); // it has slid to where another one was: nobody has meant it yet
+      choose(at, 'one'); // this row has replaced one that is gone: the user has not chosen it yet
     } else if (altKey && step) {
       if (tree.channel(id)) moveByKey(id, step);
     } else if (step === 'out') {
@@ -137,7 +138,8 @@ export function useTreeRows(server: Server) {
 
   return {
     ...shown,
-    height: shown.height + ((list.ref.current?.clientHeight ?? 0) % rowHeight), // or its end would begin with half a row
+    // otherwise the view would begin with half a row at the end of the tree
+    height: shown.height + ((list.ref.current?.clientHeight ?? 0) % rowHeight),
     rows,
     list: {
       ...list,
@@ -163,11 +165,12 @@ function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
   return useCalmRows(rows, `${ownChannel} ${[...collapsed].join()}`);
 }
 
-const settling = 3_000; // milliseconds: by then a full server has told who else is there
-const aiming = 10_000; // milliseconds: a pointer that has not moved for so long merely lies there
+const settling = 3_000; // milliseconds in which even a full server has sent all people
+const aiming = 10_000; // milliseconds: a pointer that has not moved for longer is not aiming
 
-// What is in sight stands still when somebody comes or goes above it, and first of all the row under the pointer. Right
-// after the login that is the own channel: whatever comes then counts, until the user scrolls.
+// Keeps the visible rows in place when rows are added or removed above them, and above all the row under the
+// pointer. In the first seconds after a login it keeps the user's own channel in sight instead, until the
+// user scrolls.
 function useStandstill(
   server: Server,
   list: RefObject<HTMLElement | null>,
@@ -184,7 +187,7 @@ function useStandstill(
       box.scrollTop = firstOnArrival(rows, self, Math.floor(box.clientHeight / rowHeight)) * rowHeight;
     arrival.current.top = box.scrollTop;
   }
-  // Whoever has looked at another server finds it as he left it.
+  // A user who returns from another server finds the tree scrolled as they left it.
   useLayoutEffect(() => {
     const box = list.current!;
     if (server.treePlace) {
@@ -228,7 +231,8 @@ function useOwnPlace(
   joinsByKey: RefObject<boolean>,
 ): void {
   const { tree, treeView } = server;
-  // It is what he looks for first. Where no row is selected, the keys only came from the tree before.
+  // After a login the tree shows the user's own row, since they look for that first. If no row is selected,
+  // the current row is only left over from the tree before.
   const own = useStore(tree.self, (self) => self?.id);
   useEffect(() => {
     if (!own) return;
@@ -242,7 +246,8 @@ function useOwnPlace(
     arrive();
   }, [own]);
 
-  // Whoever finds himself in another channel sees it. Who went there by keys has it before him, and goes on from there.
+  // When the user gets into another channel, the tree scrolls there. But after joining a channel with the
+  // keyboard they see it already, and the focus stays on its row.
   const channel = useStore(tree.self, (self) => self?.parentId);
   const lastChannel = useRef(channel);
   useEffect(() => {
@@ -253,7 +258,8 @@ function useOwnPlace(
   }, [channel]);
 }
 
-// To the row that was asked for elsewhere. A dialog may give the focus back meanwhile: he is led on from there.
+// Moves to a row that was requested elsewhere, for example by a search. The timeout is for dialogs: they may
+// return the focus first.
 function useLeading(server: Server, rows: TreeRow[], { focus, scrollTo }: Shown): void {
   const lead = useRef(() => {});
   lead.current = () => {
@@ -266,9 +272,9 @@ function useLeading(server: Server, rows: TreeRow[], { focus, scrollTo }: Shown)
   useEffect(() => server.shown.subscribe(() => setTimeout(() => lead.current())), [server]);
 }
 
-const covered = 6; // pixels of a row that may be cut off: its name can still be read
+const covered = 6; // pixels of a row that may be cut off: its name is still readable
 
-// Whoever talks beyond the edge is shown elsewhere.
+// Keeps track of the rows in sight. People who talk outside of them are named in the voice controls.
 function useSight({ inSight }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
   useEffect(() => {
     const box = list.current!;

@@ -19,7 +19,7 @@ import { Added } from '../Added';
 
 const icons: Record<MicrophoneStatus, typeof Mic | null> = {
   unknown: MicOff,
-  offline: null, // a sign would look like trouble with the microphone
+  offline: null, // an icon would look like a problem with the microphone
   idle: MicOff,
   unheard: TriangleAlert,
   failed: TriangleAlert,
@@ -32,7 +32,7 @@ const icons: Record<MicrophoneStatus, typeof Mic | null> = {
   'waiting-for-key': Hand,
 };
 
-// What the ring around the face cannot tell.
+// States that the ring around the avatar cannot show.
 const besideFace = new Set<MicrophoneStatus>([
   'waiting-for-key',
   'whispering',
@@ -41,7 +41,7 @@ const besideFace = new Set<MicrophoneStatus>([
   'failed',
 ]);
 
-// Whoever talks need not be told so at every word.
+// Screen readers do not announce changes between these states: users who talk need not hear it at every word.
 const openWays = new Set<MicrophoneStatus>(['open', 'talking', 'whispering', 'waiting-for-key']);
 
 function useAnnounced(status: MicrophoneStatus): void {
@@ -55,13 +55,15 @@ function useAnnounced(status: MicrophoneStatus): void {
 
 const nobody = new Store<ClientNode | null>(null);
 
-// Says at every moment what becomes of the user's words: heard here, heard on another server, or not at all.
+// The voice controls. They always show who hears the user: the people here, those on another server, or
+// nobody.
 export function VoiceDock() {
   const state = useStore(voice);
   const { active, list } = useStore(connections);
   const live = list.filter((each) => each.state === 'connected');
   const behind = live.some(({ id }) => id !== active?.id);
-  const isAway = list.some(({ id, away }) => away && id === active?.id); // coming back opens what was open
+  // coming back turns on again what was on before
+  const isAway = list.some(({ id, away }) => away && id === active?.id);
   const isSilenced = useStore(active?.tree.self ?? nobody, (self) => self?.meta.canTalk === false);
   const front = live.some(({ id }) => id === active?.id);
   const status = microphoneStatus(state, {
@@ -125,8 +127,8 @@ interface SwitchProps {
   turn: (off: boolean) => Promise<unknown>;
 }
 
-// Named by what a press does: some screen readers do not tell whether a button is pressed, and whoever hears "muted"
-// must be.
+// The button is named by what a press does. Some screen readers do not tell whether a button is pressed, and
+// a user who hears "muted" must be muted.
 function Switch({ isOff, names, icons, disabled, turn }: SwitchProps) {
   const name = t(names[Number(isOff)]!);
   const Icon = icons[Number(isOff)]!;
@@ -152,7 +154,7 @@ interface NotesProps {
   canOpenHere: boolean;
 }
 
-// What takes more than two words stands above them, in the whole width.
+// Notes that need more than two words. They are above the other voice controls, in the full width.
 function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
   const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
   const desktopKey = state.desktopShortcuts?.['push-to-talk'];
@@ -173,7 +175,8 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
     </button>
   );
   return (
-    // Of a log only what is new is read out: some of these come and go with each sentence.
+    // With the role `log` screen readers read out only what is new: some of these notes come and go with each
+    // sentence.
     <div className="voice-dock-notes" role="log">
       {state.audioErrorWords && (
         <p key={say(state.audioErrorWords)} className="failure">
@@ -220,9 +223,10 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
   );
 }
 
-const pause = 1_000; // milliseconds between two sentences
+const pause = 1_000; // milliseconds: a pause between two sentences
 
-// Names whoever talks where the user is and has no row in sight. The last ones stay for a pause, or it would flicker.
+// Names the people who talk in the user's channel while their rows are out of sight. The last names stay for
+// a pause, since they would flicker otherwise.
 function OutOfSight({ server: { tree, inSight } }: { server: Server }) {
   const seen = useStore(inSight);
   const talking = useStore(tree.talking);
@@ -265,8 +269,10 @@ interface PlaceProps {
   isBehind: boolean;
 }
 
-// Where the user is, and the way there in a long tree; while he holds a key to whisper, to whom. Several servers may
-// have such a channel: then it says on which. Whoever talks out of sight covers it; its button stays for who uses keys.
+// The user's channel. A click leads to the user's row, which may be hard to find in a long tree. While the
+// user holds a key for whispering, this shows who hears them.
+// With several servers the server is named, too. The names of people who talk out of sight cover all this,
+// but the button stays for keyboard users.
 function Place({ server, whisper, isBehind }: PlaceProps) {
   const { list } = useStore(connections);
   const self = useStore(server.tree.self);
@@ -297,10 +303,10 @@ function onlyFor({ tree }: Server, { clientIds, channelIds }: Audience): string 
   return names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody');
 }
 
-// Whoever speaks to a few must not forget it.
+// Reminds users that only some people hear them.
 function OnlyFor({ server, list, isBehind }: { server: Server; list: WhisperList; isBehind: boolean }) {
   const place = useStore(connections).list.find(({ id }) => id === server.id)?.label;
-  useStore(server.tree.shape); // they may leave
+  useStore(server.tree.shape); // people may leave
   const names = onlyFor(server, list);
   return (
     <div>

@@ -14,14 +14,15 @@ import { isPicture, picturesIn } from '../../../actions/pictureFiles';
 import { previewOf } from './chatPictures';
 import { attachmentsOf } from './sendAttachments';
 
-// Office programs put a picture of the text beside it. Beside a picture from a web page stands but its address.
+// Whether the text is meant, and not the picture beside it: office programs add a picture of the text that
+// was copied. A picture from a web page comes with its address only.
 const hasText = (data: DataTransfer): boolean =>
   Boolean(
     data.getData('text/plain').trim() &&
     new DOMParser().parseFromString(data.getData('text/html'), 'text/html').body.textContent?.trim(),
   );
 
-// Only channels have a place for pictures.
+// The pictures that the user adds to the next message. Only channels can store pictures.
 export function useAttachments(server: Server, conversation: string) {
   const store = attachmentsOf(server, conversation);
   const canHave = conversation.startsWith('ch-');
@@ -31,7 +32,7 @@ export function useAttachments(server: Server, conversation: string) {
     ...useStore(store),
     canHave,
     add,
-    // What was pasted. Tells whether there was any.
+    // Adds pasted pictures. Returns whether there were any.
     take(data: DataTransfer): boolean {
       const found = picturesIn(data);
       if (found.length === 0 || hasText(data)) return false;
@@ -49,12 +50,14 @@ export function useAttachments(server: Server, conversation: string) {
   };
 }
 
-// Where the user has come with what he drags, and when it was last heard of.
+// The conversation that the current drag entered first, and the time of its last event.
 let dragged = { to: '', at: -Infinity };
-const silence = 10_000; // milliseconds: then it is another one, whose predecessor has left unheard
+// milliseconds without an event: then it is a new drag, and the last one ended unnoticed
+const silence = 10_000;
 
-// Pictures that are dropped on the conversation go with the next message, other files into the channel. Not when others
-// have moved the user meanwhile: he has brought them for those in the channel before.
+// Pictures that are dropped on the conversation are sent with the next message, other files go into the
+// channel. But if somebody has moved the user to another channel during the drag, nothing is taken: the files
+// were meant for the people in the former channel.
 export function useDrops(
   server: Server,
   conversation: string,
@@ -99,7 +102,7 @@ export function useDrops(
       if (others.length > 0) run(dropInto(server, conversation, others));
     };
     const stop = followDrops();
-    // A quick hand lets go before it has moved on in there: it is only heard to come.
+    // A quick user drops the file before the first `dragover`: then there is only a `dragenter`.
     area.addEventListener('dragenter', over);
     area.addEventListener('dragover', over);
     area.addEventListener('dragleave', leave);
@@ -117,7 +120,7 @@ export function useDrops(
 
 type Attached = ReturnType<typeof useAttachments>;
 
-// What will be sent, above the field for the message.
+// The pictures that will be sent, above the message field.
 export function AttachmentPreviews({ attached }: { attached: Attached }) {
   const { files, isBusy, failure, remove } = attached;
   return (

@@ -9,7 +9,7 @@ import { smallPicture } from './chatPictures';
 
 const PictureView = lazy(() => import('./PictureView'));
 
-// A picture that somebody has put into the conversation. A click shows it large.
+// A picture in the conversation. A click opens it in full size.
 export function ChatPicture({ server, stored }: { server: Server; stored: StoredPicture }) {
   const place = useRef<HTMLButtonElement>(null);
   const url = usePicture(place, smallPicture(server.id, stored));

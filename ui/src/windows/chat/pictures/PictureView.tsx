@@ -13,7 +13,7 @@ interface PictureViewProps {
   close: () => void;
 }
 
-// The whole picture, as large as the window lets it be.
+// Shows a whole picture, as large as the window allows.
 export default function PictureView({ connectionId, stored, close }: PictureViewProps) {
   const [url, setUrl] = useState('');
   const [failure, setFailure] = useState('');

@@ -1,10 +1,11 @@
 export interface StoredPicture {
-  cid: number; // of the channel in which it lies
+  cid: number; // id of the channel that stores the picture
   path: string;
   name: string;
 }
 
-// What is drawn may be a copy, and a large one that moves stands still. 'file' is for storing, never for drawing.
+// 'small' and 'large' are for showing: they may be reduced copies, and a large animated picture is a still
+// image. 'file' is the original for saving, and must never be shown.
 export type PictureView = 'small' | 'large' | 'file';
 
 declare module '../../../backend/channels' {
@@ -13,9 +14,9 @@ declare module '../../../backend/channels' {
       OnServer<{ channelId: string; password: string; data: Uint8Array }>,
       StoredPicture & { size: number },
     ];
-    // A data URL; null when it cannot be had.
+    // Returns a data URL, or null if the picture cannot be loaded.
     'chat:fetch-image': [OnServer<StoredPicture & { password: string; view: PictureView }>, string | null];
-    // A small copy of one that is to be sent, likewise.
+    // Returns a small copy of a picture before it is sent: a data URL, or null.
     'chat:preview-image': [{ data: Uint8Array }, string | null];
   }
 }

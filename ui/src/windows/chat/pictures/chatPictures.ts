@@ -6,7 +6,7 @@ import type { PictureView, StoredPicture } from './channels';
 
 const shelf = new PictureShelf(2);
 
-// One that the user opens himself comes at once, whatever else is waited for.
+// Loads a picture at once. Pictures that the user opens do not wait for those in the queue of `shelf`.
 export const fetchPicture = (connectionId: string, stored: StoredPicture, view: PictureView) =>
   request('chat:fetch-image', {
     connectionId,
@@ -17,7 +17,8 @@ export const fetchPicture = (connectionId: string, stored: StoredPicture, view: 
 
 const previews = new WeakMap<File, Promise<string | null>>();
 
-// Never drawn from the file itself: it may come from anybody, and be made to end the window.
+// Previews are copies from the backend. The page never shows the file itself: it may come from anybody, and
+// be made to crash the window.
 export function previewOf(file: File): Promise<string | null> {
   const known = previews.get(file);
   if (known) return known;

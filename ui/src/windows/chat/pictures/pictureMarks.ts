@@ -2,10 +2,10 @@ import type { StoredPicture } from './channels';
 
 const folder = '/chat-images';
 
-// How a message names a picture that lies among the files of a channel.
+// The tag with which a message names a picture among the files of a channel.
 export const markOf = ({ cid, path, name }: StoredPicture): string => `[img]${cid}${path}/${name}[/img]`;
 
-// The pictures that a message names, and what else it says.
+// Splits a message into the pictures that it names and the rest of its text.
 export function takePictures(text: string): { text: string; pictures: StoredPicture[] } {
   const pictures: StoredPicture[] = [];
   const rest = text.replace(

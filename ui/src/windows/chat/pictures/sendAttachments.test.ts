@@ -7,7 +7,7 @@ test('what is written waits for its picture, and comes back when that fails', as
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true });
-  vi.stubGlobal('File', buffer.File); // older versions of node have it only there
+  vi.stubGlobal('File', buffer.File); // older versions of Node.js have `File` only there
   const { connections, startServers } = await import('../../../stores/servers');
   const { attachmentsOf, sendAttachments } = await import('./sendAttachments');
   startServers();
@@ -31,7 +31,7 @@ test('what is written waits for its picture, and comes back when that fails', as
   expect(said()).toMatchObject([{ text: '[img]1/chat-images/a.png[/img]' }, { text: 'My new flat' }]);
   expect(attachments.get()).toMatchObject({ files: [], failure: '', unsaid: '' });
 
-  // Its tab is given to another server meanwhile, where nobody may hear it.
+  // The tab changes to another server in the meantime, where nobody may read this message.
   backend.emit('connection:on-connections-changed', {
     activeConnectionId: server.id,
     microphone: voiceState,

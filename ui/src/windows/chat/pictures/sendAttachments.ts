@@ -11,12 +11,13 @@ export interface Attachments {
   files: File[];
   isBusy: boolean;
   failure: string;
-  unsaid: string; // was to follow pictures that have not gone, and returns to whoever wrote it
+  unsaid: string; // the text for pictures that could not be sent: it returns to the message field
 }
 
 const kept = new WeakMap<Server, Map<string, Store<Attachments>>>();
 
-// The pictures that go with the next message. They stay, and go on, while the user looks at another conversation.
+// The pictures for the next message. They are kept, and go on being sent, while the user looks at another
+// conversation.
 export function attachmentsOf(server: Server, conversation: string): Store<Attachments> {
   const mine = kept.get(server) ?? new Map<string, Store<Attachments>>();
   kept.set(server, mine);
@@ -28,14 +29,15 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
     server.chat.pictures.set(conversation, attachments.get().files.length);
     tellLosses(server);
   });
-  // Nobody could send them any more.
+  // If the conversation is gone, nobody can send its pictures any more.
   server.tree.shape.subscribe(() => {
     if (attachments.get().files.length > 0 && server.isGone(conversation)) attachments.change({ files: [] });
   });
   return attachments;
 }
 
-// One message for each picture, then what is written, since it belongs to them. What fails stays.
+// Sends one message for each picture, and then the text, since it belongs to them. What cannot be sent stays
+// for the next attempt.
 export async function sendAttachments(server: Server, conversation: string, text: string): Promise<void> {
   const isAwaited = atPress();
   const attachments = attachmentsOf(server, conversation);
@@ -43,7 +45,7 @@ export async function sendAttachments(server: Server, conversation: string, text
   const name = server.tree.get(conversation)?.name ?? '';
   let failure = '';
   attachments.change({ isBusy: true, failure });
-  const { files } = attachments.get(); // others may be added meanwhile
+  const { files } = attachments.get(); // the user may add others in the meantime
   try {
     for (const file of files) {
       const data = new Uint8Array(await file.arrayBuffer());
