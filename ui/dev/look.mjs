@@ -1,6 +1,6 @@
 // Takes a screenshot of every window of the built pages, at its first and its smallest size, in both languages and
 // colour schemes, and checks the window with axe-core.
-// |
+//
 //   npm run look            all windows; the screenshots go to ui/look/
 //   npm run look connect    only windows whose name contains "connect"
 //   LANGUAGES='hu fa' npm run look    in these languages instead

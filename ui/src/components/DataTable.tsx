@@ -28,14 +28,14 @@ interface DataTableProps<Row> {
   failure?: string;
   reload?: () => void;
   idOf: (row: Row) => string;
-  // pass the same array until its texts change: a new one makes each key press prepare the search again
+  // create the array once: with a new one, each key press prepares the search again
   columns: Column<Row>[];
   actions?: TableAction<Row>[];
   empty: string; // the text if there are no rows at all
   sorting?: Sorting;
   isFirst?: (row: Row) => boolean; // such rows stay on top, however the table is sorted
   made?: string; // id of the row that the user has just created: selected once it appears
-  isBare?: boolean; // without search and buttons: the window has its own
+  isBare?: boolean; // no buttons, since the window has its own, and no search
   onSelect?: (rows: Row[]) => void;
   onSearch?: (text: string) => void; // for windows that can find more rows than the loaded ones
   note?: string;

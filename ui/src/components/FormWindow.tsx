@@ -38,7 +38,7 @@ export function FormWindow({
   // a field is invalid: the button stays enabled, since pressing it shows what is wrong
   const [isWrong, setWrong] = useState(false);
   const [isDone, setDone] = useState(false);
-  // Once the user has chosen to make another entry, Enter does the same again.
+  // Once the user has pressed the button for another entry, Enter presses it again.
   const [isSeries, setSeries] = useState(false);
   const goesOn = useRef(false);
   useUnsaved(!isDone && ((isChanged ?? isTouched) || isWrong));

@@ -27,7 +27,7 @@ export function ServerWindow({ params, title, onlyClose, children }: ServerWindo
   );
 }
 
-// Shown in place of a window's content if there is no server, or no longer.
+// Shown in place of a window's content if there is no server, or if its tab is gone.
 export const NoServer = ({ wasThere }: { wasThere: boolean }) => (
   <EmptyState Icon={Unplug}>
     <p role="alert">{t(wasThere ? 'admin.serverGone' : 'failure.noServer')}</p>

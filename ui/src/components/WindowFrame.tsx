@@ -86,7 +86,7 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
 
 // Handlers for title bars: the pointer drags the window, and a double click maximises it, except on buttons
 // and fields. Dragging starts only when the pointer moves: after a mere click the window system could begin
-// it too late, after the release, and wait for another one.
+// it after the release, and the window would follow the pointer until the next one.
 export const titleBarHandlers = {
   onMouseDown({ button, detail, target }: MouseEvent) {
     if (button !== 0 || (target as Element).closest('button, input, [role]')) return;

@@ -1,6 +1,6 @@
 import { formatNumber, t } from '../texts';
 
-const endless = 2_147_483_647; // as the highest allowed number: no limit
+const endless = 2_147_483_647; // a `max` of this number means that there is no limit
 
 function complaintAbout({ validity, validationMessage, min, max }: HTMLInputElement): string {
   if (validity.customError) return validationMessage;

@@ -17,7 +17,7 @@ export type Piece =
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
-// Tags that are left out where we do not support them. Servers write them for other programs, too. The log
+// Tags that are left out where they have no meaning here: servers write them for other programs, too. The log
 // leaves out the same ones.
 const leftOut = new Set(
   'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(

@@ -4,7 +4,8 @@ import type { AudioPreferences } from '../../backend/voice';
 import { run } from '../../stores/dialogs';
 import { useOnFocus } from '../useOnFocus';
 
-// The audio preferences of the backend. `change` shows the new value at once, while `work` stores it.
+// The audio preferences of the backend. `change` shows the new value at once; `work` is the request that
+// stores it.
 export function useAudioPreferences() {
   const [preferences, setPreferences] = useState<AudioPreferences | null>(null);
   const changes = useRef(0);

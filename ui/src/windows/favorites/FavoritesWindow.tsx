@@ -29,8 +29,8 @@ export default function FavoritesWindow() {
     setNew(false);
     setChosen(id);
   }
-  // Without favorites the form is for a new one. If others arrive while the user fills it in, it must not
-  // become the form of one of them.
+  // Without favorites the form is for a new one. If an import or another window adds favorites while the user
+  // fills it in, it must not become the form of one of them.
   const stay = () => void (bookmarks.get().length === 0 && hasUnsaved() && setNew(true));
   useOnFocus(() => {
     stay();
@@ -57,7 +57,7 @@ export default function FavoritesWindow() {
   }
   async function importOld(): Promise<void> {
     stay();
-    // First imports the identities that the favorites use: these take over their new ids.
+    // Imports the identities first: the favorites name them, and take over their new ids.
     await request('identity:import-legacy').catch(() => {});
     const { imported, skipped } = await request('bookmarks:import-legacy');
     showNotice(t('profiles.importedOld', { imported, skipped }));

@@ -51,7 +51,7 @@ export function watchQuitQuestion(): void {
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
     // This window may be in the list only because of unread messages or a recording, which the question names
-    // by themselves. It counts only if it has an unsaved form.
+    // separately. It counts only if it has an unsaved form.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;
@@ -59,8 +59,8 @@ export function watchQuitQuestion(): void {
     const lost = await losses().catch(() => []);
     if (closing === 'quit' && unsaved.length + lost.length === 0 && !wouldBeLost())
       return void answer({ quit: true });
-    // Users forget a stream that goes on behind a hidden window, so the question names it. They may still
-    // hide the window: some do it to show a game.
+    // Users forget that they still share their screen or camera behind a hidden window, so the question says
+    // it. They may still hide the window: some do it to show a game.
     const shown = connections.get().list.flatMap(({ id }) => {
       const server = serverById(id)!;
       const lines = along(server);

@@ -20,7 +20,8 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end
 const few = 5; // rows: a person whose row has moved further than the others has changed the channel
 
 // How far the row under the pointer has moved, so that a click hits it, whatever was added or removed beside
-// it. null if the row is gone. `shift` is how far the others have moved.
+// it. null if the row is gone, or if the person has changed the channel. `shift` is how far the other rows
+// have moved.
 export function shiftAt(before: TreeRow[], now: TreeRow[], at: number, shift: number): number | null {
   const place = now.findIndex(({ id }) => id === before[at]?.id);
   return place >= 0 && Math.abs(place - at - shift) <= few ? place - at : null;
