@@ -3,7 +3,7 @@ import { addSample, curve, mostSamples, poll } from './figures';
 
 afterEach(() => vi.useRealTimers());
 
-test('figures are asked for one at a time, and only while somebody can see them', async () => {
+test('polling sends one request at a time, and only while the page is visible', async () => {
   vi.useFakeTimers();
   const page = Object.assign(new EventTarget(), { hidden: false });
   vi.stubGlobal('document', page);
@@ -38,7 +38,7 @@ test('figures are asked for one at a time, and only while somebody can see them'
   expect({ asked, seen: seen.length }).toEqual({ asked: 4, seen: 3 });
 });
 
-test('a curve ends at the right, keeps its scale while little happens, and leaves out what nobody knows', () => {
+test('a curve ends at the right, keeps its scale for small values, and has gaps for unknown ones', () => {
   const last = mostSamples - 1;
   expect(curve([], 50)).toBe('');
   expect(curve([25, 50], 50)).toBe(`M${last - 1} 0.5L${last} 0`);

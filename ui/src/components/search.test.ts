@@ -17,6 +17,6 @@ test.each([
   ['कि', 'की', false], // here the combining mark is the vowel
   ['が', 'か', false],
   ['각', '각', true],
-])('"%s" finds "%s": %s', (search, text, isFound) => {
+])('a search for "%s" finds "%s": %s', (search, text, isFound) => {
   expect(searchFor(search)(folded(text))).toBe(isFound);
 });

@@ -12,7 +12,7 @@ const columns: Column<Person>[] = [
 const people = ['Guest 10', 'Élodie', 'guest 9', 'Zoe'].map((name, i) => ({ name, seen: (i * 7) % 12 }));
 const names = (rows: Person[]) => rows.map(({ name }) => name);
 
-test('rows sort as people do, numbers by their size', () => {
+test('rows are sorted as people expect it, and numbers by their value', () => {
   expect(names(sorted(people, columns, { column: 0, isDown: false }))).toEqual([
     'Élodie',
     'guest 9',
@@ -22,14 +22,14 @@ test('rows sort as people do, numbers by their size', () => {
   expect(sorted(people, columns, { column: 1, isDown: true }).map(({ seen }) => seen)).toEqual([9, 7, 2, 0]);
 });
 
-test('the search wants all words in one cell', () => {
+test('the search finds a row only if one cell has all words', () => {
   const search = (wanted: string) => names(found(people, searchTexts(columns), wanted));
   expect(search(' 9  GUEST ')).toEqual(['guest 9']);
   expect(search('guest day')).toEqual([]);
   expect(search('')).toHaveLength(4);
 });
 
-test('a few letters find an id by its beginning, more of them anywhere', () => {
+test('a short search finds an id only by its beginning, a long one by any part', () => {
   const ids = ['anNa4kQ+x9Lw=', 'Qp7/aNnaR2zzt='];
   const search = (wanted: string) =>
     found(ids, searchTexts([{ title: 'Id', width: '1fr', text: (id: string) => id, isId: true }]), wanted);

@@ -12,7 +12,7 @@ test.each([
   ['the same letter in haste, too', 'Spiele', 'ss', 'Schach'],
   ['after the last row comes the first', 'Vortrag', 'AY', 'Aylin'],
   ['nobody is called so', 'Mira', 'xyz', undefined],
-])('typing leads to a name: %s', (_, from, typed, to) => {
+])('typed letters find a row by its name: %s', (_, from, typed, to) => {
   expect(names[rowNamed(names, at(from), typed)]).toBe(to);
 });
 
@@ -22,7 +22,7 @@ test.each([
   ['several go with it', 'abCde', 'abe', 'e'],
   ['it was the last one', 'abcD', 'abc', 'c'],
   ['all are others now', 'abC', 'xyz', 'x'],
-])('the keys go on when their row has gone: %s', (_, before, now, next) => {
+])('another row takes the focus when the focused one disappears: %s', (_, before, now, next) => {
   const rows = (text: string) => [...text];
   const place = before.search(/[A-Z]/);
   expect(now[placeAfter(rows(before), rows(now), place, (row) => row)]).toBe(next);

@@ -7,7 +7,7 @@ beforeAll(async () => {
   await loadLanguage('en');
 });
 
-test('what the backend words in German is told in the language of the pages', () => {
+test('German texts of the backend are shown in the language of the pages', () => {
   expect(uptime('Unbekannt')).toBe('');
   expect(uptime('0 Tage 0 Stunden 3 Minuten 5 Sekunden')).toBe('3 mins');
   expect(codecText('Opus Voice (Qualität 6)')).toBe('Opus Voice, level 6');
@@ -15,12 +15,12 @@ test('what the backend words in German is told in the language of the pages', ()
   expect(shortVersion('Unbekannt')).toBe('');
 });
 
-test('who has a name that nobody can see is called something', () => {
+test('a person whose name is invisible gets a visible one', () => {
   for (const name of ['\u3164', ' \u200b\u00ad', '\u2800\u0301']) expect(shownName(name)).toBe('(no name)');
   for (const name of ['.', 'か', '👋']) expect(shownName(name)).toBe(name);
 });
 
-test('figures are short, and say when they are not known', () => {
+test('numbers are short, and unknown ones are shown as a dash', () => {
   expect([-1, 0, 999, 1234, 999_960, 48_300_000].map((count) => bytes(count))).toEqual([
     '–',
     '0 bytes',
@@ -36,7 +36,7 @@ test('figures are short, and say when they are not known', () => {
 test.each([
   ['de', '12 Tage 4 Std.', ['0 Min. 59 Sek.', '25 Std. 1 Min.', '2 Tage 7 Std.'], 'Tag'],
   ['ru', '12 дней 4 ч', ['0 мин 59 с', '25 ч 1 мин', '2 дня 7 ч'], 'день'],
-])('durations have the plurals of their language: %s', async (language, up, spans, one) => {
+])('durations have the plural forms of the language: %s', async (language, up, spans, one) => {
   await loadLanguage(language);
   expect(uptime('12 Tage 4 Stunden 17 Minuten 5 Sekunden')).toBe(up);
   expect([59_999, 90_061_000, 200_000_000].map(span)).toEqual(spans);

@@ -8,7 +8,7 @@ const sheets = (folder: string): string[] =>
   });
 
 // A theme cannot change a value that is not a token: it would stay when everything else changes.
-test('colours, radii and gaps are tokens, and every token in use is there', () => {
+test('colours, radii and gaps are tokens, and every token in use is defined', () => {
   const all = sheets('src').map((path) => ({ path, text: readFileSync(path, 'utf8') }));
   const own = /#[0-9a-f]{3,8}\b|(rgb|hsl)a?\(|(radius|gap): [^;]*\d(px|%|em)/g;
   for (const { path, text } of all) {
@@ -24,7 +24,7 @@ test('colours, radii and gaps are tokens, and every token in use is there', () =
   }
 });
 
-test('the classes that authors of themes are told about are there', () => {
+test('the pages have the classes that the template for themes describes', () => {
   const pages = readdirSync('src', { recursive: true, encoding: 'utf8' })
     .filter((path) => path.endsWith('.tsx'))
     .map((path) => readFileSync(`src/${path}`, 'utf8'))

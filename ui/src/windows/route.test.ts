@@ -9,7 +9,7 @@ test.each([
     'dialog/client-connection-info',
     { nickname: 'Jörg B', id: '5' },
   ],
-])('route %s', (hash, name, params) => {
+])('the route %s has a name and parameters', (hash, name, params) => {
   const route = parseRoute(hash);
   expect(route.name).toBe(name);
   expect(Object.fromEntries(route.params)).toEqual(params);

@@ -66,7 +66,7 @@ test.each([
   ],
   ['[color=red]x[/color]', [{ tag: 'color', color: 'red', children: ['x'] }]],
   ['[color=url(x)]x[/color]', ['[color=url(x)]x[/color]']],
-])('%s', (text, pieces) => {
+])('a message is parsed: %s', (text, pieces) => {
   if (pieces) expect(parseMarkup(text)).toEqual(pieces);
   expect(JSON.stringify(parseMarkup(text))).not.toMatch(/"tag":"(script|img)"/);
 });
@@ -94,11 +94,11 @@ test.each([
   ['[size=+3]x[/size]', [{ tag: 'size', pixels: 16, children: ['x'] }]],
   ['[size=999]x[/size]', [{ tag: 'size', pixels: 32, children: ['x'] }]],
   ['[size=1em]x[/size]', ['x']],
-])('in a description %s', (text, pieces) => {
+])('a description is parsed: %s', (text, pieces) => {
   expect(parseMarkup(text, 'description')).toEqual(pieces);
 });
 
-test('what a server says to everybody has no tags in it that nobody draws', () => {
+test("tags without a meaning are left out of a server's message to everybody, but not of a user's", () => {
   const text =
     '[right][SIZE=12][font=Arial size=2]Hi[/font] [b]all[/b][/size][/right][hr][table width=9][1][b][code]';
   const said = (kind: 'server' | 'message') => plainText(parseMarkup(text, kind));
@@ -114,7 +114,7 @@ test.each([
   'deep' + '[code]'.repeat(50_000),
   'deep[list]' + '[*]'.repeat(50_000),
   'deep' + '[img]'.repeat(50_000),
-])('a message full of brackets stays cheap and loses no text', (text) => {
+])('a message full of brackets is parsed quickly and loses no text', (text) => {
   const before = process.cpuUsage(); // processor time, not the clock: other programs may slow this test down
   expect(plainText(parseMarkup(text, 'description'))).toContain('deep');
   expect(process.cpuUsage(before).user).toBeLessThan(2_000_000);
@@ -127,7 +127,7 @@ test('in the log only links to people have a meaning', () => {
   ]);
 });
 
-test('a picture that is only linked to shows where it lies', () => {
+test('a picture that is only shown as a link names its host', () => {
   const [picture] = parseMarkup('[img]https://bank.example@evil.example/a.png[/img]', 'description');
   expect(picture).toMatchObject({ tag: 'img', children: [{ tag: 'link', host: 'evil.example' }] });
 });
@@ -147,6 +147,6 @@ test.each([
   // a character that looks like a slash
   ['https://bank.example\u2044a.evil.example/', 'bank.xn--examplea-k03d.evil.example'],
   ['https://m\u00fcnchen.example/', undefined],
-])('%s shows where it leads', (text, host) => {
+])('a link names its host unless its text is the address: %s', (text, host) => {
   expect(parseMarkup(text)).toMatchObject([{ tag: 'link', host }]);
 });

@@ -18,7 +18,7 @@ function server() {
 
 beforeEach(() => void vi.useFakeTimers());
 
-test('where the user looks now comes first, and what he has left is not asked for', async () => {
+test('the picture that came into sight last is requested first, and none that is out of sight', async () => {
   const { asked, fetch, answer } = server();
   const shelf = new PictureShelf(1);
   const leave = ['a', 'b', 'c', 'd'].map((name) => shelf.seek(name, fetch(name)));
@@ -29,7 +29,7 @@ test('where the user looks now comes first, and what he has left is not asked fo
   expect(['a', 'b', 'c', 'd'].map(shelf.url)).toEqual(['A', 'B', null, 'D']);
 });
 
-test('a picture that changes while it is on its way is asked for again, and the old one is never shown', async () => {
+test('a picture that changes while it is loading is requested again, and the old one is never shown', async () => {
   const { asked, fetch, answer } = server();
   const shelf = new PictureShelf(2);
   const shown: (string | null)[] = [];
@@ -42,7 +42,7 @@ test('a picture that changes while it is on its way is asked for again, and the 
   expect(shown).toEqual(['new']);
 });
 
-test('a server that has no answer is left in peace for a while, unless there is news', async () => {
+test('after a failure the next request waits for longer and longer, unless the picture may have changed', async () => {
   const { asked, fetch, answer } = server();
   const shelf = new PictureShelf(2);
   shelf.seek('a', fetch('a'));
@@ -60,7 +60,7 @@ test('a server that has no answer is left in peace for a while, unless there is 
   expect([shelf.url('a'), asked.length]).toEqual(['A', 3]);
 });
 
-test('what nobody looks at makes room', async () => {
+test('a full cache drops the pictures that nobody looks at', async () => {
   const { fetch, answer } = server();
   const shelf = new PictureShelf(1, 2_000);
   const big = 'x'.repeat(700);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { judgeLevels } from './judgeLevels';
 
-test('a voice that only just reaches the line is not said to be heard well', () => {
+test('a voice that only just reaches the threshold does not count as heard well', () => {
   // The results after each of the levels, which come once a second.
   const judged = (line: number | undefined, ...levels: number[]) => {
     const judge = judgeLevels(line);

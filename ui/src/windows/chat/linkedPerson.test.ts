@@ -3,7 +3,7 @@ import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
 import { linkedPerson } from './linkedPerson';
 
-test('a link leads to whom it was made for, also when somebody else has his number by now', () => {
+test('a link leads to the person it was made for, even if somebody else has their client id by now', () => {
   const tree = new ChannelTree();
   const person = (id: number, name: string, uid: string) => world.client(id, 1, name, [], { uid });
   tree.replace([

@@ -26,7 +26,7 @@ async function start() {
   return { server, shown, show: (id: string) => follow(server, id, (details) => shown.push(details)) };
 }
 
-test('what is known shows at once, what the server says a little later, and changes as they come', async () => {
+test('known details are shown at once, those of the server a little later, and changes as they arrive', async () => {
   const { shown, show } = await start();
   const end = show('u-2');
   await vi.advanceTimersByTimeAsync(1);
@@ -49,7 +49,7 @@ test('what is known shows at once, what the server says a little later, and chan
   expect(shown).toHaveLength(3);
 });
 
-test('the server is asked only for those on whom the selection rests, and for nobody while the user looks elsewhere', async () => {
+test('the server is asked only about a node that stays selected, and not while another window has the focus', async () => {
   const { show } = await start();
   for (const id of ['u-2', 'u-3', 'ch-4']) {
     const end = show(id);
@@ -68,7 +68,7 @@ test('the server is asked only for those on whom the selection rests, and for no
   ]);
 });
 
-test('after a new login it goes on', async () => {
+test('after a new login the details are requested again', async () => {
   const { server, show } = await start();
   show('ch-2');
   await vi.advanceTimersByTimeAsync(300);

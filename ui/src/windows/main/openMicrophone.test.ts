@@ -32,7 +32,7 @@ function playDesktop(isHidden: boolean) {
   return { backend, shown, focus: () => page.dispatchEvent(new Event('focus')) };
 }
 
-test('a user who starts behind other windows, or hides theirs, is told that they are heard until they come', async () => {
+test('users whose window is behind others or hidden are notified that others hear them', async () => {
   const { backend, shown, focus } = playDesktop(false);
   await (await import('../../texts')).loadLanguage('en');
   (await import('../../stores/servers')).startServers();
@@ -68,7 +68,7 @@ test('a user who starts behind other windows, or hides theirs, is told that they
   }
 });
 
-test('whoever has forgotten his open microphone is told when it is heard again', async () => {
+test('users who have forgotten their open microphone are notified when others hear it again', async () => {
   const { backend, shown } = playDesktop(true);
   await (await import('../../texts')).loadLanguage('en');
   const servers = await import('../../stores/servers');

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { message, playBackend } from '../../../dev/playedBackend';
 
-test('who is written to by hundreds gets no hundreds of notices', async () => {
+test('messages from hundreds of people do not open hundreds of notifications', async () => {
   const backend = playBackend();
   const shown: { title: string; isOpen: boolean }[] = [];
   class Notice {

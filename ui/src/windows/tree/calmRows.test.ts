@@ -12,7 +12,7 @@ test.each([
   ['what is below does not count', 'abcdef', 'abcdxyef', 2, 0],
   ['nor does what is out of sight', 'abcdefghijklmno', 'abcdefghxijklmno', 2, 0],
   ['nobody is left', 'abc', 'xyz', 1, 0],
-])('rows in sight know how far they have moved: %s', (_, before, now, first, shift) => {
+])('the visible rows have moved this far: %s', (_, before, now, first, shift) => {
   expect(shiftAbove(rows(before), rows(now), first, first + 6)).toBe(shift);
 });
 
@@ -20,7 +20,7 @@ test.each([
   ['somebody comes above it, more below', 'abcdef', 'axbcydzef', 1],
   ['it leaves', 'abcdef', 'abdef', null],
   ['it goes far away', 'abcdefghijk', 'abdefghijkc', null],
-])('the row under the pointer knows how far it has moved: %s', (_, before, now, shift) => {
+])('the row under the pointer has moved this far: %s', (_, before, now, shift) => {
   expect(shiftAt(rows(before), rows(now), 2, 0)).toBe(shift);
 });
 
@@ -28,6 +28,6 @@ test.each([
   ['everything down to the own row fits', 'axbc', 4, 'a'],
   ['it does not fit', 'axbyc', 4, 'y'],
   ['the own channel is folded', 'axby', 2, 'a'],
-])('whoever comes sees his channel: %s', (_, ids, room, first) => {
+])('a user who has just connected sees their channel: %s', (_, ids, room, first) => {
   expect(ids[firstOnArrival(rows(ids), { id: 'c', parentId: 'y' }, room)]).toBe(first);
 });

@@ -8,7 +8,7 @@ tree.replace(smallServer());
 const rows = visibleRows(tree, new Set());
 const at = (name: string) => rows.findIndex(({ id }) => tree.get(id)!.name === name);
 
-test('a range selects the people in it, or the channels between two, in both directions', () => {
+test('a range selects the people in it, or the channels if it goes from one channel to another', () => {
   const people = new Set(['u-3', 'u-4', 'u-5']);
   expect(selectRange(tree, rows, at('Aylin'), at('Rasmus'))).toEqual(people);
   expect(selectRange(tree, rows, at('Rasmus'), at('Aylin'))).toEqual(people);
@@ -18,13 +18,13 @@ test('a range selects the people in it, or the channels between two, in both dir
   );
 });
 
-test('people are chosen together, and channels, but never both, nor the server with anybody', () => {
+test('people can be selected together, and so can channels, but never both, and the server only alone', () => {
   const together = (id: string, other: string) => goTogether(tree, id, other);
   expect([together('u-3', 'u-4'), together('ch-2', 'ch-7')]).toEqual([true, true]);
   expect([together('u-3', 'ch-7'), together('ch-7', rootId), together(rootId, 'u-3')]).not.toContain(true);
 });
 
-test('who goes out of sight is no longer selected', () => {
+test('a person who moves out of sight is no longer selected', () => {
   const selected = new Set(['u-3', 'u-4', 'ch-7']);
   const homes = new Map(['u-3', 'u-4'].map((id) => [id, tree.client(id)!.parentId]));
   const left = (inSight: [number, number], shown = rows, from = homes) =>

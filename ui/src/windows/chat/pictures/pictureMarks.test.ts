@@ -3,7 +3,7 @@ import { markOf, takePictures } from './pictureMarks';
 
 const picture = { cid: 7, path: '/chat-images', name: 'img-1766000000000-a1b2c3.png' };
 
-test('a message names pictures of the chat, and nothing else on the server', () => {
+test('a message can show pictures of the chat, but no other files of the server', () => {
   expect(takePictures(markOf(picture))).toEqual({ text: '', pictures: [picture] });
   expect(takePictures(`Sieh mal ${markOf(picture)}`)).toEqual({ text: 'Sieh mal', pictures: [picture] });
   for (const other of [

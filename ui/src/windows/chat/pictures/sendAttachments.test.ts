@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../../dev/playedBackend';
 import { voiceState } from '../../../../dev/world';
 
-test('what is written waits for its picture, and comes back when that fails', async () => {
+test('a text is sent after its picture, and returns to the message field if the picture fails', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true });
