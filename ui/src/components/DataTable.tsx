@@ -28,7 +28,7 @@ interface DataTableProps<Row> {
   failure?: string;
   reload?: () => void;
   idOf: (row: Row) => string;
-  // create the array once: with a new one, each key press prepares the search again
+  // keep the same array until its texts change: with a new one, each key press prepares the search again
   columns: Column<Row>[];
   actions?: TableAction<Row>[];
   empty: string; // the text if there are no rows at all
