@@ -54,7 +54,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const { busy, error, work } = useWork((reason) => {
     setFailed(withEndOfBan(errorWords(reason)));
     setHelp(wayOut(reason));
-    // there the user can choose another identity
+    // shows the field to choose another identity
     if (errorKind(reason) === 'identity-gone') setShowMore(true);
     return errorText(reason);
   });

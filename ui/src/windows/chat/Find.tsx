@@ -84,7 +84,7 @@ export function Find({
     draw();
   }
   function onKeyDown(event: KeyboardEvent): void {
-    // there Enter presses the button
+    // on a button Enter presses that button
     if (event.key === 'Enter' && !(event.target instanceof HTMLInputElement)) return;
     const step = { Enter: event.shiftKey ? -1 : 1, ArrowUp: 1, ArrowDown: -1 }[event.key];
     if (step) go(step);

@@ -3,7 +3,7 @@ import type { Server } from '../../stores/servers';
 
 export const tabId = (id: string): string => `chat-${id}`;
 
-const pause = 5_000; // milliseconds
+const pause = 5_000; // milliseconds after which another press is no mistake
 let closed: { server: Server; at: number } | null = null;
 
 // A user who closes several conversations with the keyboard may press the keys once too often, and the last

@@ -53,7 +53,7 @@ export function tellMessages(): void {
       if (!told.has(conversation)) return shown.close(); // the user has read it in the meantime
       notice = shown;
       notice.onclick = () => {
-        end(); // now, since the message may not have reached its conversation yet
+        end(); // closes the notice at once: its message may not be in the conversation yet
         run(activateServer(connectionId));
         server.chat.writeTo(channelId, author);
         run(request('app:focus-main-window'));

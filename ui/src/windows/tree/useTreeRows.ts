@@ -102,7 +102,7 @@ export function useTreeRows(server: Server) {
     const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
     if (isWriting || isSending)
       typedAt.current = timeStamp; // the user sees no effect, and may press Enter again
-    else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity; // now the user chooses a row
+    else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity; // keys that choose a row
     if (isSending) return true;
     const id = rows[at]?.id ?? '';
     const node = tree.get(id);

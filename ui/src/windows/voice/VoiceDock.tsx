@@ -306,7 +306,7 @@ function onlyFor({ tree }: Server, { clientIds, channelIds }: Audience): string 
 // Reminds users that only some people hear them.
 function OnlyFor({ server, list, isBehind }: { server: Server; list: WhisperList; isBehind: boolean }) {
   const place = useStore(connections).list.find(({ id }) => id === server.id)?.label;
-  useStore(server.tree.shape); // people may leave
+  useStore(server.tree.shape); // updates the names when people leave
   const names = onlyFor(server, list);
   return (
     <div>
