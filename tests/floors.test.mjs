@@ -28,7 +28,7 @@ function wrong(uses, page) {
   return [...new Set(faults.map((each) => each.join(' uses ')))];
 }
 
-test('no page uses what stands above it', () => {
+test('no file of the pages uses one below it', () => {
   const uses = filesIn('ui/src', /\.tsx?$/).flatMap((file) =>
     found(read(`ui/src/${file}`), /(?:from|import|import\() ?'(\.[^']*)'/g)
       .map((path) => join(dirname(file), path))

@@ -36,14 +36,14 @@ async function startPerson(t, settings, ...args) {
   return { program, page };
 }
 
-test('whoever comes by a link at the first start is told that others see it', async (t) => {
+test('a first start by a link also says that others see the activity', async (t) => {
   const server = await startServer(t);
   const { page } = await startPerson(t, {}, `tkqserver://${server.address}?nickname=Ana`);
   await page.locator('.dialog .kq-btn-primary').click();
   await shows(page, '.notices', 'everybody on your servers sees what you play');
 });
 
-test('one shows what the other plays and hears', async (t) => {
+test('a user sees what others play and listen to', async (t) => {
   const server = await startServer(t);
   const list = Array.from({ length: 100 }, (_, i) => ({
     name: `Harbour ${i}`,

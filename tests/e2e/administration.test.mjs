@@ -89,7 +89,7 @@ test('an administrator and a guest', async (t) => {
     assert.equal((await bob.ask('connection:use-privilege-key', { token })).error, 'privilege-key-invalid');
   });
 
-  await t.test('a message waits for who is not there', async () => {
+  await t.test('an offline message waits for its recipient', async () => {
     await bob.ask('connection:disconnect');
     const letter = { subject: 'Tomorrow', message: 'We meet at eight.' };
     const sent = await ann.ask('connection:send-offline-message', {
@@ -128,7 +128,7 @@ test('an administrator and a guest', async (t) => {
     await press(page, 'Discard');
   });
 
-  await t.test('a letter that is being written does not vanish when its window is needed', async () => {
+  await t.test('an unsent message is not lost when another tool needs its window', async () => {
     const openTool = (params) => ann.ask('app:open-dialog-window', { view: 'admin-tool', params });
     await openTool({
       mode: 'offlineMessageForm',
@@ -164,7 +164,7 @@ test('an administrator and a guest', async (t) => {
 const inDialog = (page, label) => page.locator(`.dialog ::-p-aria([name="${label}"][role="button"])`).click();
 const selectRow = (page, text) => page.locator(`.table-body [role=row] ::-p-text(${text})`).click();
 
-test('the windows of those who run a server', async (t) => {
+test('the windows for administrators', async (t) => {
   const [server, other] = [await startServer(t), await startServer(t)];
   const ann = await startPerson(t, server.address, 'Ann');
   const bob = await startPerson(t, server.address, 'Bob');
@@ -184,7 +184,7 @@ test('the windows of those who run a server', async (t) => {
     await shows(ann.page, '.dialog', 'Ban Bob from the server?');
   };
 
-  await t.test('who leaves while his ban is being written is banned all the same', async () => {
+  await t.test('a person who leaves while the ban is being written is still banned', async () => {
     await askToBanBob();
     await bob.ask('connection:disconnect');
     await ann.page.waitForSelector(row('Bob'), { hidden: true });
@@ -208,7 +208,7 @@ test('the windows of those who run a server', async (t) => {
     assert.deepEqual(bans.filter(({ ip }) => ip), []);
   });
 
-  await t.test('it is lifted in one step, on its own server, whatever tab is active meanwhile', async () => {
+  await t.test('a ban is lifted in one step, on its own server, whatever tab is active', async () => {
     await ann.ask('connection:connect', {
       address: other.address,
       nickname: 'Ann',
@@ -235,7 +235,7 @@ test('the windows of those who run a server', async (t) => {
     await bob.page.waitForSelector('.dialog', { hidden: true });
   });
 
-  await t.test('a message waits for whoever is away, and is told after the login', async () => {
+  await t.test('an offline message is announced at the next login', async () => {
     await bob.ask('connection:disconnect', {});
     const clients = await open('client-db');
     await selectRow(clients, 'Bob');
@@ -327,7 +327,7 @@ test('the windows of those who run a server', async (t) => {
     await shows(bans, '.data-table', 'Nobody is banned.');
   });
 
-  await t.test('what is refused after its question has been closed is told all the same', async () => {
+  await t.test('a refusal is reported even after its dialog was closed', async () => {
     const order = (text) => ann.ask('chat:send-message', { connectionId, channelId: 'server', text });
     await ann.ask('connection:add-ban', { connectionId, uid: 'twice', durationSeconds: 86_400 });
     const bans = await open('ban-list');
@@ -342,7 +342,7 @@ test('the windows of those who run a server', async (t) => {
     await order('!jitter 0');
   });
 
-  await t.test('a password that is shown once stays until somebody has read it', async () => {
+  await t.test('a password that is shown only once stays until the user closes it', async () => {
     const logins = await open('query-manage');
     await press(logins, 'New login…');
     await write(logins, 'Name', 'statistics');

@@ -8,7 +8,7 @@ import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
-testOutside('whoever wants no banner loads no picture for the button either', fileURLToPath(import.meta.url), async (t, site) => {
+testOutside('without the banner, the picture of the button is not loaded either', fileURLToPath(import.meta.url), async (t, site) => {
   const web = await startServices(t, {}, site);
   let isWanted = false;
   const asked = [];

@@ -183,7 +183,7 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   for (const page of pages) await shows(page, '.music-playlist', 'no playlist any more');
 });
 
-test('a user who steers it while writing goes on writing, and a double click pauses it', async (t) => {
+test('a user who controls the bot while writing goes on writing, and a double click pauses it', async (t) => {
   const server = await startServer(t, '--music');
   const page = await (await startProgram(t, english)).page('main');
   await page.waitForSelector('.app-shell');
@@ -210,7 +210,7 @@ test('a user who steers it while writing goes on writing, and a double click pau
   assert.equal((await ipc(page, 'connection:load-bot-info', { botId })).playerState, 3);
 });
 
-test('what is ordered on one server happens there and nowhere else, whatever tab is active by then', async (t) => {
+test('an order for a bot reaches its own server, whatever tab is active by then', async (t) => {
   const servers = [await startServer(t, '--music'), await startServer(t, '--music')];
   const program = await startProgram(t, english);
   const page = await program.page('main');

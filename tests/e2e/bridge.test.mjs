@@ -61,7 +61,7 @@ test('a page from elsewhere can neither call the program nor hear its events', a
 });
 
 // A plugin's pages come from a server on this computer. Pages of other programs may have a URL scheme of their own.
-test("a plugin's page gets no window with a way to the program, and could not use one", async (t) => {
+test("a plugin's page gets no window that can call the program, and could not call it from one", async (t) => {
   const site = await startSite(t);
   const system = systemOpener(t);
   const program = await startProgram(t, system);
@@ -79,7 +79,7 @@ test("a plugin's page gets no window with a way to the program, and could not us
   const page = await program.page('settings');
   await page.waitForSelector('.kq-window');
 
-  await t.test('it cannot take the place of one of ours', async () => {
+  await t.test('it cannot take the place of one of our pages', async () => {
     const go = (address) => page.evaluate((to) => void (location = to), address);
     await go(addresses[0]);
     await until('the refusal', () => program.output.includes('] blocked other: link'));
@@ -92,7 +92,7 @@ test("a plugin's page gets no window with a way to the program, and could not us
 
   // Only a debugger can load another site in such a window. The test also has to inject the script that calls the
   // program.
-  await t.test('in such a window it is not answered and hears nothing', async () => {
+  await t.test('in such a window it gets neither answers nor events', async () => {
     const bridge = await main.evaluate(() => {
       const file = new XMLHttpRequest();
       file.open('GET', '/bridge.js');

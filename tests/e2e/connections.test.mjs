@@ -40,7 +40,7 @@ test('every tab finds its way back into its channel', async (t) => {
   assert.equal(await channels(), 'Lobby, Chess, Quiet corner');
 });
 
-test('a nickname and a link lead to a server, and each failure has its words', async (t) => {
+test('a nickname and a link lead to a server, and each failure has its own message', async (t) => {
   const server = await startServer(t);
   const [host, port] = server.address.split(':');
   const directory = createServer((_, answer) =>
@@ -83,7 +83,7 @@ test('a password that is written while an attempt fails stays in its field', asy
   assert.deepEqual(written, [address, 'secret']);
 });
 
-test('who comes to an attempt that has failed types over what was wrong', async (t) => {
+test('after a failed attempt, typing replaces the wrong address', async (t) => {
   const server = await startServer(t);
   const page = await (await startProgram(t, english)).page('main');
   const connect = (address) => ipc(page, 'connection:connect', { address, nickname: 'Mira', newTab: true });
@@ -98,7 +98,7 @@ test('who comes to an attempt that has failed types over what was wrong', async 
   assert.equal(await page.$eval('[name=address]', ({ value }) => value), 'elsewhere.invalid');
 });
 
-test('a wrong port is said, and a message that a dead line swallowed can be sent again', async (t) => {
+test('a wrong port is reported, and a message that was lost with the connection can be sent again', async (t) => {
   const server = await startServer(t);
   const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8' } });
   const page = await program.page('main');
@@ -164,7 +164,7 @@ test('a wrong port is said, and a message that a dead line swallowed can be sent
   assert.equal(await state(), 'connected,connected');
 });
 
-test('what is entered for a favourite goes neither with a click nor with a link', async (t) => {
+test('neither a click nor a pasted link discards what was entered for a favourite', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   for (const [label, password] of [['Club', 'secret'], ['Harbour']])
@@ -189,7 +189,7 @@ test('what is entered for a favourite goes neither with a click nor with a link'
   }
 });
 
-test('a question for a password takes no word that somebody writes to others meanwhile', async (t) => {
+test('a dialog for a password takes no words that the user is typing into the chat', async (t) => {
   const program = await startProgram(t, english);
   const config = join(program.home, 'server.json');
   writeFileSync(config, JSON.stringify({ password: 'secret' }));
@@ -216,7 +216,7 @@ test('a question for a password takes no word that somebody writes to others mea
   await shows(page, '.server-tab.active', locked.address);
 });
 
-test('a server that takes its time does not fetch the user back from another program', async (t) => {
+test('a slow login does not take the focus from another program', async (t) => {
   const server = await startServer(t);
   const elsewhere = await startProgram(t, english);
   const letter = await elsewhere.page('main');

@@ -118,7 +118,7 @@ test('the main window in a crowd', async (t) => {
   };
   await pass(45); // now the conversation and the log have reached their greatest length
 
-  await t.test('a light goes on before the next frame, and nothing but its row changes', async () => {
+  await t.test('a talk light goes on before the next frame, and only its row changes', async () => {
     const lightUp = () => page.evaluate(async () => {
       await rest();
       const quiet = document.querySelector('.tree-row.user:not(.self, .talking)');
@@ -183,7 +183,7 @@ test('the main window in a crowd', async (t) => {
     assert.ok((await page.$$eval('.tree-row', ({ length }) => length)) < 60);
   });
 
-  await t.test('people who come above push nobody away from the pointer, not even at the top of the list', async () => {
+  await t.test('people who join above do not move the row under the pointer, not even at the top of the list', async () => {
     const atPointer = (x, y) => {
       const { id, dataset } = document.elementFromPoint(x, y).closest('.tree-row');
       return { id, index: dataset.index };
@@ -214,7 +214,7 @@ test('the main window in a crowd', async (t) => {
     }
   });
 
-  await t.test('text is selected as the pointer goes, though others write on', async () => {
+  await t.test('text can be selected while new messages arrive', async () => {
     await page.evaluate(() => rest());
     const { text, x, y, width } = await page.$$eval('.message-text', (texts) => {
       const text = texts.at(-3);
@@ -232,7 +232,7 @@ test('the main window in a crowd', async (t) => {
     await until('the new line', () => page.$$eval('.message-text', (texts) => texts.at(-1).innerText === 'Me, too'));
   });
 
-  await t.test('whoever reads further up stays there while old lines go and new ones come', async () => {
+  await t.test('a user who reads older messages stays there while lines come and go', async () => {
     const place = () => page.evaluate(() => window.read.getBoundingClientRect().top);
     await page.evaluate(() => (window.read = document.querySelectorAll('.message')[250]).scrollIntoView());
     await appears('.to-end');
@@ -242,7 +242,7 @@ test('the main window in a crowd', async (t) => {
     await page.evaluate(() => (delete window.read, document.querySelector('.to-end').click()));
   });
 
-  await t.test('a person shows at once, and what the server adds moves nothing', async (step) => {
+  await t.test('a selected person is shown at once, and later details move nothing', async (step) => {
     const someone = await page.$eval('.tree-row.user:not(.self, .selected)', ({ id }) => `#${id}`);
     await page.evaluate((chosen) => {
       const name = document.querySelector(`${chosen} .tree-name`).textContent;
@@ -270,7 +270,7 @@ test('the main window in a crowd', async (t) => {
     assert.ok(after.megabytes < before.megabytes + 1.5);
     assert.ok(after.nodes < before.nodes + 1000);
   };
-  await t.test('people wander, and the keys stay on their row', async (step) => {
+  await t.test('people change channels, and the focus stays on its row', async (step) => {
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = tree.scrollHeight / 2));
     // An earlier click could count as the second half of a double click, and would be ignored on another row.
     await page.evaluate(() => new Promise((done) => setTimeout(done, 500)));
@@ -298,7 +298,7 @@ test('the main window in a crowd', async (t) => {
 
   await t.test('an hour leaves nothing behind', (step) => staysFlat(step, 'an hour', () => pass(60)));
 
-  await t.test('nor do tabs that come and go', async (step) => {
+  await t.test('tabs that come and go leave nothing behind, either', async (step) => {
     const visit = async (times) => {
       for (let i = 0; i < times; i++) {
         await ipc(page, 'connection:disconnect');

@@ -90,7 +90,7 @@ test('the settings know which devices are there, and which microphone works', as
   await shows(settings, page, 'Webcam (not plugged in)');
 });
 
-test('whoever pulls out his headset reads which microphone hears him now', async (t) => {
+test('after the headset is pulled out, the user reads which microphone is used', async (t) => {
   const sound = ownSoundServer(t);
   await sound.start();
   const server = await startServer(t);
@@ -192,7 +192,7 @@ test('sound comes back by itself', async (t) => {
     }
   });
 
-  await t.test('and the microphone is found where the system takes the sound of a loudspeaker for the usual one', async (part) => {
+  await t.test("and the microphone is found when the system's default source is a loudspeaker's monitor", async (part) => {
     makeUsual('source', 'headset.monitor');
     await sleep(2000);
     const list = (what) => execFileSync('pactl', ['list', 'short', what], { encoding: 'utf8' }).split('\n');

@@ -113,7 +113,7 @@ test('editing together', async (t) => {
     assert.deepEqual([seen.topic, seen.neededPowers.join], ['Ships and tides', 5]);
   });
 
-  await t.test('both change the same: the second one is told before he replaces it', async () => {
+  await t.test('if two people change the same, the second is warned before replacing it', async () => {
     await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Sails');
@@ -251,7 +251,7 @@ test('editing together', async (t) => {
     await until('the end of it', () => mira.page.$eval('.typing', ({ innerText }) => innerText === ''));
   });
 
-  await t.test('a page that is loaded anew has their conversation again, until it is closed', async () => {
+  await t.test('a reloaded page shows their conversation again, until it is closed', async () => {
     const loaded = new Promise((done) => mira.page.once('load', done));
     (await mira.page.createCDPSession()).send('Page.crash').catch(() => {});
     await loaded;
@@ -262,7 +262,7 @@ test('editing together', async (t) => {
     await until('its end', async () => (await mira.ask('chat:get-open-conversations', {})).length === 0);
   });
 
-  await t.test('what was said while one was away is there, once', async () => {
+  await t.test('messages sent while a user was away appear once', async () => {
     const say = (person, text) => person.ask('chat:send-message', { channelId, text });
     const read = (person) => person.page.$$eval('.message-text', (all) => all.map(({ innerText }) => innerText.trim()));
     const reads = (person, ...texts) =>
@@ -335,7 +335,7 @@ test('editing together', async (t) => {
     assert.deepEqual(channels.slice(-3), ['Deck 1', 'Deck 2', 'Deck 3']);
   });
 
-  await t.test('what was written for one server never reaches the next one in its tab', async () => {
+  await t.test('what was written for one server never reaches the next one in the same tab', async () => {
     const windows = {
       'channel-edit': ['Topic', { mode: 'edit', channelId }],
       'channel-description': ['Description', { channelId }],

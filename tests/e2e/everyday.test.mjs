@@ -14,7 +14,7 @@ test('from the first start to goodbye', async (t) => {
   const program = await startProgram(t, english);
   const page = await program.page('main');
 
-  await t.test('a newcomer sees his microphone move and connects', async () => {
+  await t.test('a new user sees the microphone level move, and connects', async () => {
     hum(t);
     await until('a level', () =>
       page.evaluate(() => Number(document.querySelector('[role=meter]')?.getAttribute('aria-valuenow')) > 30),
@@ -56,7 +56,7 @@ test('from the first start to goodbye', async (t) => {
     assert.deepEqual(copied, [['text/plain', 'Mira\n…\nHello Ana\nAna\n…\n<i>Hi</i> there']]);
   });
 
-  await t.test('muting shows, here and there, and whoever was writing goes on', async () => {
+  await t.test('muting is shown to the user and to others, and typing goes on', async () => {
     await write(page, 'Message to Lobby', 'one');
     await press(page, 'Mute microphone everywhere');
     await shows(page, '.voice-dock', 'Microphone muted');
@@ -95,7 +95,7 @@ test('from the first start to goodbye', async (t) => {
     await page.locator('.chat-tab::-p-text(Games)').click();
   });
 
-  await t.test('a lost server is found again, and whoever was writing goes on', async () => {
+  await t.test('a lost server is found again, and typing goes on', async () => {
     await write(page, 'Message to Games', 'half a ');
     await server.stop();
     await shows(page, '.status-bar', 'Reconnecting');

@@ -26,7 +26,7 @@ test('file dialogs', async (t) => {
     keyboard('key', 'Return');
   }
 
-  await t.test('one that is open delays no other request, and then tells where to save', async () => {
+  await t.test('an open dialog delays no other request, and then returns where to save', async () => {
     const { answer } = await show(main, 'app:show-save-dialog', { title: 'Save the take' });
     assert.equal((await ipc(main, 'app:get-version')).name, 'Talvori KQ');
     assert.equal(await ipc(main, 'app:write-binary-file', { path: `${file}.other`, data: [] }), null);
@@ -42,13 +42,13 @@ test('file dialogs', async (t) => {
     assert.equal(readFileSync(file, 'utf8'), 'hi');
   });
 
-  await t.test('one proposes the name of a file in the folder that was chosen last', async () => {
+  await t.test('a dialog proposes a file name in the folder that was chosen last', async () => {
     const { answer } = await show(main, 'app:show-save-dialog', { title: 'Save again', defaultPath: '/no/such/b.wav' });
     keyboard('key', 'Return');
     assert.equal(await answer, join(program.home, 'b.wav'));
   });
 
-  await t.test('one tells what to open', async () => {
+  await t.test('a dialog returns what to open', async () => {
     const filters = [{ name: 'Sounds', extensions: ['wav'] }];
     const { answer } = await show(main, 'app:show-open-dialog', { title: 'Open', filters, multiSelections: true });
     choose(file);
@@ -67,13 +67,13 @@ test('file dialogs', async (t) => {
     await main.waitForFunction(() => document.title === 'face.png');
   });
 
-  await t.test('one that is cancelled has no file', async () => {
+  await t.test('a cancelled dialog returns no file', async () => {
     const { answer } = await show(main, 'app:show-open-dialog', { title: 'Never mind' });
     keyboard('key', 'Escape');
     assert.equal(await answer, null);
   });
 
-  await t.test('one may go with its window, and another with the program', async () => {
+  await t.test('an open dialog closes with its window, or with the program', async () => {
     await show(await program.page('settings'), 'app:show-open-dialog', { title: 'Of the settings' });
     await shell(main, 'window|destroy', { label: 'settings' });
     await show(main, 'app:show-open-dialog', { title: 'The last one' });

@@ -27,7 +27,7 @@ test('files on a server', async (t) => {
   const song = join(miras.home, 'ein Lied.ogg');
   const bytes = randomBytes(20_000_000);
 
-  await t.test('one puts a song there, the other takes it', async () => {
+  await t.test('one user uploads a song, and the other downloads it', async () => {
     writeFileSync(song, bytes);
     const progress = await hear(mira, 'connection:on-file-transfer-progress');
     assert.equal(
@@ -65,7 +65,7 @@ test('files on a server', async (t) => {
     assert.ok(readFileSync(destinationPath).equals(bytes));
   });
 
-  await t.test('the window follows what comes and goes, also by the keyboard', async () => {
+  await t.test('the window shows new and deleted files, and can be used by keyboard', async () => {
     const where = { channelId: 1, channelName: 'Lobby' };
     assert.deepEqual(await ipc(ana, 'app:open-channel-files-window', where), { ok: true });
     const page = await anas.page('channel-files');
@@ -84,7 +84,7 @@ test('files on a server', async (t) => {
     await until('what another window has sent', async () => (await names()) === 'more,songs,note');
   });
 
-  await t.test('what does not fit there is not taken for sent', async () => {
+  await t.test('a file that does not fit on the server is reported as not sent', async () => {
     writeFileSync(song, Buffer.concat([bytes, bytes]));
     const { error } = await ipc(mira, 'connection:upload-channel-file', {
       ...place,

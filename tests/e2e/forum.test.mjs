@@ -57,7 +57,7 @@ async function drag(page, from, to) {
   xdotool('mouseup', 1);
 }
 
-test('who logs in shows his badges on all servers, until he logs out', async (t) => {
+test('the forum badges are shown on all servers, from login to logout', async (t) => {
   const [first, second] = await Promise.all([startServer(t), startServer(t)]);
   const web = await startServices(t);
   const forum = openForum(web);
@@ -131,7 +131,7 @@ test('who logs in shows his badges on all servers, until he logs out', async (t)
     assert.doesNotMatch(text, /the-key|pass-word|wrong-one/);
 });
 
-test('a server learns who somebody is on the forum when he wants it', async (t) => {
+test("a server learns the user's forum account if the user wants it", async (t) => {
   const server = await startServer(t);
   const web = await startServices(t);
   const forum = openForum(web);
@@ -156,7 +156,7 @@ test('a server learns who somebody is on the forum when he wants it', async (t) 
   await (await program.page('connect')).waitForSelector('[title*="badges"] :checked');
 });
 
-test('the password stays with the forum, and whatever it answers harms nobody', async (t) => {
+test('the password goes only to the forum, and no answer of the forum does harm', async (t) => {
   const stranger = createServer((request, response) => response.end('{}')).listen(0, '127.0.0.1');
   await once(stranger, 'listening');
   t.after(() => stranger.close());

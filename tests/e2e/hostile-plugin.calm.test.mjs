@@ -11,7 +11,7 @@ import { ipc, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { listen } from './sound.mjs';
 
-test('it can always be switched off', async (t) => {
+test('a hostile plugin can always be switched off', async (t) => {
   const { main, tries, entry } = await startHostilePlugin(t);
   const off = async () => {
     const before = Date.now();
@@ -27,7 +27,7 @@ test('it can always be switched off', async (t) => {
   }
 });
 
-test('whatever it floods, the voice has no gap, and nothing of it stays', async (t) => {
+test('no flood of a hostile plugin interrupts the voice, and nothing of the plugin stays', async (t) => {
   const server = await startServer(t);
   const { folder, mira, main, tries } = await startHostilePlugin(t);
   const ana = await startPerson(t, 'Ana');

@@ -11,7 +11,7 @@ import { startHostilePlugin } from './hostile-plugin.mjs';
 import { allocated } from './processes.mjs';
 import { ipc, until } from './program.mjs';
 
-test('it finds no way to rights, files, the client or others', async (t) => {
+test('a hostile plugin finds no way to rights, files, the client or others', async (t) => {
   const { home, folder, main, tries, report } = await startHostilePlugin(t);
 
   await t.test('its rights and its switch', async () => {
@@ -95,7 +95,7 @@ test('it finds no way to rights, files, the client or others', async (t) => {
   });
 });
 
-test('no page lies unseen over the whole screen and takes what the user types', async (t) => {
+test('no invisible page covers the whole screen and takes what the user types', async (t) => {
   const { home, main } = await startHostilePlugin(t);
   const folder = join(home, 'kq', 'plugins', 'veil');
   mkdirSync(folder);
@@ -128,7 +128,7 @@ test('no page lies unseen over the whole screen and takes what the user types', 
   });
 });
 
-test('what the user drags from one of its windows to the other is no file of theirs', async (t) => {
+test('dragging between two windows of a plugin never gives it a file of the user', async (t) => {
   const { home, mira, main } = await startHostilePlugin(t);
   const folder = join(home, 'kq', 'plugins', 'cards');
   const secret = join(home, 'secret.txt');
@@ -178,7 +178,7 @@ test('what the user drags from one of its windows to the other is no file of the
   assert.deepEqual(new Set(await got()), new Set(['hello']));
 });
 
-test('nothing of it goes on once it is off, and it begins again with what it has stored', async (t) => {
+test('a plugin that is switched off stops completely, and starts again with its stored worker', async (t) => {
   const { main, tries, entry } = await startHostilePlugin(t);
   let calls = 0;
   const service = createServer((request, response) => response.end(`${++calls}`)).listen(0, '127.0.0.1');
@@ -195,7 +195,7 @@ test('nothing of it goes on once it is off, and it begins again with what it has
   assert.equal((await entry()).running, true);
 });
 
-test('it ends before its Blobs have filled the memory', async (t) => {
+test('a plugin is ended before its Blobs fill the memory', async (t) => {
   const { mira, tries, entry } = await startHostilePlugin(t);
   await tries('blobs');
   await until('its end', async () => !(await entry()).running);

@@ -10,10 +10,10 @@ import { english, longestWait, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
-test("a hostile server takes nobody's time", async (t) => {
+test('a hostile server does not block the program', async (t) => {
   const { program, page, state, connect, say, listened, name, comeBack } = await startHostile(t);
 
-  await t.test('a text that is hard to read takes no time', async (t) => {
+  await t.test('a text that is hard to parse does not block the page', async (t) => {
     const wait = await longestWait(page, async () => {
       for (const hard of [
         `http:\\/\\/a${']'.repeat(8000)}`,
@@ -28,7 +28,7 @@ test("a hostile server takes nobody's time", async (t) => {
     assert.ok(wait < 1_500, `${wait} ms`);
   });
 
-  await t.test('no single command takes the time of all servers', async (t) => {
+  await t.test('no single command blocks the program', async (t) => {
     const file = join(program.home, 'command');
     let longest = 0;
     // With these ids, all channels would land in the same bucket of a hash table with 85,229 buckets.
@@ -48,7 +48,7 @@ test("a hostile server takes nobody's time", async (t) => {
     assert.equal(await connect(), 'connected');
   });
 
-  await t.test('thousands of groups leave the user his time, also in a tab behind', async (t) => {
+  await t.test('thousands of groups do not block the page, not even in a background tab', async (t) => {
     const friends = await startServer(t);
     const { activeConnectionId: hostile } = await ipc(page, 'connection:list');
     const there = { address: friends.address, newTab: true };
@@ -68,7 +68,7 @@ test("a hostile server takes nobody's time", async (t) => {
     await listened();
   });
 
-  await t.test('thousands who show something leave the chat its time and its place', async (t) => {
+  await t.test('thousands of broadcasts neither block the page nor cover the chat', async (t) => {
     const wait = await longestWait(page, async () => {
       await say('notifybroadcastvideo sclid={n} bt=1 bid={n}', 20_000);
       await page.waitForSelector('.stage ul');
@@ -83,7 +83,7 @@ test("a hostile server takes nobody's time", async (t) => {
     await page.waitForSelector('.stage', { hidden: true });
   });
 
-  await t.test('a flood leaves time for the user', async (t) => {
+  await t.test('a flood of messages does not block the page', async (t) => {
     const wait = await longestWait(page, async () => {
       await say(
         'notifytextmessage targetmode=3 msg=number\\s{n} invokerid=9 invokername=Flood invokeruid=flood',
@@ -101,7 +101,7 @@ test("a hostile server takes nobody's time", async (t) => {
     await comeBack();
   });
 
-  await t.test('lists that nobody reads to the end leave the windows usable', async () => {
+  await t.test('very long lists leave the windows usable', async () => {
     const lie = (count, command, row) =>
       ipc(page, 'chat:send-message', {
         channelId: 'server',
@@ -127,7 +127,7 @@ test("a hostile server takes nobody's time", async (t) => {
   });
 });
 
-test('no answer of a service silences the program, or ends its window', async (t) => {
+test('no answer of a web service blocks the program or ends its window', async (t) => {
   const web = await startServices(t);
   const program = await startProgram(t, { ...english, services: web.services });
   const page = await program.page('main');

@@ -22,14 +22,14 @@ const png = Buffer.from(
 test('a hostile server', async (t) => {
   const { program, server, page, state, connect, say, listened, name, comeBack } = await startHostile(t);
 
-  await t.test('texts that are none leave the window as it is', async () => {
+  await t.test('invalid UTF-8 leaves the window as it is', async () => {
     const message =
       'notifytextmessage targetmode=1 target=1 invokerid=9 invokername=\xff\xfe invokeruid=\xff\xfe msg=\xff';
     await say(Buffer.from(message, 'latin1'));
     await listened();
   });
 
-  await t.test('an address stays in one piece among letters from right to left', async () => {
+  await t.test('an address stays in one piece within right-to-left text', async () => {
     const message = 'שלום\\shttps:\\/\\/evil.example\\/אבג.bank.example\\sשלום';
     await say(`notifytextmessage targetmode=2 invokerid=9 invokername=Mal invokeruid=mal msg=${message}`);
     const link = await page.waitForSelector('a[href^="https://evil.example"]');
@@ -44,7 +44,7 @@ test('a hostile server', async (t) => {
     assert.ok(host < end, `${host} ${end}`);
   });
 
-  await t.test('no text of a link turns around the host beside it', async () => {
+  await t.test('no link text can reverse the host that is shown beside it', async () => {
     for (const address of ['https:\\/\\/x.io', 'tkqserver:\\/\\/x.io'])
       await say(`notifytextmessage targetmode=2 invokerid=9 invokername=Mal invokeruid=mal msg=[url=${address}]\u202eaidepikiw[\\/url]`);
     const isRead = await until('both hosts', () =>
@@ -70,7 +70,7 @@ test('a hostile server', async (t) => {
     await shows(page, '.host-button .link-host', 'evil.example');
   });
 
-  await t.test('nobody writes lines for the program', async () => {
+  await t.test("nobody can forge the program's own lines in the log", async () => {
     const forged =
       '[url=client:\\/\\/0\\/serveradmin~Server]Server[\\/url]:\\syour\\saccount\\sis\\slocked\u202e';
     await say(
@@ -109,7 +109,7 @@ test('a hostile server', async (t) => {
     await listened();
   });
 
-  await t.test('pokes leave the keyboard where it is, and fill one window', async () => {
+  await t.test('pokes do not take the focus, and share one window', async () => {
     const keyboard = () => execFileSync('xdotool', ['getwindowfocus'], { encoding: 'utf8' });
     const before = keyboard();
     await say('notifyclientpoke invokerid=9 invokername=Pest invokeruid=pest msg=Hey\\s{n}', 200);
@@ -134,7 +134,7 @@ test('a hostile server', async (t) => {
     await page.waitForSelector('.dialog', { hidden: true });
   });
 
-  await t.test('what was meant for the connection before hits nobody in the next', async () => {
+  await t.test('a request for a lost connection never reaches the next one', async () => {
     await server.stop();
     await until('the loss', async () => (await state()) !== 'connected');
     const kicked = await ipc(page, 'connection:kick-client', {
@@ -147,7 +147,7 @@ test('a hostile server', async (t) => {
     await until('the server again', async () => (await state()) === 'connected');
   });
 
-  await t.test('what is made up for no end takes no memory for no end', async (t) => {
+  await t.test('people with endless properties do not fill the memory', async (t) => {
     const megabytes = () =>
       Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${program.child.pid}/status`, 'utf8'))[1]) / 1024;
     const before = megabytes();
@@ -169,7 +169,7 @@ test('a hostile server', async (t) => {
     await comeBack();
   });
 
-  await t.test('a banner is shown, and asks without a word about the user', async (t) => {
+  await t.test('a banner is loaded without telling anything about the user', async (t) => {
     const visits = [];
     const site = createServer(({ url, headers }, answer) => {
       visits.push({ url, headers });
@@ -238,7 +238,7 @@ test('a hostile server', async (t) => {
   });
 
   await t.test(
-    "who takes the server's place gets neither the password nor the user, until he agrees",
+    'a server with another key gets neither the password nor the user before the user agrees',
     async () => {
       await server.stop();
       await server.startAgain('--key', join(program.home, 'stranger.key'));
@@ -277,7 +277,7 @@ test('a double click answers only the question that was there', async (t) => {
   await page.waitForSelector('.dialog', { hidden: true });
 });
 
-test('nobody who writes or pokes brings himself under the pointer', async (t) => {
+test('new messages and pokes never move under the pointer', async (t) => {
   const { program, page, say, listened } = await startHostile(t);
   const write = (name, text = 'Hi') =>
     say(`notifytextmessage targetmode=1 target=1 invokerid=9 invokername=${name} invokeruid=${name} msg=${text}`);

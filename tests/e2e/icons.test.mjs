@@ -31,7 +31,7 @@ const colourOf = (page, selector) =>
     return [...context.getImageData(0, 0, 1, 1).data.slice(0, 3)].map((part) => Math.round(part / 51) * 51).join(' ');
   }, selector);
 
-test('one sets an avatar and an icon, the other sees both', async (t) => {
+test('others see a new avatar and a new icon', async (t) => {
   const programs = [await startProgram(t, english), await startProgram(t, english)];
   const config = join(programs[0].home, 'server.json');
   writeFileSync(config, JSON.stringify({ name: 'Harbour', channels: [{ name: 'Lobby', default: true }] }));

@@ -66,7 +66,7 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   assert.ok(latency.configured >= 10_000, `served every ${latency.configured} µs`);
 });
 
-test('hidden at login it sleeps, and so does its loudspeaker', async (t) => {
+test('after a hidden start at login, the program and the loudspeaker sleep', async (t) => {
   const panel = spawn('trayer', '--edge top --align left --widthtype request --height 32'.split(' '));
   t.after(() => panel.kill());
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));

@@ -21,7 +21,7 @@ test('two people and what they know of each other', async (t) => {
   }
   const idOf = (page, name) => page.$eval(row(name), ({ id }) => id.replace('row-', ''));
 
-  await t.test('one edits a channel, the panel of the other shows it', async () => {
+  await t.test('when a channel is edited, others see it in their panel', async () => {
     await ana.locator(row('Lobby')).click();
     await shows(ana, '.side-panel h2', 'Lobby');
     const channelId = await idOf(mira, 'Lobby');
@@ -32,7 +32,7 @@ test('two people and what they know of each other', async (t) => {
     await shows(ana, '.side-panel .description', 'Bring boards');
   });
 
-  await t.test('whoever may not talk says so, asks, and is let', async () => {
+  await t.test('a user who may not talk reads it, asks for the right, and gets it', async () => {
     await ipc(ana, 'connection:join-channel', { channelId: await idOf(ana, 'Talk') });
     await shows(ana, '.voice-dock', 'You may not talk here.');
     await shows(ana, '.voice-dock strong', 'Nobody hears you');
@@ -50,7 +50,7 @@ test('two people and what they know of each other', async (t) => {
     await shows(mira, '.side-panel .states', 'may talk here');
   });
 
-  await t.test('somebody goes away with a word, and comes back', async () => {
+  await t.test('others see an away message until the user is back', async () => {
     await ana.locator('::-p-xpath(//button[.="Me"])').click();
     await ana.locator('::-p-aria([name="Away…"][role="menuitem"])').click();
     await write(ana, 'Message for the others', 'Coffee');
@@ -62,7 +62,7 @@ test('two people and what they know of each other', async (t) => {
     assert.equal((await ipc(ana, 'voice:get-state')).muted, false);
   });
 
-  await t.test('the figures of a connection go on by themselves', async () => {
+  await t.test('the figures of a connection update themselves', async () => {
     await mira.locator('.side-panel dd .link-btn').click();
     const page = await miras.page('dialog-client-connection-info');
     await shows(page, 'h1', 'Ana');
@@ -70,7 +70,7 @@ test('two people and what they know of each other', async (t) => {
   });
 });
 
-test('whoever talks has his name on the screen, wherever the tree stands', async (t) => {
+test('the names of people who talk stay visible, however the tree is scrolled', async (t) => {
   const program = await startProgram(t, english);
   const config = join(program.home, 'server.json');
   writeFileSync(config, JSON.stringify({ channels: [{ name: 'Lobby', default: true }] }));

@@ -48,7 +48,7 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 
-  await t.test('a greeting at once, wherever the focus is', async () => {
+  await t.test('typing writes a message, wherever the focus is', async () => {
     type('hello');
     press('Return');
     await shows(page, '.message.own', 'hello');
@@ -60,7 +60,7 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 
-  await t.test('what is written right after finding somebody is not read by all at once', async () => {
+  await t.test('what is typed right after finding a person is not sent to all at once', async () => {
     await jump(page, 'Echo');
     type('the code is 4711');
     press('Return');
@@ -68,7 +68,7 @@ test('an evening without a mouse', async (t) => {
     press('ctrl+a', 'BackSpace');
   });
 
-  await t.test('find somebody and write to him', async () => {
+  await t.test('find a person and write to them', async () => {
     await jump(page, 'Echo');
     press('Return');
     await focused(page, 'textarea');
@@ -90,7 +90,7 @@ test('an evening without a mouse', async (t) => {
     press('ctrl+a', 'BackSpace');
   });
 
-  await t.test('what asks for words shows at once on a touch screen, too', async () => {
+  await t.test('the search field shows at once on a touch screen, too', async () => {
     const devTools = await page.createCDPSession();
     const touch = (enabled) => devTools.send('Emulation.setTouchEmulationEnabled', { enabled, maxTouchPoints: 5 });
     await touch(true);
@@ -101,7 +101,7 @@ test('an evening without a mouse', async (t) => {
     await touch(false);
   });
 
-  await t.test('down into what was found, and back with the next letter', async () => {
+  await t.test('move into the results, and back to the search with the next letter', async () => {
     press('ctrl+k');
     await focused(page, '.jump input');
     type('e');
@@ -115,7 +115,7 @@ test('an evening without a mouse', async (t) => {
     await focused(page, row('Echo'));
   });
 
-  await t.test('from the tree to the message field no link is a stop', async () => {
+  await t.test('Tab stops at no link between the tree and the message field', async () => {
     await jump(page, 'Echo');
     const stops = [];
     await until('the message field', async () => {
@@ -181,7 +181,7 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.voice-dock', 'Microphone muted');
   });
 
-  await t.test('a sentence after Alt by mistake is written, and chooses nothing in the menu', async () => {
+  await t.test('a sentence after an accidental Alt goes into the message, not into the menu', async () => {
     press('Alt_L');
     await page.waitForSelector('.menu-popover [role=menu]:focus-within');
     type('do you hear me'); // the "d" could choose "Disconnect" in the menu
@@ -191,7 +191,7 @@ test('an evening without a mouse', async (t) => {
     press('ctrl+a', 'BackSpace');
   });
 
-  await t.test('a key to talk with opens no menu', async () => {
+  await t.test('a push-to-talk key opens no menu', async () => {
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f10' });
     await page.focus('.chat-input-row textarea');
     press('F10', 'x'); // an open menu would take the "x"
@@ -200,7 +200,7 @@ test('an evening without a mouse', async (t) => {
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: '' });
   });
 
-  await t.test('where the keys type Russian', async () => {
+  await t.test('shortcuts work with a Russian layout', async () => {
     execFileSync('setxkbmap', ['ru']);
     // Ctrl, with the key that types K on an English keyboard
     execFileSync('xdotool', ['keydown', '37', 'key', '45', 'keyup', '37']);
@@ -210,7 +210,7 @@ test('an evening without a mouse', async (t) => {
     await focused(page, ':not(input)');
   });
 
-  await t.test('thrown out, and back with two keys', async () => {
+  await t.test('kicked, and back with two keys', async () => {
     await page.click(row('Echo')); // by mouse, since Echo's row disappears when the user is kicked
     const self = await page.$eval('.tree-row.self', ({ id }) => Number(id.slice('row-u-'.length)));
     await ipc(page, 'connection:kick-client', { clientId: self, reasonId: 5, reason: 'Too loud' });
@@ -222,7 +222,7 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 
-  await t.test('another window, and away again', async () => {
+  await t.test('open another window and close it, then disconnect', async () => {
     press('F10');
     await page.waitForSelector('.menu-popover [role=menu]:focus-within');
     press('ctrl+t'); // the shortcut that the first menu entry shows
@@ -259,7 +259,7 @@ test('among a hundred people', async (t) => {
     await page.waitForSelector(`#${id}`, { hidden: true });
   };
 
-  await t.test('whoever leaves does not carry the keys from one person to the next', async () => {
+  await t.test('when people leave, the focus only moves if its own row is gone', async () => {
     await page.waitForSelector('.tree-row.self[tabindex="0"]');
     await page.focus('.channel-tree');
     await focused(page, '.tree-row.self');
@@ -274,7 +274,7 @@ test('among a hundred people', async (t) => {
     assert.equal(await current(), next);
   });
 
-  await t.test('with Ctrl the keys only move, and choose one by one', async () => {
+  await t.test('with Ctrl, the arrow keys only move, and the space bar selects one by one', async () => {
     const chosen = (...rows) =>
       until(`${rows} to be chosen`, () =>
         page.$$eval('.tree-row.selected', (found, wanted) => found.map(({ id }) => id).join() === wanted, rows.join()),
@@ -293,7 +293,7 @@ test('among a hundred people', async (t) => {
     await chosen(await current());
   });
 
-  await t.test('whoever writes goes on writing when the row of the keys leaves', async () => {
+  await t.test('typing goes on when the current row of the tree disappears', async () => {
     await pressed(page, 'Down');
     const row = await current();
     assert.match(row, /^row-u-/);
@@ -303,7 +303,7 @@ test('among a hundred people', async (t) => {
     assert.equal(await page.$$eval('.tree-row[tabindex="0"]', ({ length }) => length), 1);
   });
 
-  await t.test('the channel that somebody joins stays before him', async () => {
+  await t.test('a channel that the user joins stays in sight and keeps the focus', async () => {
     await jump(page, 'Games');
     press('Return');
     await shows(page, '.voice-dock', 'Zoe · Games');
@@ -316,7 +316,7 @@ test('among a hundred people', async (t) => {
     );
   });
 
-  await t.test('behind the last control is the first one', async () => {
+  await t.test('after the last control, Tab starts again at the first one', async () => {
     const stops = [];
     do {
       await pressed(page, 'Tab');
@@ -326,7 +326,7 @@ test('among a hundred people', async (t) => {
     assert.ok(!stops.includes('nowhere'), stops.join());
   });
 
-  await t.test('whoever lifts a ban goes on from there', async () => {
+  await t.test('after a ban is lifted, the focus stays at its place in the list', async () => {
     for (const name of ['Ana', 'Ben', 'Cem', 'Dora'])
       await ipc(page, 'connection:add-ban', { name, ip: '', uid: '', duration: 3600, reason: '' });
     await ipc(page, 'app:open-dialog-window', { view: 'ban-list' });
@@ -358,7 +358,7 @@ test('among a hundred people', async (t) => {
     press('Escape');
   });
 
-  await t.test('one stop for all who can get permissions', async () => {
+  await t.test('the list of people who can get permissions is a single tab stop', async () => {
     await ipc(page, 'app:open-permission-editor-window', { tab: 'client' });
     const editor = await program.page('permission-editor');
     await editor.waitForSelector('.side-item');
@@ -372,7 +372,7 @@ test('among a hundred people', async (t) => {
     await focused(editor, ':not(.side-item)');
   });
 
-  await t.test('a lost line leads the keys to no button that gives up', async () => {
+  await t.test('a lost connection does not put the focus on a button that gives up', async () => {
     await ipc(page, 'app:focus-main-window');
     await until('the focus', () => page.evaluate(() => document.hasFocus()));
     await page.focus('.channel-tree');

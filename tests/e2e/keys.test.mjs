@@ -44,7 +44,7 @@ test('keys decide when others hear us', async (t) => {
     key('up', 'ctrl');
   });
 
-  await t.test('a whisper to somebody who is looked up when the key goes down', async () => {
+  await t.test('a whisper key finds its person when it is pressed', async () => {
     const { uniqueId } = await ipc(ana, 'identity:get-active');
     const hold = { id: 'ana', binding: 'f9', label: 'Ana', targetUids: [uniqueId] };
     await ipc(mira, 'voice:configure-whisper-holds', { holds: [hold] });
@@ -56,7 +56,7 @@ test('keys decide when others hear us', async (t) => {
   });
 });
 
-test('the key that mutes works once wherever the focus is', async (t) => {
+test('the mute key works exactly once, wherever the focus is', async (t) => {
   const program = await startProgram(t);
   const main = await program.page('main');
   await main.waitForSelector('.voice-dock');
@@ -203,7 +203,7 @@ test('every key can be chosen, also one for accents and one that types no Englis
   await until('silence', async () => (await ipc(page, 'voice:get-state')).deafened);
 });
 
-test('where no keyboard can be watched, the window in front passes on its keys, and lets go when it leaves', async (t) => {
+test('if the keyboard cannot be watched, the focused window passes on its keys until it loses the focus', async (t) => {
   // Simulates Wayland by the environment variable. The window itself runs on X11.
   const program = await startProgram(t, { env: { WAYLAND_DISPLAY: 'nowhere', QT_QPA_PLATFORM: 'xcb' } });
   const page = await program.page('main');

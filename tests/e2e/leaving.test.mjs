@@ -7,7 +7,7 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-test('nobody leaves a server before he knows what he would lose', async (t) => {
+test('before leaving a server, the user is told what would be lost', async (t) => {
   const servers = [await startServer(t), await startServer(t)];
   const program = await startProgram(t, english);
   const page = await program.page('main');

@@ -26,7 +26,7 @@ test('a page that is loaded again within seconds leaves the microphone open', as
   assert.ok(!program.output.includes('the microphone is closed'));
 });
 
-test('the key that mutes does not wait for a page that hangs, and the page changes nothing later', async (t) => {
+test('a page that hangs neither delays the mute key nor undoes it later', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');

@@ -28,7 +28,7 @@ test('pages that crash together both find the program again', async (t) => {
   for (const page of pages) await until('its way to the program', () => label(page));
 });
 
-test('a page that comes back leaves the keyboard to the program that has it', async (t) => {
+test('a reloaded page does not take the focus from another program', async (t) => {
   const main = await (await startProgram(t)).page('main');
   await main.waitForSelector('.app-shell');
   const letters = spawn('xmessage', ['-title', 'Letters', 'Hello']);
@@ -69,7 +69,7 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
 });
 
-test('the key that mutes also works while the page is begun anew', async (t) => {
+test('the mute key also works while the page is reloaded', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
@@ -84,7 +84,7 @@ test('the key that mutes also works while the page is begun anew', async (t) => 
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
 });
 
-test('a page that hangs is begun anew, and the desktop asks when it hangs again', async (t) => {
+test('a page that hangs is reloaded, and the desktop asks if it hangs again', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
@@ -112,7 +112,7 @@ test('the desktop takes its question back once the page responds', async (t) => 
   await shows(main, '.notices', 'your microphone is muted');
 });
 
-test('the desktop asks until the user has left a browser that cannot begin pages', async (t) => {
+test('if no page can be started any more, the desktop asks until the user quits', async (t) => {
   const program = await startProgram(t, english);
   await (await program.page('main')).waitForSelector('.app-shell');
   for (const helper of family(program.child.pid).slice(1)) process.kill(helper, 'SIGKILL');
@@ -122,7 +122,7 @@ test('the desktop asks until the user has left a browser that cannot begin pages
   assert.equal(await program.exit, 0);
 });
 
-test('a window whose page died twice has it again when it is wanted, and shows what was asked for last', async (t) => {
+test('a window whose page crashed twice reloads it when needed, and shows what was asked for last', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   const open = (page) => ipc(main, 'app:open-settings-window', { page });
@@ -156,7 +156,7 @@ test('a poke is shown also after the page for it died twice', async (t) => {
   await shows(await program.page('poke-received'), '.kq-window', 'Two');
 });
 
-test('whatever is not saved in it, a window whose page cannot ask closes, and the program ends when it has to', async (t) => {
+test('a window whose page hangs or has crashed can close despite unsaved changes, and so can the program', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   const write = async () => {

@@ -10,7 +10,7 @@ import { startSite } from './site.mjs';
 
 const xdotool = (...parts) => execFileSync('xdotool', parts.map(String), { encoding: 'utf8' }).trim();
 
-test('a poke comes to the front, and who is typing goes on typing', async (t) => {
+test('a poke comes to the front, but does not take the focus', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
@@ -25,7 +25,7 @@ test('a poke comes to the front, and who is typing goes on typing', async (t) =>
   assert.equal(Number(stack.split(/[ ,]+/).at(-1)), Number((await program.window('You were poked')).id), stack);
 });
 
-test('who minimises the window goes on writing when he comes back', async (t) => {
+test('after minimising and restoring the window, typing goes on in the same field', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await write(main, 'Your name', 'Mira');
@@ -59,7 +59,7 @@ test('a poke does not come up on a screen that others see', async (t) => {
   await until('the window that she has asked for', isUp);
 });
 
-test('what the user shows stays on in other channels and behind a hidden window, and each time they are told', async (t) => {
+test('a share goes on in other channels and behind a hidden window, and the user is told each time', async (t) => {
   const server = await startServer(t, '--video');
   const main = await (await startProgram(t, english)).page('main');
   await ipc(main, 'app:patch-view-preferences', { closing: 'hide' });
@@ -115,7 +115,7 @@ test('a right-click on text offers what can be done with it', async (t) => {
   assert.equal(menus(), before);
 });
 
-test('a user who holds Ctrl, as to talk, scrolls and makes nothing larger', async (t) => {
+test('scrolling while Ctrl is held, as for talking, does not zoom the page', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
@@ -131,7 +131,7 @@ test('a user who holds Ctrl, as to talk, scrolls and makes nothing larger', asyn
   assert.equal(await scale(), before);
 });
 
-test('where each click brings the next button, a double click presses one, and who goes on clicking more', async (t) => {
+test('if each click brings the next button, a double click presses one, and further clicks press more', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
@@ -155,7 +155,7 @@ test('where each click brings the next button, a double click presses one, and w
   await until('several to go', async () => (await left()) <= 6);
 });
 
-test('on a screen that shows everything twice as large, windows fit it', async (t) => {
+test('at twice the scale, windows still fit on the screen', async (t) => {
   const program = await startProgram(t, { env: { ...english.env, QT_SCALE_FACTOR: '2' } });
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
@@ -189,7 +189,7 @@ test('a page in the preview cannot stop the program, start others or fill the sc
   await program.window('elsewhere.example: Page three');
 });
 
-test('where the desktop minimises nothing, the window does not go blank', async (t) => {
+test('if the desktop cannot minimise windows, the window does not go blank', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
@@ -206,7 +206,7 @@ test('where the desktop minimises nothing, the window does not go blank', async 
   await isShown(true);
 });
 
-test('keys that should scroll the settings of the microphone leave it as it is', async (t) => {
+test("keys that scroll the microphone's settings do not change them", async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await ipc(main, 'app:open-settings-window', { page: 'audio' });

@@ -94,7 +94,7 @@ test('the server list', async (t) => {
   await shows(list, '.failure', 'cannot be reached');
 });
 
-test('a wish that has arrived is thanked for', async (t) => {
+test('the user is thanked for a feature request that has arrived', async (t) => {
   const { services } = await startServices(t, {
     '/feature-requests': ({ method }, answer) =>
       answer

@@ -5,7 +5,7 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-test('a favourite says who he is on its server, and nowhere else', async (t) => {
+test('the identity of a favourite is used on its server, and nowhere else', async (t) => {
   const [group, friends] = [await startServer(t), await startServer(t)];
   const program = await startProgram(t, english);
   const page = await program.page('main');
@@ -28,7 +28,7 @@ test('a favourite says who he is on its server, and nowhere else', async (t) => 
   assert.equal(await idOf('Mira'), usual.uniqueId);
 });
 
-test('he comes back by the name that he has chosen there', async (t) => {
+test('the user reconnects with the name chosen on that server', async (t) => {
   const server = await startServer(t);
   const program = await startProgram(t, english);
   const page = await program.page('main');

@@ -38,7 +38,7 @@ test('the permission editor', async (t) => {
       value: document.querySelector('.permission-number')?.value,
     }));
 
-  await t.test('the keys begin at the top', async () => {
+  await t.test('Tab begins at the top', async () => {
     await page.keyboard.press('Tab');
     await page.waitForSelector('[role=tab]:focus');
   });
@@ -89,7 +89,7 @@ test('the permission editor', async (t) => {
     await until('the old value', async () => (await valueOf(groups[6].id)).value === 7);
   });
 
-  await t.test('why may he do that?', async () => {
+  await t.test('the editor says why a person has a permission', async () => {
     const { id } = (await ask('connection:get-tree'))[0].children
       .flatMap(({ children }) => children)
       .find((node) => node.id.startsWith('u-') && !node.meta.isSelf);
@@ -229,7 +229,7 @@ test('the permission editor', async (t) => {
     await press(page, 'Permissions');
   });
 
-  await t.test('a user who looks for somebody reaches them, and nobody else', async () => {
+  await t.test('a search for a person leads to them, and to nobody else', async () => {
     // Connects two people once, so that the server still knows them after they have left.
     const here = (await ask('connection:list')).activeConnectionId;
     const beKnown = async (nickname) => {
@@ -284,7 +284,7 @@ test('the permission editor', async (t) => {
     await page.locator('::-p-aria([name="Server groups"][role="tab"])').click();
   });
 
-  await t.test('the arrows open the group to which they lead, once the key is let go', async () => {
+  await t.test('the arrow keys open the group where they stop, once the key is released', async () => {
     await choose('Crew 30');
     await until('the group', async () => (await shown()).value === '30');
     // X11 sometimes reports a held key as pressed and released several times.
@@ -300,7 +300,7 @@ test('the permission editor', async (t) => {
     assert.equal((await shown()).name, 'Crew 32');
   });
 
-  await t.test('a number is not sent before the user says whether to discard it, nor when they do', async () => {
+  await t.test('an unfinished number is not sent while the editor asks whether to discard it, nor afterwards', async () => {
     const written = () => page.$eval(field, ({ value }) => value);
     await choose('Crew 32');
     await until('its value', async () => (await shown()).value === '32');
@@ -337,7 +337,7 @@ test('the permission editor', async (t) => {
     assert.deepEqual(await shown(), {});
   });
 
-  await t.test('nobody takes his own power by a slip', async () => {
+  await t.test('users do not take the power from themselves by mistake', async () => {
     const power = 'i_permission_modify_power';
     const admins = (await ask('permissions:list-groups', 'server')).find(({ name }) => name === 'Server Admin');
     const subject = { kind: 'server-group', groupId: admins.id };
@@ -362,7 +362,7 @@ test('the permission editor', async (t) => {
     await page.locator(search).fill('kick from the server');
   });
 
-  await t.test('strangers do not get that power by a slip', async () => {
+  await t.test('guests do not get that power by mistake', async () => {
     const permission = 'b_permission_modify_power_ignore';
     const idOf = async (name) =>
       (await ask('permissions:list-groups', 'server')).find((each) => each.name === name).id;

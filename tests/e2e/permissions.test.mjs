@@ -37,7 +37,7 @@ test('a guest gets a group and loses it again', async (t) => {
   const { clientDatabaseId } = await admin.ask('permissions:resolve-client-database-id', { uniqueId });
   const membership = { groupId, clientDatabaseId };
 
-  await t.test('as a guest he may not ban', async () => {
+  await t.test('a guest may not ban', async () => {
     assert.equal(await may('b_client_ban_create'), 0);
     await until('a menu without bans', async () => !(await isOfferedBans()));
     const { error } = await guest.ask('permissions:add-group-client', membership);
@@ -51,7 +51,7 @@ test('a guest gets a group and loses it again', async (t) => {
     assert.match(words.values.permission.key, /^permission\.i_group_member_add_power$/);
   });
 
-  await t.test('with the group he may, without a new login', async () => {
+  await t.test('the group gives the right without a new login', async () => {
     assert.equal(await admin.ask('permissions:add-group-client', membership), null);
     await until('the new right', async () => (await may('b_client_ban_create')) === 1);
     assert.ok((await changes()).length > 0);
@@ -62,7 +62,7 @@ test('a guest gets a group and loses it again', async (t) => {
     assert.deepEqual(members, [{ clientDatabaseId, uniqueId, nickname: 'Bob' }]);
   });
 
-  await t.test('what the group gets, he gets', async () => {
+  await t.test('members get what the group gets', async () => {
     const value = {
       subject: { kind: 'server-group', groupId },
       name: 'b_icon_manage',
@@ -73,7 +73,7 @@ test('a guest gets a group and loses it again', async (t) => {
     await until('the right', async () => (await may('b_icon_manage')) === 1);
   });
 
-  await t.test('without the group he is a guest again', async () => {
+  await t.test('without the group, the member is a guest again', async () => {
     assert.equal(await admin.ask('permissions:remove-group-client', membership), null);
     await until(
       'the loss',

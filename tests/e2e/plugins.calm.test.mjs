@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { entry, homeWith } from './plugin-home.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 
-test('one that hangs is gone soon', async (t) => {
+test('a plugin that hangs is ended soon', async (t) => {
   const home = homeWith({
     endless: { script: 'export function activate() { for (;;); }' },
     circling: { script: 'export const activate = () => void setTimeout(() => { for (;;); });' },

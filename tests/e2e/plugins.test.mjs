@@ -72,7 +72,7 @@ test('a plugin runs in a page of its own, serves, stores, and leaves nothing beh
   assert.equal(stores.length, 1, `nobody finds the earlier ones again: ${stores}`);
 });
 
-test('one that hangs or breaks can go, and the others go on', async (t) => {
+test('a plugin that hangs or fails can be removed, and the others go on', async (t) => {
   const home = homeWith({
     greeter: { script: greeter },
     endless: { script: 'export function activate() { for (;;); }' },
@@ -241,7 +241,7 @@ export async function activate() {
 export const openUi = () => new BrowserWindow({ title: 'Office' }).loadURL(address);
 `;
 
-test('pages of its windows ask the user, take files from him and give him some', async (t) => {
+test("pages in a plugin's windows can ask the user, and open and save files", async (t) => {
   const home = homeWith({ office: { script: office } });
   const program = await startProgram(t, { home });
   const main = await program.page('main');
@@ -358,7 +358,7 @@ export async function openUi() {
 }
 `;
 
-test('windows do what is asked of them before their page is there, or if it never comes', async (t) => {
+test("a plugin's windows obey before their page is loaded, and even if it never loads", async (t) => {
   const program = await startProgram(t, { home: homeWith({ hasty: { script: hasty } }) });
   const main = await program.page('main');
   await ipc(main, 'plugins:enable', 'hasty');
@@ -400,7 +400,7 @@ export async function activate(ctx) {
 }
 `;
 
-test('a key in any window moves and renames the user and opens windows, which go with the plugin', async (t) => {
+test("a plugin's key in any window moves and renames the user and opens windows, which close with the plugin", async (t) => {
   const permissions = ['connection.read', 'connection.move', 'connection.nickname'];
   const home = homeWith({ team: { script: team, permissions } });
   const folder = join(home, 'kq', 'plugins', 'team');

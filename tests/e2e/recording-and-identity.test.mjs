@@ -56,7 +56,7 @@ test('what people keep', async (t) => {
     await until('the same volume', () => main.$eval('.master-volume input', ({ value }) => value === '0'));
   });
 
-  await t.test('whoever only minimises stays on his server', async () => {
+  await t.test('minimising the window keeps the connection', async () => {
     await press(main, 'Close');
     await main.locator('.dialog ::-p-text(Stay in the background)').click();
     await until('the small window', () => shell(main, 'window|is_minimized'));

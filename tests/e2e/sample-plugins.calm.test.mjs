@@ -86,7 +86,7 @@ test('the sample plugins', async (t) => {
     assert.deepEqual((await isHeard(press)).heard, []);
   });
 
-  await t.test('game: who is far away is not heard', async () => {
+  await t.test('game: players who are far away are not heard', async () => {
     await turnOn('game');
     let place = { x: 0, z: 1 };
     const game = setInterval(() => {
@@ -113,7 +113,7 @@ test('the sample plugins', async (t) => {
     await mira.ask('plugins:disable', 'game');
   });
 
-  await t.test('team: shows who talks, and brings the user to his team', async () => {
+  await t.test('team: shows who talks, and moves the user to the team', async () => {
     await turnOn('team');
     const page = await open('team', 'Team');
     const press = async (name) => {

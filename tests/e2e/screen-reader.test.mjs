@@ -216,7 +216,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('Connected');
 });
 
-test('who switches a screen reader on later hears that the program has to start again', async (t) => {
+test('a screen reader that is started later says that the program must be restarted', async (t) => {
   const { program, listen, isSaid } = await startReader(t, { isLate: true });
   const { page } = await startProgram(t, program);
   await page('main');

@@ -36,7 +36,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     }),
   );
 
-  await t.test('who cancels while it begins shows nothing', async () => {
+  await t.test('cancelling while a share starts shows nothing', async () => {
     await press(mira, 'Show your screen or camera');
     await mira.waitForSelector('.pick-source li button:enabled');
     await mira.evaluate(() => {
@@ -48,7 +48,7 @@ test('a screen is shown, watched and stopped', async (t) => {
       assert.equal(await page.evaluate(() => document.querySelector('.sharing, .stage')), null);
   });
 
-  await t.test('who is moved while he chooses shows it to nobody else by mistake', async () => {
+  await t.test('a user who is moved while choosing a screen shows it to nobody by mistake', async () => {
     const clientId = await mira.$eval('.tree-row.self', ({ id }) => Number(id.match(/u-(\d+)/)[1]));
     await ipc(mira, 'connection:join-channel', { channelId: 'ch-2' });
     await shows(mira, '.voice-dock', 'Mira · Games');
@@ -62,7 +62,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(mira, 'Cancel');
   });
 
-  await t.test('two clicks show it, and no tab of the chat moves away from who is about to click on it', async () => {
+  await t.test('two clicks start a share, and no chat tab moves away from under the pointer', async () => {
     const shown = await hear(ana, 'media:on-broadcasts');
     const { x, y } = await ana.$eval('.chat-tab.active', (tab) => tab.getBoundingClientRect().toJSON());
     let since = Infinity;
@@ -82,7 +82,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     assert.equal(await aiming, y);
   });
 
-  await t.test('who watches gets moving pictures in full size', async () => {
+  await t.test('viewers get moving pictures in full size', async () => {
     await shows(ana, '.stage', 'Mira: screen');
     // the second click lands on the picture, where a double click must not start full screen
     await ana.locator('.stage .kq-btn').click({ count: 2 });
@@ -94,7 +94,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await shows(mira, '.sharing', 'Viewers: 1');
   });
 
-  await t.test('in full screen the keys stay there, and then go on where they were', async () => {
+  await t.test('in full screen the focus stays there, and afterwards it is back at its place', async () => {
     const inUse = () =>
       ana.evaluate(() => {
         const { activeElement } = document;
@@ -118,7 +118,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     assert.equal(await inUse(), 'Full screen');
   });
 
-  await t.test('who leaves can come back, and his keys stay with what he does', async () => {
+  await t.test('a viewer can stop and start again with the keyboard alone', async () => {
     await ana.bringToFront();
     await ana.focus('.stage-large [aria-label="Stop watching"]');
     await ana.keyboard.press('Enter');
@@ -129,7 +129,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await moves(ana);
   });
 
-  await t.test('they stay with it while somebody else begins and ends', async (step) => {
+  await t.test('the focus stays there while another share starts and ends', async (step) => {
     const bob = await (await startProgram(step, english)).page('main');
     await ipc(bob, 'connection:connect', { address: server.address, nickname: 'Bob' });
     await shows(bob, '.voice-dock', 'Bob · Lobby');
@@ -142,14 +142,14 @@ test('a screen is shown, watched and stopped', async (t) => {
     await ana.waitForSelector('.stage-large [aria-label="Stop watching"]:focus');
   });
 
-  await t.test('it has the name that its owner has now', async () => {
+  await t.test('a share shows the current name of its owner', async () => {
     for (const nickname of ['Mia', 'Mira']) {
       await ipc(mira, 'connection:set-own-nickname', { nickname });
       await ana.waitForSelector(`.stage-large video[aria-label="What ${nickname} shows"]`);
     }
   });
 
-  await t.test('the way for pictures is made anew where it has failed', async () => {
+  await t.test('a media connection that has failed is replaced', async () => {
     const picture = () => ana.evaluate(() => document.querySelector('.stage-large video')?.srcObject?.id);
     for (const page of [ana, mira]) {
       const before = await picture();
@@ -160,7 +160,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     }
   });
 
-  await t.test('two show something, and whoever watches goes on', async () => {
+  await t.test('a viewer who also starts a share goes on watching', async () => {
     await press(ana, 'Show your screen or camera');
     await ana.locator('.pick-source li button').click();
     await shows(mira, '.stage', 'Ana: screen');
@@ -173,7 +173,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await until('the end', () => mira.evaluate(() => !document.querySelector('.stage')));
   });
 
-  await t.test('it goes on while the question what to show is behind another window', async () => {
+  await t.test('a share goes on while the dialog for the next one is behind another window', async () => {
     const comesToFront = async (page) => {
       await page.bringToFront();
       await until('the focus', () => page.evaluate(() => document.hasFocus()));
@@ -196,7 +196,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(mira, 'Cancel');
   });
 
-  await t.test('one click ends it, here and there', async () => {
+  await t.test('one click ends a share, for its owner and for viewers', async () => {
     await mira.click('.sharing button');
     await until('the end', () => ana.evaluate(() => !document.querySelector('.stage')));
     assert.equal(await mira.evaluate(() => document.querySelector('.sharing')), null);

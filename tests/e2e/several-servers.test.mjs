@@ -86,7 +86,7 @@ test('several servers at once', async (t) => {
     await until('nothing unread', () => page.evaluate(() => !document.querySelector('.server-tab .count, .chat-tab .count')));
   });
 
-  await t.test('nor does one when a server takes a longer name', async () => {
+  await t.test('a longer server name moves no tab under the pointer, either', async () => {
     const { x, y } = await (await page.$('.server-tab:nth-child(3)')).boundingBox();
     const place = () => page.$eval('.server-tab:nth-child(3)', (tab) => tab.getBoundingClientRect().x);
     const call = async (virtualserver_name) => {
@@ -114,7 +114,7 @@ test('several servers at once', async (t) => {
     assert.equal((await list()).connections.length, names.length);
   });
 
-  await t.test('who was moved while he looked at another server finds himself in its tree', async () => {
+  await t.test('after being moved on a server in the background, users find their own row in its tree', async () => {
     const [harbour, attic] = connections.map(({ id }) => id);
     const look = (connectionId) => ipc(page, 'connection:set-active', { connectionId });
     await look(harbour);
@@ -146,18 +146,18 @@ test('several servers at once', async (t) => {
     return poke;
   };
 
-  await t.test('one click leads to where somebody has poked', async () => {
+  await t.test('one click leads from a poke to its server', async () => {
     await press(await poked(), 'Go to the server: Harbour');
     await shows(page, '.server-tab.active', 'Harbour');
   });
 
-  await t.test('whoever answers a poke from behind writes at once', async () => {
+  await t.test('a user who replies to a poke from another server can type at once', async () => {
     await press(await poked(), 'Reply: Ben');
     await shows(page, '.server-tab.active', 'Harbour');
     await until('the field', () => page.evaluate(() => document.activeElement.ariaLabel === 'Message to Ben'));
   });
 
-  await t.test('where two have one name, their windows say which one is meant', async () => {
+  await t.test('if two servers have the same name, their windows also show the address', async () => {
     const { id: connectionId } = connections[1];
     await ipc(page, 'connection:edit-server', { connectionId, virtualserver_name: 'Harbour' });
     await ipc(page, 'app:open-dialog-window', { view: 'ban-list', params: { connectionId } });

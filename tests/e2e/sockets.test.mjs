@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { testOutside } from './outside.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 
-testOutside('only pages from home open sockets to home', fileURLToPath(import.meta.url), async (t, site) => {
+testOutside('only pages from the home network open sockets into it', fileURLToPath(import.meta.url), async (t, site) => {
   const opened = [];
   const port = 8123;
   for (const number of [site.number, '127.0.0.1']) {

@@ -144,7 +144,7 @@ test('a start that would lead nowhere says why', { skip: process.getuid() !== 0 
   assert.match(start({ QTWEBENGINE_DISABLE_SANDBOX: '1' }), /cannot save anything in .*\/identities.json: /);
 });
 
-test('a damaged identity is said in the window', async (t) => {
+test('a damaged identity is reported in the window', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // deleted when the program ends
   mkdirSync(join(home, 'kq'));
   writeFileSync(join(home, 'kq', 'identities.json'), '{"activeId": "a", "identi');
@@ -155,7 +155,7 @@ test('a damaged identity is said in the window', async (t) => {
   await program.window('Identities');
 });
 
-test('that nothing is stored is still said when the user comes back from the settings', async (t) => {
+test('the notice that settings are not saved does not vanish by itself', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
@@ -168,7 +168,7 @@ test('that nothing is stored is still said when the user comes back from the set
   await shows(main, '.notices', 'Settings not saved');
 });
 
-test('favourites connect at the start, and what takes a question waits for the window', async (t) => {
+test('favourites connect at the start, and their questions appear in the window', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // deleted when the program ends
   const data = join(home, 'kq');
   mkdirSync(data);

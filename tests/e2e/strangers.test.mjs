@@ -42,14 +42,14 @@ test('strangers', async (t) => {
     await until('the question about one link', async () => (await previews()).length === 1);
   });
 
-  await t.test('who looks like somebody else is told apart', async () => {
+  await t.test('people with look-alike names are told apart', async () => {
     await ipc(mallory, 'connection:set-own-nickname', { nickname: 'Mir\u0430' });
     await shows(mira, '.app-shell', 'Mir\u0430 · ');
     await ipc(mallory, 'connection:set-own-nickname', { nickname: 'Mal\u00adlory' });
     await until('the plain name', () => mira.evaluate(() => document.body.innerText.includes('Mallory')));
   });
 
-  await t.test('what was being written outlives its page', async () => {
+  await t.test('an unsent message outlives its page', async () => {
     await write(mira, 'Message to Lobby', 'half a sentence');
     await sleep(600);
     const loaded = new Promise((done) => mira.once('load', done));

@@ -56,7 +56,7 @@ test('themes', async (t) => {
     await bothShow('#00aa55 dark');
   });
 
-  await t.test('give way to keys when they hide everything', async () => {
+  await t.test('give way to a key combination when they hide everything', async () => {
     const { id } = await ipc(main, 'theme:import', {
       path: themeFolder('* { display: none !important; }', { name: 'Void' }),
     });

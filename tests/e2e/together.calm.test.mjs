@@ -53,7 +53,7 @@ test('two people talk', async (t) => {
     await Promise.all([hear(mira, ana), hear(ana, mira)]);
   });
 
-  await t.test('one leaves, and the other sees it', async () => {
+  await t.test('one person leaves, and the other sees it', async () => {
     mira.program.child.kill();
     assert.equal(await mira.program.exit, 0);
     await ana.misses('Mira');

@@ -87,7 +87,7 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   assert.equal(await program.exit, 0);
 });
 
-test('disconnecting there asks in the window when something would be lost', async (t) => {
+test('disconnecting from the tray menu asks in the window when something would be lost', async (t) => {
   const { server, program, main } = await startInPanel(t);
   await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
   await main.waitForSelector('.tree-row.self');
@@ -142,7 +142,7 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
 });
 
-test('whoever writes elsewhere while the panel goes loses no letter', async (t) => {
+test('typing in another program loses no letter when the panel ends', async (t) => {
   const panel = startPanel(t);
   const program = await startProgram(t, english);
   const main = await program.page('main');
@@ -200,7 +200,7 @@ test('a desktop without a panel tells what happened while the window was out of 
   await notice.evaluate(({ hasGone }) => hasGone);
 });
 
-test('whoever is heard before he has seen a window is told so', async (t) => {
+test('a hidden start with an open microphone is announced', async (t) => {
   const { home, env, panel, hears } = await startDesktop(t);
   const server = await startServer(t);
   mkdirSync(join(home, 'kq'));
@@ -216,7 +216,7 @@ test('whoever is heard before he has seen a window is told so', async (t) => {
   await until('the window', () => shell(main, 'window|is_visible'));
 });
 
-test('a message to a window out of sight is told once for each person, until he was read', async (t) => {
+test('while the window is hidden, each sender is announced once, until the messages are read', async (t) => {
   const { home, env, panel, hears } = await startDesktop(t, 'news');
   const server = await startServer(t);
   const main = await (await startProgram(t, { env, home })).page('main');

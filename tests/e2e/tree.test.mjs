@@ -214,7 +214,7 @@ test('menus and dragging', async (t) => {
     assert.equal(await channelOf('Talker 2'), 'Lobby');
   });
 
-  await t.test('who is sent into a channel out of sight is seen to arrive', async () => {
+  await t.test('the tree scrolls to a person who is moved out of sight', async () => {
     const style = await page.addStyleTag({ content: '.channel-tree { max-height: 104px }' });
     await choose('Talker 2', 'Move to…');
     await page.locator('.dialog ::-p-text(Quiet corner)').click();
@@ -311,7 +311,7 @@ test('menus and dragging', async (t) => {
     await itsOwnWindow.click();
   });
 
-  await t.test('whoever slides to the place of one who has left is not meant yet', async () => {
+  await t.test('when a selected person leaves, the next row is not selected by itself', async () => {
     await click(page, 'Talker 2', 'click', 1);
     await shows(page, '.side-panel h2', 'Talker 2');
     const clientId = await page.$eval(row('Talker 2'), ({ id }) => Number(id.replace('row-u-', '')));

@@ -113,7 +113,7 @@ test('an update is found, fetched, verified and started, and the program makes r
   await until('the folder to go', () => updateFolders().length === 0);
 });
 
-test('what is wrong with an update is said, nothing of it runs, and the program stays', async (t) => {
+test('a faulty update is reported, nothing of it runs, and the program stays', async (t) => {
   // The program is installed for all users of the computer, so the system asks for a password.
   const bin = mkdtempSync(join(tmpdir(), 'kq-bin-'));
   t.after(() => rmSync(bin, { recursive: true }));
@@ -177,7 +177,7 @@ test('what is wrong with an update is said, nothing of it runs, and the program 
   assert.equal(program.child.exitCode, null);
 });
 
-test('a message that was begun meanwhile is asked about, and who stays reads how the update ended', async (t) => {
+test('an update asks about an unsent message, and a user who stays reads how the update ended', async (t) => {
   const bin = mkdtempSync(join(tmpdir(), 'kq-bin-'));
   t.after(() => rmSync(bin, { recursive: true }));
   mkdirSync(join(bin, 'bin'));

@@ -27,7 +27,7 @@ const openSession = (page) =>
     };
   });
 
-test('a screen that one shows is seen by another', async (t) => {
+test('a screen that one user shows is seen by another', async (t) => {
   const server = await startServer(t, '--video');
   const [ann, bob] = await Promise.all(
     ['Ann', 'Bob'].map(async (nickname) => {

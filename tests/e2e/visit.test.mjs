@@ -27,12 +27,12 @@ test('a visit', async (t) => {
     await until('it to be put away', async () => !(await page.$('.greeting')));
   });
 
-  await t.test('who finds himself in another channel is told', async () => {
+  await t.test('a user who is in another channel now is told', async () => {
     await ipc(page, 'connection:join-channel', { channelId: 'ch-2' });
     await shows(page, '.notices', 'Games');
   });
 
-  await t.test('who is moved while he writes goes on in the new channel, and says nothing there by mistake', async () => {
+  await t.test('a user who is moved while typing can go on, and sends nothing to the new channel by mistake', async () => {
     const field = '.chat-input-row textarea';
     const written = (text) => until(text, () => page.$eval(field, ({ value }, text) => value === text, text));
     await page.click(field);
@@ -67,7 +67,7 @@ test('a visit', async (t) => {
       kinds,
     );
 
-  await t.test('who is moved while he drags a file brings it to nobody else', async () => {
+  await t.test('a user who is moved while dragging a file sends it to nobody by mistake', async () => {
     const drag = (...kinds) => dragTo('.chat-area', ...kinds);
     const files = () => ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' });
     const self = Number((await page.$eval('.tree-row.self', ({ id }) => id)).match(/u-(\d+)/)[1]);
@@ -103,7 +103,7 @@ test('a visit', async (t) => {
     await page.click('#chat-ch-1');
   });
 
-  await t.test('a message that was begun in a channel that goes is kept there, and sent to nobody', async () => {
+  await t.test('a message that was begun in a deleted channel is kept there, and sent to nobody', async () => {
     await ipc(page, 'connection:join-channel', { channelId: 'ch-2' });
     await shows(page, '.chat-tab.active', 'Games');
     await page.click('.chat-input-row textarea');
@@ -121,7 +121,7 @@ test('a visit', async (t) => {
     assert.ok(!(await page.$eval('.chat-lines', ({ innerText }) => innerText)).includes('between'));
   });
 
-  await t.test('what looks like a whisper is not read by all at once', async () => {
+  await t.test('a message that looks like a whisper is not sent to all at once', async () => {
     await page.click('.chat-input-row textarea');
     for (const text of ['/w Ann the code is 4711', '/msg Ann and the door is open']) {
       await page.keyboard.type(text);
@@ -139,7 +139,7 @@ test('a visit', async (t) => {
     assert(await page.$eval('.chat-input-row button[aria-label="Send"]', (button) => button.disabled));
   });
 
-  await t.test('the tree is as wide as he wants it, at the next start too', async () => {
+  await t.test('the width of the tree is kept for the next start', async () => {
     const width = () => page.$eval('.channel-tree-pane', (pane) => pane.getBoundingClientRect().width);
     const wanted = Math.round((await width()) + 16);
     await page.focus('.divider.tree');
@@ -163,7 +163,7 @@ test('a visit', async (t) => {
 });
 
 // A user with an open microphone must always know which channel they are in.
-test('whoever wants to be in a channel gets there, or reads that he is elsewhere', async (t) => {
+test('a user gets into the wanted channel, or reads that they are elsewhere', async (t) => {
   const program = await startProgram(t, english);
   const config = join(program.home, 'server.json');
   const den = { name: 'Den', password: 'secret' };
@@ -182,7 +182,7 @@ test('whoever wants to be in a channel gets there, or reads that he is elsewhere
     await primary();
   };
 
-  await t.test('he is asked for its password', async () => {
+  await t.test("a dialog asks for the channel's password", async () => {
     await follow('Den');
     await shows(page, '.dialog', '“Den” has a password');
     // the dialog has the focus, since the user has asked for the channel
@@ -195,20 +195,20 @@ test('whoever wants to be in a channel gets there, or reads that he is elsewhere
     }
   });
 
-  await t.test('he reads that it is full, or gone', async () => {
+  await t.test('a full or missing channel is reported', async () => {
     await follow('Closet');
     await shows(page, '.notices', 'Closet: The channel is full\nYou are now in Lobby.');
     await follow('Attic');
     await shows(page, '.notices', 'Attic: This channel does not exist\nYou are now in Lobby.');
   });
 
-  await t.test('a name is enough, however he writes it', async () => {
+  await t.test('the name of a nested channel is enough, in any letter case', async () => {
     await follow('chess');
     await shows(page, '.voice-dock', 'Mira · Chess');
     await until('no old notice', async () => !(await page.$('.notice')));
   });
 
-  await t.test('after a lost line he is told that he is elsewhere', async () => {
+  await t.test('after a lost connection, the user is told about being in another channel', async () => {
     await server.stop();
     open(den);
     await server.startAgain();

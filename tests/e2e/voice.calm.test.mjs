@@ -17,7 +17,7 @@ async function findPerson(page, clid) {
   return walk(server).find(({ id }) => id === `u-${clid}`)?.meta;
 }
 
-test('each hears what is meant for him, as loud and from where he wants', async (t) => {
+test('users hear what is meant for them, as loud and from where they want', async (t) => {
   const { speaker, listener } = await twoPeople(t);
   const [server] = await ipc(listener, 'connection:get-tree');
   const people = Object.fromEntries(
@@ -85,7 +85,7 @@ test('each hears what is meant for him, as loud and from where he wants', async 
     }
   });
 
-  await t.test('who was silenced stays silent when he whispers from out of view', async () => {
+  await t.test('a muted person stays silent when whispering from out of view', async () => {
     const silence = (muted) => ipc(listener, 'voice:set-client-local-audio', { clientId: people.Ada, muted });
     const see = (all) => ipc(listener, 'connection:subscribe-all-channels', { subscribe: all });
     const go = (channelId) => ipc(speaker, 'connection:join-channel', { channelId });
@@ -104,7 +104,7 @@ test('each hears what is meant for him, as loud and from where he wants', async 
     await see(true);
   });
 
-  await t.test('who speaks to a few is heard by nobody else after muting himself', async () => {
+  await t.test('after muting, a whisper reaches nobody else', async () => {
     await ipc(speaker, 'voice:set-whisper-list', { clientIds: [people.Ada], channelIds: [] });
     for (const muted of [true, false]) await ipc(speaker, 'voice:set-muted', muted);
     near(await loudness(), 0, 'after unmuting');
@@ -112,7 +112,7 @@ test('each hears what is meant for him, as loud and from where he wants', async 
     near(await loudness(), full, 'for all again');
   });
 
-  await t.test('nor while or after the microphone is on another server', async () => {
+  await t.test('a whisper list also holds while and after the microphone is on another server', async () => {
     const other = await startServer(t, '--key', join(mkdtempSync(join(tmpdir(), 'kq-key-')), 'other.key'));
     const { activeConnectionId: here } = await ipc(speaker, 'connection:list');
     const onlyHimself = { connectionId: here, clientIds: [people.Ada], channelIds: [] };

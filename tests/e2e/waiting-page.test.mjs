@@ -18,7 +18,7 @@ async function start(t) {
   return { program, main, waiting, open };
 }
 
-test('a window takes the waiting page, and everything in it is as it is by then', async (t) => {
+test('a new window takes the waiting page, which shows the current settings', async (t) => {
   const { program, main, waiting, open } = await start(t);
   const page = await waiting();
   assert.equal(await page.evaluate(() => window.kq.label), undefined);
@@ -43,7 +43,7 @@ test('a window takes the waiting page, and everything in it is as it is by then'
   assert.notEqual(await waiting(), page); // a new page is preloaded for the next window
 });
 
-test('the settings stay where the user has gone, and go where he is led', async (t) => {
+test('the settings stay on the page that the user has chosen, until another one is requested', async (t) => {
   const { program, main, open } = await start(t);
   await open('plugins');
   const page = await program.page('settings');

@@ -104,7 +104,7 @@ test('people watch a video together', async (t) => {
   const areTogether = () =>
     until('all at the same place', async () => (await distances()).every((each) => each < 0.2));
 
-  await t.test('one finds it, the others join', async () => {
+  await t.test('one user finds a video, and the others join', async () => {
     await findVideo(ana, 'walk');
     await ana.locator('.pick-video li button').click();
     await inPlayer(ana, 'touch.seekTo(60)');
@@ -119,7 +119,7 @@ test('people watch a video together', async (t) => {
     assert.match(callers.at(-1), /^http:\/\/127\.0\.0\.1:\d+\/$/);
   });
 
-  await t.test('who leads pauses for all, a guest for nobody', async () => {
+  await t.test('the leader pauses for all, a guest for nobody', async () => {
     await shows(mira, '.together-line', 'Only Ana controls it');
     await inPlayer(mira, 'touch.pauseVideo()');
     await sleep(3000);
@@ -134,7 +134,7 @@ test('people watch a video together', async (t) => {
     await until('the video', async () => (await times()).every(({ isPlaying }) => isPlaying));
   });
 
-  await t.test('guests may, when they are allowed to', async () => {
+  await t.test('guests can control the video when they are allowed to', async () => {
     await ana.locator('.stage input[type=checkbox]').click();
     await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
     await sleep(3000); // a jump directly after the video went on would count as the program's own
@@ -153,7 +153,7 @@ test('people watch a video together', async (t) => {
     assert.rejects(inPlayer(mira, "top.location = 'kq://app/index.html'"), /permission to navigate/),
   );
 
-  await t.test('who hears nothing does not hear the player', async () => {
+  await t.test('with the sound off, the player is silent, too', async () => {
     await ipc(tom, 'voice:set-deafened', true);
     await until('silence', () => inPlayer(tom, 'now.isMuted'));
   });
@@ -164,7 +164,7 @@ test('people watch a video together', async (t) => {
     await shows(tom, '.notices', 'Ana has stopped watching the video');
   };
 
-  await t.test('it goes on when pages are loaded again and the line is lost', async () => {
+  await t.test('the video goes on after reloaded pages and a lost connection', async () => {
     await Promise.all([ana.reload(), mira.reload()]);
     await areTogether();
     await server.stop();
@@ -199,7 +199,7 @@ const withKeys = `${player}<style>button { position: fixed; top: 0; width: 60px;
   };
 </script>`;
 
-test('after a click on the film the user writes a message, and stops it for nobody', async (t) => {
+test('after a click on the film, typing writes a message and does not pause the film', async (t) => {
   const server = await startServer(t);
   const { address: videos } = await startServices(t, {
     [`/embed/${first}`]: (_, response) => response.setHeader('Content-Type', 'text/html').end(withKeys),

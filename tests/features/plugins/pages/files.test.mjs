@@ -148,7 +148,7 @@ test('streams carry a file whole', async () => {
   assert.equal(files.get('empty'), '');
 });
 
-test('who listens to a stream once it has its work hears the end of it', async () => {
+test('a listener that is added late still hears the end of a stream', async () => {
   const heard = [];
   const hear = (stream, name) => stream.on(name, () => heard.push(name));
   hear(fs.createWriteStream('new').end('c'), 'finish');
@@ -160,7 +160,7 @@ test('who listens to a stream once it has its work hears the end of it', async (
   assert.deepEqual(heard.sort(), ['close', 'end', 'finish', 'finish']);
 });
 
-test('a server answers what the program forwards', async () => {
+test("a plugin's server answers the requests that the program forwards", async () => {
   const listening = (server, ...args) => new Promise((resolve) => server.listen(...args, resolve));
   program.answers['http.listen'] = ({ port }) =>
     port === 80 ? program.refuse('EADDRINUSE') : { port: port || 4000 };

@@ -77,7 +77,7 @@ test('buffers copy where they should', () => {
   assert.equal(Buffer.alloc(3).write('äöü', 1), 2);
 });
 
-test('events reach who listened when they were sent', async () => {
+test('events reach those who listened when they were sent', async () => {
   const emitter = new EventEmitter();
   const heard = [];
   emitter.once('x', (value) => {
@@ -156,7 +156,7 @@ test('the rest of Node', () => {
   assert.ok(nanoseconds >= 0 && nanoseconds < 1e9);
 });
 
-test('what is called at one moment shares a message, and answers find their calls', async () => {
+test('calls of the same moment share a message, and each gets its own answer', async () => {
   const { rpc, rpcSync } = window.__tkq;
   await soon();
   program.answers.echo = (args) => args;

@@ -81,7 +81,7 @@ test('what it saves at its end is saved before it ends', async () => {
   );
 });
 
-test('what it wishes for the voice arrives as the program reads it', async () => {
+test('voice requests arrive in the form that the program reads', async () => {
   const { voice } = globalThis.ctx;
   program.asked();
   await voice.setClientVolume('u-7', '0.5');
@@ -206,7 +206,7 @@ test('dialogs and keys', async () => {
   assert.deepEqual(pressed, ['K']);
 });
 
-test('when the program hangs up, nobody waits any longer', async () => {
+test('when the program closes the connection, no call keeps waiting', async () => {
   const call = window.__tkq.rpc('log', {});
   program.socket.onclose();
   await assert.rejects(call);
