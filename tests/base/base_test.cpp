@@ -51,7 +51,7 @@ TEST(Text, TrimsUnicodeSpaceAndCutsBetweenCharacters) {
     EXPECT_EQ(percent_decode(percent_encode("ä b!/")), "ä b!/");
 }
 
-TEST(Text, NothingInAPersonsNameIsUnseen) {
+TEST(Text, NamesOfPeopleHaveNoInvisibleCharacters) {
     for (auto name : {"An\u00adna", "\u3164Anna", "Anna\U000e0041", "An\u200dna", "An\u200cna", "Anna \u2800",
                       "\u200eAnna", "Anna\ufe0f", "\u00a0Anna"})
         EXPECT_EQ(person_name(name), "Anna");
@@ -62,7 +62,7 @@ TEST(Text, NothingInAPersonsNameIsUnseen) {
     EXPECT_EQ(clean_property("channel_name", "a\u00adb"), "a\u00adb");
 }
 
-TEST(Text, NobodyWritesOverTheLinesOfOthers) {
+TEST(Text, StackedAccentsCannotCoverOtherLines) {
     std::string tower = "Z", four = "Z\u0301\u0302\u0303\u0330", hebrew = "שָּׁ֑";
     for (int i = 0; i < 50; ++i) tower += "\u0301\u0302\u0303\u0330";
     EXPECT_EQ(without_steering(tower + tower), four + four);
@@ -121,7 +121,7 @@ TEST(WebAddress, IsOnTheWebWithAHostAlone) {
         EXPECT_FALSE(is_web_address(elsewhere)) << elsewhere;
 }
 
-TEST(WebAddress, EndlessOnesAreNone) {
+TEST(WebAddress, EndlessHostsAreRefused) {
     std::string accents;
     for (int i = 0; i < 100'000; ++i) accents += i % 2 ? "\u0323" : "\u0301";  // takes Qt minutes
     EXPECT_EQ(outside_web_address("https://a" + accents), std::nullopt);
@@ -184,7 +184,7 @@ TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
               fs::perms::owner_read | fs::perms::owner_write);
 }
 
-TEST(Files, WhatTakesMostGoesFirst) {
+TEST(Files, TheLargestAreRemovedFirst) {
     TemporaryFolder folder, other;
     ASSERT_TRUE(write_file(other.path / "elsewhere", std::string(900, 'x')));
     fs::create_directories(folder.path / "large" / "inner");
@@ -245,7 +245,7 @@ TEST(Files, AFileThatIsProtectedStays) {
     EXPECT_EQ(read_file(file), "old");
 }
 
-TEST(Files, AFileThatIsAllTheUserMayChangeIsChangedItself) {
+TEST(Files, AFileInAReadOnlyFolderIsChangedInPlace) {
     TemporaryFolder folder;
     auto file = folder.path / "shared";
     ASSERT_TRUE(write_document(file, "much older"));

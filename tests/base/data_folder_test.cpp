@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-TEST(DataFolder, WhatLiesInItsPlaceGetsNothing) {
+TEST(DataFolder, NothingIsWrittenWhenAnotherFolderHasTakenItsPlace) {
     TemporaryFolder disk;
     fs::path data = disk.path / "data", elsewhere = disk.path / "unplugged";
     fs::create_directory(data);

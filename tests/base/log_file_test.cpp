@@ -78,7 +78,7 @@ TEST(LogFile, HasLimitsBeforeAndAfterItOpens) {
 
 // Simulates a disk that does not react: a pipe that nobody reads has the name of the log file, for each
 // second in which the log may be opened.
-TEST(LogFile, NobodyWaitsForADiskThatStands) {
+TEST(LogFile, AHangingDiskHoldsUpNobody) {
     TemporaryFolder folder;
     LogFile log(folder.path, false);
     fs::create_directories(folder.path / "logs");

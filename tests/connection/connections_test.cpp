@@ -110,7 +110,7 @@ TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
     EXPECT_EQ(events_named("connection:on-server-info-changed").size(), 3u);
 }
 
-TEST_F(ConnectionsTest, WhatHappensBetweenTheFirstListsIsNotLost) {
+TEST_F(ConnectionsTest, ChangesBetweenTheFirstListsAreNotLost) {
     auto admin = server->add_made_up_client("Admin", 1);
     server->on_command = [&](auto, const std::string& text) {
         if (!text.starts_with("clientlist")) return;
@@ -211,7 +211,7 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
               "Tea");
 }
 
-TEST_F(ConnectionsTest, TheUserHearsWhatBecameOfThePrivilegeKeyThatCameWithHisWish) {
+TEST_F(ConnectionsTest, TheUserIsToldWhetherThePrivilegeKeyOfTheLoginWorked) {
     server->records.lists["privilege keys"] = {{{"token", "good"}, {"token_type", "0"}, {"token_id1", "6"}}};
     connect({.privilege_key = " good "}, "a");
     connect({.privilege_key = "good"}, "b");  // a privilege key works only once
@@ -222,7 +222,7 @@ TEST_F(ConnectionsTest, TheUserHearsWhatBecameOfThePrivilegeKeyThatCameWithHisWi
     EXPECT_THAT(log_lines(), Contains("Privilege key used"));
 }
 
-TEST_F(ConnectionsTest, WhoseKeyCannotBeStoredIsNotTrustedInSilence) {
+TEST_F(ConnectionsTest, TheUserIsToldWhenAServerKeyCannotBeStored) {
     fs::create_directory(folder.path / "known-servers.json");
     connect();
     auto told = events_named("app:on-data-unsaved");
@@ -230,7 +230,7 @@ TEST_F(ConnectionsTest, WhoseKeyCannotBeStoredIsNotTrustedInSilence) {
     EXPECT_EQ(told[0]["words"]["key"], "failure.serverKeyNotStored");
 }
 
-TEST_F(ConnectionsTest, WhoGivesAChannelItsPasswordComesBackIntoIt) {
+TEST_F(ConnectionsTest, AfterSettingAChannelPasswordTheUserComesBackIntoIt) {
     const auto secret = hash_password("secret");
     struct Case {
         const char* what;
@@ -268,7 +268,7 @@ TEST_F(ConnectionsTest, WhoGivesAChannelItsPasswordComesBackIntoIt) {
     }
 }
 
-TEST_F(ConnectionsTest, WhoHasBeenInAChannelNeedNotSayItsPasswordAgain) {
+TEST_F(ConnectionsTest, AChannelPasswordIsNeededOnlyOnce) {
     auto& chess = server->world.channels[3].properties;
     chess["channel_password"] = hash_password("secret");
     chess["channel_flag_password"] = "1";
@@ -296,7 +296,7 @@ TEST_F(ConnectionsTest, WhoHasBeenInAChannelNeedNotSayItsPasswordAgain) {
 }
 
 // Without a message, the user would go on talking to strangers in the channel where the server has put them.
-TEST_F(ConnectionsTest, WhoComesBackIntoAnotherChannelIsTold) {
+TEST_F(ConnectionsTest, TheUserIsToldAfterReconnectingIntoAnotherChannel) {
     struct Case {
         const char* what;
         std::function<void()> meanwhile;
@@ -341,7 +341,7 @@ TEST_F(ConnectionsTest, WhoComesBackIntoAnotherChannelIsTold) {
 
 // Icons and other data are stored by the id that a server gives itself. So a server that claims the id of
 // another one must get an id of its own.
-TEST_F(ConnectionsTest, WhoCallsHimselfByTheIdOfAnotherServerGetsOneOfHisOwn) {
+TEST_F(ConnectionsTest, AServerThatClaimsTheIdOfAnotherGetsOneOfItsOwn) {
     auto honest = server;
     const auto id = connect()->session.server_uid;
     auto forger = TestServer::start(runtime);
@@ -361,7 +361,7 @@ TEST_F(ConnectionsTest, WhoCallsHimselfByTheIdOfAnotherServerGetsOneOfHisOwn) {
     EXPECT_EQ(connect({}, "d")->session.server_uid, id);
 }
 
-TEST_F(ConnectionsTest, TalkingWhileATabLooksForItsServerMarksNobody) {
+TEST_F(ConnectionsTest, TalkingWhileATabReconnectsMarksNobody) {
     auto tab = connect();
     auto own = std::uint16_t(tab->session.own_clid);
     server->silent = true;
@@ -372,7 +372,7 @@ TEST_F(ConnectionsTest, TalkingWhileATabLooksForItsServerMarksNobody) {
     EXPECT_EQ(events_named("connection:on-talking-changed").size(), 0u);
 }
 
-TEST_F(ConnectionsTest, WhatGoesWrongOnTheWayBackDecidesWhereItEnds) {
+TEST_F(ConnectionsTest, TheFailureOfAReconnectDecidesWhatFollows) {
     struct Case {
         const char* refusal;  // the server's reason to refuse the login; "" = the address cannot be resolved
         TabState state;
@@ -408,7 +408,7 @@ TEST_F(ConnectionsTest, WhatGoesWrongOnTheWayBackDecidesWhereItEnds) {
 }
 
 // Client ids change with a login. A kick that arrived late would hit another person.
-TEST_F(ConnectionsTest, WhatWasMeantForTheOldLoginNeverReachesTheNewOne) {
+TEST_F(ConnectionsTest, CommandsForTheOldLoginNeverReachTheNewOne) {
     auto tab = connect();
     std::vector<CommandReply> replies;
     auto kick = [&] {
@@ -435,7 +435,7 @@ TEST_F(ConnectionsTest, WhatWasMeantForTheOldLoginNeverReachesTheNewOne) {
 
 // A computer that sleeps does not notice that its connections are lost. So when the network has changed, the
 // program reconnects at once.
-TEST_F(ConnectionsTest, AnotherWayIntoTheNetworkIsTriedAtOnce) {
+TEST_F(ConnectionsTest, ReconnectsAtOnceWhenTheNetworkHasChanged) {
     std::string line = "cable";
     connections.line = [&] { return line; };
     auto tab = connect();
@@ -460,7 +460,7 @@ TEST_F(ConnectionsTest, AnotherWayIntoTheNetworkIsTriedAtOnce) {
 
 // The server notices a lost connection later than the client. Until then the old client still has the user's
 // name.
-TEST_F(ConnectionsTest, WhoComesBackGetsHisOwnNameOnceTheServerHasMissedHim) {
+TEST_F(ConnectionsTest, AfterAReconnectTheUserGetsTheirOwnNameBack) {
     std::string line = "cable";
     connections.line = [&] { return line; };
     connections.open_socket = [&](auto&, DatagramReceiver receiver, auto) -> Result<DatagramSender> {
@@ -539,7 +539,7 @@ TEST_F(ConnectionsTest, GivesUpAServerThatDoesNotComeBack) {
     EXPECT_FALSE(notices.back()["reconnecting"]);
 }
 
-TEST_F(ConnectionsTest, WhoIsThrownOutStaysOutAndLearnsWhy) {
+TEST_F(ConnectionsTest, AKickedUserStaysOutAndLearnsWhy) {
     struct Case {
         const char* command;
         int reason;
@@ -634,7 +634,7 @@ TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
 }
 
 // A very slow connection, as on a ship: the lists of a large server take minutes.
-TEST_F(ConnectionsTest, WhoWasLetInWaitsAsLongAsTheListsAreComing) {
+TEST_F(ConnectionsTest, ALoginWaitsAsLongAsTheListsAreComing) {
     Time free_at;
     connections.open_socket = [&](auto&, DatagramReceiver receiver, auto) -> Result<DatagramSender> {
         auto hear = std::make_shared<DatagramReceiver>(std::move(receiver));

@@ -7,7 +7,7 @@
 namespace kq {
 namespace {
 
-TEST(KnownServers, GoByTheNameUnderWhichTheyAreLookedFor) {
+TEST(KnownServers, AreFoundByTheSameAddressOnly) {
     TemporaryFolder folder;
     auto key = [&](auto address) { return known_server_key(folder.path, address); };
     ASSERT_TRUE(remember_server_key(folder.path, "Voice.example.org", "one"));

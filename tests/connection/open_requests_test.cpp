@@ -86,7 +86,7 @@ TEST_F(OpenRequestsTest, ACodeHoldsForAllEntriesOfItsLine) {
     EXPECT_EQ(*answer(second), (Rows{{{"cid", "1"}}, {{"cid", "2"}}}));
 }
 
-TEST_F(OpenRequestsTest, WhereRowsHaveCodesNewsOfTheSameNameBelongToNobody) {
+TEST_F(OpenRequestsTest, IfRowsHaveCodesThoseWithoutBelongToNoRequest) {
     auto first = ask("servergrouplist"), second = ask("servergrouplist");
     receive("notifyservergrouplist sgid=1");
     receive("notifyservergrouplist sgid=2 return_code=" + second.code);
@@ -110,7 +110,7 @@ TEST_F(OpenRequestsTest, SomeAnswersHaveCodesAndOthersNot) {
     EXPECT_EQ(answer(people)->size(), 1u);
 }
 
-TEST_F(OpenRequestsTest, ARefusalIsAnErrorForTheOneWhoAsked) {
+TEST_F(OpenRequestsTest, ARefusalIsAnErrorForItsRequestOnly) {
     auto asked = ask("clientkick"), other = ask("clientlist");
     Command refusal =
         parse_commands("error id=2568 msg=no\\spermission extra_msg=x return_code=" + asked.code).front();

@@ -138,7 +138,7 @@ TEST_F(ResolverTest, LastAddressServesWhenNobodyAnswers) {
 struct SlowNetwork : RealTimeTest {};
 
 // Slow look-ups must not use up the thread pool, which is needed for settings, for example.
-TEST_F(SlowNetwork, NamesThatNobodyAnswersForHoldUpNothingElse) {
+TEST_F(SlowNetwork, SlowLookUpsHoldUpNothingElse) {
     std::counting_semaphore over{0};
     std::atomic<int> ended = 0;
     AddressResolver resolver{

@@ -49,7 +49,7 @@ TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_fre
     EXPECT_EQ(SingleInstance(folder.path, folder.path / "x", {}).role, Role::first);
 }
 
-TEST(SingleInstance, a_full_disk_hides_nobody) {
+TEST(SingleInstance, a_full_disk_hides_no_running_program) {
     TemporaryFolder folder;
     SingleInstance first(folder.path, folder.path / "x", {});
     fs::resize_file(folder.path / "talvori-kq.lock", 0);
@@ -57,7 +57,7 @@ TEST(SingleInstance, a_full_disk_hides_nobody) {
     EXPECT_EQ(SingleInstance(folder.path, folder.path / "x", {}).role, Role::handed_over);
 }
 
-TEST(SingleInstance, who_replaces_or_removes_the_locked_file_hides_nobody) {
+TEST(SingleInstance, a_replaced_or_removed_lock_file_hides_no_running_program) {
     TemporaryFolder folder;
     const auto file = folder.path / "talvori-kq.lock";
     SingleInstance first(folder.path, folder.path / "x", {});
@@ -140,7 +140,7 @@ TEST(SingleInstance, one_that_hangs_can_be_ended_by_the_next_start) {
 
 // The lock belongs to everybody who has the file open, but the system's list of locks names the process that
 // has taken it, which has ended.
-TEST(SingleInstance, one_that_nobody_sees_runs_elsewhere) {
+TEST(SingleInstance, a_holder_of_the_lock_that_is_not_found_runs_elsewhere) {
     TemporaryFolder folder;
     const int lock = ::open((folder.path / "talvori-kq.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     const pid_t taker = ::fork();

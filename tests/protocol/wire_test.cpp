@@ -90,7 +90,7 @@ struct Course {
     }
 };
 
-TEST(Wire, OpensBetweenTwoWhoHaveProvedWhoTheyAre) {
+TEST(Wire, OpensOnceBothSidesHaveProvedTheirIdentities) {
     Course course;
     course.open();
     EXPECT_EQ(course.client.peer_key(), course.server_key.public_key());
@@ -147,7 +147,7 @@ TEST(Wire, NobodyOnTheWayCanChangeAByteOfTheOpening) {
         }
 }
 
-TEST(Wire, WhatWasSaidOnceOpensNothingAgain) {
+TEST(Wire, ReplayedDatagramsOpenNothing) {
     Course course;
     course.open();
     Course other;
@@ -161,7 +161,7 @@ TEST(Wire, WhatWasSaidOnceOpensNothingAgain) {
     other.open();
 }
 
-TEST(Wire, WhoStandsInTheMiddleCannotPassProofsOn) {
+TEST(Wire, AnAttackerInTheMiddleCannotPassProofsOn) {
     Course to_him, from_him;
     to_him.open();
     from_him.open();
@@ -342,7 +342,7 @@ TEST(Wire, EndsWithAReason) {
 
 // Our packets no longer reach the server, for example after a change of the network, but we still get its
 // packets.
-TEST(Wire, WhoIsHeardButNoLongerHearsUsIsGone) {
+TEST(Wire, ClosesWhenTheServerNoLongerHearsUs) {
     Course course;
     course.open();
     auto talk = [&](WireTime::duration time) {

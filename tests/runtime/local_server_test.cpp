@@ -154,7 +154,7 @@ TEST_F(LocalServerTest, ThoseWhoDoNotFinishMakeRoomForOthers) {
     });
 }
 
-TEST_F(LocalServerTest, WhoeverMayNotSendABodyIsAnsweredWithoutIt) {
+TEST_F(LocalServerTest, ABodyThatIsNotAllowedIsNotRead) {
     server = *LocalServer::listen(
         runtime, 0,
         [](LocalRequest request) -> Task<LocalAnswer> {

@@ -63,7 +63,7 @@ TEST(Scope, AThreadHearsThatItIsNoLongerWanted) {
     runtime.run();
 }
 
-TEST(Changes, AreToldToWhoStillFollows) {
+TEST(Changes, AreToldToThoseWhoStillFollow) {
     std::string heard;
     Changes changes;
     Scope all, own;

@@ -37,7 +37,7 @@ TEST_F(SharingTest, AFewWorkAtATimeAndTheOthersFollowInTheirOrder) {
     EXPECT_EQ(seen.back(), "later");
 }
 
-TEST_F(SharingTest, WhoAsksTheSameMeanwhileGetsTheSameAnswer) {
+TEST_F(SharingTest, TheSameQuestionAskedMeanwhileGetsTheSameAnswer) {
     SharedAnswers<int> answers;
     int asked = 0;
     auto ask = [&](std::string question) {
@@ -76,7 +76,7 @@ TEST_F(SharingTest, WhoAsksTheSameMeanwhileGetsTheSameAnswer) {
     EXPECT_THAT(seen, ElementsAre("a 4", "a 4", "a 5", "a 5"));
 }
 
-TEST_F(SharingTest, TheNewestVersionIsSavedAndWhoAskedHearsOfIt) {
+TEST_F(SharingTest, TheNewestVersionIsSavedAndAllCallersAreTold) {
     std::vector<int> written;
     bool works = true;
     Saver<int> saver(runtime, [&](int version) {

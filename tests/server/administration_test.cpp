@@ -51,7 +51,7 @@ struct AdministrationTest : testing::Test {
     std::string uid(HeadlessClient& client) { return escape_value(server->author(client.id)["uid"]); }
 };
 
-TEST_F(AdministrationTest, BansKeepOutWhomTheyNameUntilTheyEnd) {
+TEST_F(AdministrationTest, BansKeepMatchingPeopleOutUntilTheyEnd) {
     auto bob = join("Bob", bobs);
     auto bobs_uid = uid(*bob);
     bob->leave();
@@ -99,7 +99,7 @@ TEST_F(AdministrationTest, TemporaryPasswordsLetPeopleInUntilTheyEnd) {
     EXPECT_THAT(ask(*ann, "servertemppasswordadd pw=\\s duration=60"), ElementsAre("error 1538"));
 }
 
-TEST_F(AdministrationTest, ThePrivilegeKeyThatCameWithTheConnectIsUsedOnce) {
+TEST_F(AdministrationTest, APrivilegeKeySentWithTheLoginWorksOnce) {
     auto key = ask(*ann, "tokenadd tokentype=0 tokenid1=6", "token").at(0);
     auto groups = [&](HeadlessClient& client) {
         return text_of(server->world.clients[client.id].properties, "client_servergroups");

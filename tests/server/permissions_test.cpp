@@ -36,7 +36,7 @@ struct PermissionsTest : ServerTest {
     }
 };
 
-TEST_F(PermissionsTest, GuestsMayNotWhatAdministratorsMay) {
+TEST_F(PermissionsTest, GuestsAreRefusedWhatAdministratorsMayDo) {
     auto bobs_id = std::to_string(bob->id), anns_id = std::to_string(ann->id);
     const std::pair<std::string, std::string> refused[] = {
         {"clientkick reasonid=5 clid=" + anns_id, "i_client_kick_from_server_power"},
@@ -64,7 +64,7 @@ TEST_F(PermissionsTest, GuestsMayNotWhatAdministratorsMay) {
         EXPECT_EQ(ask(*ann, command), "ok") << command;
 }
 
-TEST_F(PermissionsTest, WhoGetsAGroupHearsWhatChangesAlsoWhatFallsToNothing) {
+TEST_F(PermissionsTest, ANewMemberOfAGroupIsToldAllChangesOfTheirPermissions) {
     auto bobs_place = "cldbid=" + std::to_string(database_id(*server, bob->id));
     bob->heard.clear();
     EXPECT_EQ(ask(*ann, "servergroupaddclient sgid=7 " + bobs_place), "ok");
@@ -87,7 +87,7 @@ TEST_F(PermissionsTest, WhoGetsAGroupHearsWhatChangesAlsoWhatFallsToNothing) {
     EXPECT_EQ(ask(*bob, "banlist"), "b_client_ban_list");
 }
 
-TEST_F(PermissionsTest, ANearerValueCountsMore) {
+TEST_F(PermissionsTest, AMoreSpecificValueCountsMore) {
     // The steps build on each other: a command, and Bob's value after it.
     const std::pair<const char*, std::int64_t> steps[] = {
         {"servergroupaddperm sgid=8 permvalue=10", 10},
@@ -110,7 +110,7 @@ TEST_F(PermissionsTest, ANearerValueCountsMore) {
     }
 }
 
-TEST_F(PermissionsTest, WhoHasTheGrantMayPassAPermissionOn) {
+TEST_F(PermissionsTest, AGrantAllowsPassingOnAPermission) {
     auto give = [&](const std::string& name, int value) {
         server->command(director,
                         "clientaddperm cldbid=2 permsid=" + name + " permvalue=" + std::to_string(value));

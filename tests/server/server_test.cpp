@@ -51,7 +51,7 @@ TEST_F(ServerTest, PassesOnMovesMessagesPokesAndKicks) {
     EXPECT_FALSE(ann->end);
 }
 
-TEST_F(ServerTest, TurnsAwayWhoMayNotComeIn) {
+TEST_F(ServerTest, RefusesClientsThatMayNotEnter) {
     auto server =
         TestServer::start(runtime, {{"password", "secret"}, {"maxClients", 1}, {"securityLevel", 10}});
     auto strong = *raise_security_level(make_identity(), 10, {});

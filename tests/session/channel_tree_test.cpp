@@ -122,7 +122,7 @@ TEST_F(ChannelTreeTest, PatchesGiveWhatAFreshTreeWouldShow) {
     }
 }
 
-TEST_F(ChannelTreeTest, AClientNodeTellsAllAboutHim) {
+TEST_F(ChannelTreeTest, AClientNodeTellsAllAboutTheClient) {
     handle(*tab, "notifyservergrouplist sgid=6 name=Admin namemode=1 iconid=-2 sortid=9");
     handle(*tab, "notifyservergrouplist sgid=8 name=VIP namemode=2 iconid=300 sortid=1");
     handle(*tab, "notifychannelgrouplist cgid=5 name=Op namemode=1");
@@ -155,7 +155,7 @@ TEST_F(ChannelTreeTest, EndlessTextsDoNotReachThePages) {
     for (auto id : {"u-13", "ch-1"}) EXPECT_LT(json_text(node(id)).size(), 3000u) << id;
 }
 
-TEST_F(ChannelTreeTest, WhoLooksLikeSomebodyElseBearsWhatHeCannotChoose) {
+TEST_F(ChannelTreeTest, LookAlikeNamesAreFollowedByTheUniqueId) {
     auto name = [&](const char* id) { return node(id)["name"].get<std::string>(); };
     auto enter = [&](std::string nickname) {
         handle(*tab,
@@ -275,7 +275,7 @@ TEST_F(ChannelTreeTest, SurvivesParentsInALoopAndEndlessDepth) {
     EXPECT_EQ(tab->session.channels.size(), 5u);
 }
 
-TEST_F(ChannelTreeTest, WhoIsHeardIsMarkedAsTalking) {
+TEST_F(ChannelTreeTest, PeopleWhoAreHeardAreMarkedAsTalking) {
     auto talks = [&](int clid, bool whispers = false) {
         settle();
         apply_talk_update(registry, {"tab-1", std::uint16_t(clid), true, whispers});

@@ -40,7 +40,7 @@ struct MuteTest : SessionTest {
     Json saved() { return read_json_file(folder.path, "audio-prefs.json"); }
 };
 
-TEST_F(MuteTest, WhatIsPressedAndWhatFollows) {
+TEST_F(MuteTest, EachSequenceOfKeysLeadsToTheRightFlags) {
     // Keys: m mute, u unmute, d sound off, h sound on, a go away, b come back, x the connection ends.
     for (auto [keys, result] : {std::pair("m", "m"),
                                 {"mu", "m-"},
@@ -86,7 +86,7 @@ TEST_F(MuteTest, OneTabSpeaks) {
     EXPECT_EQ(flags(*second), 'm');
 }
 
-TEST_F(MuteTest, WhoeverIsMutedIsHeardNowhere) {
+TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
     auto second = connect("tab-2", true);
     press('m');  // pressed on the first tab, while the microphone is open on the second
     EXPECT_EQ(flags(*second), 'm');
@@ -144,7 +144,7 @@ TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     EXPECT_EQ(both(), "-m");
 }
 
-TEST_F(MuteTest, TheKeyForTheSoundSilencesHimWhereverHeIsHeard) {
+TEST_F(MuteTest, TheSoundKeyAlsoMutesTheUserOnAnotherServer) {
     auto second = connect("tab-2", true);
     auto both = [&] { return std::string({flags(*tab), flags(*second)}); };
     auto turn_off_and_on = [&](std::function<void()> meanwhile) {
@@ -183,7 +183,7 @@ TEST_F(MuteTest, TheKeyForTheSoundSilencesHimWhereverHeIsHeard) {
     }
 }
 
-TEST_F(MuteTest, AServerThatCannotBeReachedKeepsTheMicrophoneFromNobody) {
+TEST_F(MuteTest, AnUnreachableServerDoesNotKeepTheMicrophone) {
     auto second = connect("tab-2", true);
     second->session.state = TabState::connecting;
     tab->session.state = TabState::reconnecting;
@@ -231,7 +231,7 @@ TEST_F(MuteTest, WhatAnotherTabHasTakenStaysThere) {
     }
 }
 
-TEST_F(MuteTest, WhoWasMutedBeforeTheSoundWentOffIsMutedWhenItComesBack) {
+TEST_F(MuteTest, AMuteFromBeforeTheSoundWentOffReturnsWithTheSound) {
     // The keys of the first test, and c connects to a server, q leaves it.
     for (auto [keys, result] : {std::pair("mdch", 'm'),
                                 {"dmch", 'm'},
@@ -302,7 +302,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     EXPECT_EQ(flags(*tab), '-');
 }
 
-TEST_F(MuteTest, TheEndOfAConnectionTakesTheMicrophoneFromNobody) {
+TEST_F(MuteTest, TheEndOfAConnectionMutesNoOtherServer) {
     press('a');
     auto second = connect("tab-2", true);
     EXPECT_EQ(flags(*second), '-') << "he is away from the first server only";
@@ -364,7 +364,7 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     EXPECT_EQ(load_mute_preference(folder.path), MuteState());
 }
 
-TEST_F(MuteTest, WhoMutesHimselfIsMutedAtTheNextStartThoughTheDiskIsFull) {
+TEST_F(MuteTest, AMuteIsKeptForTheNextStartThoughTheDiskIsFull) {
     for (bool has_earlier_choice : {false, true}) {
         fs::remove(folder.path / "audio-prefs.json");
         set_input_muted(registry, false);

@@ -19,7 +19,7 @@ struct RequestsTest : SessionTest {
     Request next() { return std::get<Request>(*tab->outgoing.pop_now()); }
 };
 
-TEST_F(RequestsTest, EveryCallerGetsHisOwnAnswer) {
+TEST_F(RequestsTest, EveryCallerGetsItsOwnAnswer) {
     for (auto command : {"first", "second", "third", "fourth"}) ask(command);
     runtime.run_for(seconds(1));
     Request first = next(), second = next();

@@ -57,7 +57,7 @@ TEST_F(VoiceRoutingTest, FramesGoToTheTabThatSpeaks) {
     EXPECT_FALSE(tab->outgoing.pop_now());
 }
 
-TEST_F(VoiceRoutingTest, AWhisperReachesWhoeverIsThereOfItsAudienceAndNeverMore) {
+TEST_F(VoiceRoutingTest, AWhisperReachesThoseOfItsAudienceWhoAreThereAndNobodyElse) {
     auto sent_to = [&](Audience audience) -> std::optional<WhisperTargets> {
         while (tab->outgoing.pop_now()) {
         }
@@ -89,7 +89,7 @@ TEST_F(VoiceRoutingTest, AWhisperReachesWhoeverIsThereOfItsAudienceAndNeverMore)
     EXPECT_EQ(sent_to({"home", {"uid11"}, {}})->client_ids.size(), most_whisper_people);
 }
 
-TEST_F(VoiceRoutingTest, TheUserIsShownTalkingOnlyWhereHeIsHeard) {
+TEST_F(VoiceRoutingTest, TheUserIsShownTalkingOnlyWhereTheyAreHeard) {
     connect("tab-2", true);
     auto talks_on = [&](const char* active, const char* open) {
         registry.active = active;
@@ -109,7 +109,7 @@ TEST_F(VoiceRoutingTest, TheUserIsShownTalkingOnlyWhereHeIsHeard) {
     EXPECT_TRUE(tab->session.talking.contains(10));
 }
 
-TEST_F(VoiceRoutingTest, WhoIsNoLongerHeardStopsTalking) {
+TEST_F(VoiceRoutingTest, PeopleWhoAreNoLongerHeardAreNotMarkedAsTalking) {
     std::set<std::uint16_t> heard{11};
     bool speaks = true;
     registry.voice.talking_clients = [&](auto&) { return heard; };

@@ -177,7 +177,7 @@ TEST(Conversation, TheTimeThatLatePacketsCostIsMadeGood) {
     }
 }
 
-TEST(Conversation, SomebodysFirstWordIsHeardSoonOnABadNetworkToo) {
+TEST(Conversation, TheFirstWordIsHeardSoonOnABadNetworkToo) {
     std::vector<float> speech(24000);
     auto word = babble(0.4);
     speech.insert(speech.end(), word.begin(), word.end());

@@ -213,7 +213,7 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
     EXPECT_EQ(after(built_in), "");
 }
 
-TEST(DeviceStreams, NoOtherMicrophoneHearsWhoHasMutedHisInTheMixer) {
+TEST(DeviceStreams, AMicrophoneMutedInTheMixerIsNotReplacedByAnOpenOne) {
     auto muted = [](AudioDevices devices, const char* microphone) {
         devices.muted_inputs = {microphone};
         return devices;
@@ -285,7 +285,7 @@ TEST(DeviceStreams, SaysSoWhileADeviceStarts) {
     EXPECT_EQ(room.audio.opened, 2);
 }
 
-TEST(DeviceStreams, ToldToStartAnewItDoes) {
+TEST(DeviceStreams, StartAnewWhenTheyAreToldTo) {
     Room room;
     room.audio.plug(built_in);
     room.audio.refusal = "busy";

@@ -131,7 +131,7 @@ TEST(Mixer, AWordIsHeardInTimeAndWholeThoughSomeOfItsFirstPacketsAreLost) {
     EXPECT_EQ(other.store(), 12);
 }
 
-TEST(Mixer, WhoseWordsBeginAtOnceIsHeardInTimeThoughTheirFirstPacketsOvertakeEachOther) {
+TEST(Mixer, AWordIsHeardInTimeThoughItsFirstPacketsAreOutOfOrder) {
     Listener listener;
     auto speech = packets(6);
     for (int index : {4, 0, 1, 2, 3}) listener.receive(speech[std::size_t(index)]);
@@ -148,7 +148,7 @@ TEST(Mixer, WhoseWordsBeginAtOnceIsHeardInTimeThoughTheirFirstPacketsOvertakeEac
     EXPECT_GT(listener.left, 0.02f);
 }
 
-TEST(Mixer, WhoIsHeardAgainAfterAnOutageHasAStoreAsBefore) {
+TEST(Mixer, AfterAnOutageTheJitterBufferIsAsFullAsBefore) {
     struct Case {
         const char* what;
         bool ends_late;
@@ -203,7 +203,7 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     EXPECT_EQ(flooded.store(), 40);  // at most 100 ms, plus 300 ms
 }
 
-TEST(Mixer, WhoCountsHisPacketsInHisOwnWayIsHeardAllTheSame) {
+TEST(Mixer, SpeakersWithUnusualPacketNumbersAreHeard) {
     struct Case {
         const char* what;
         std::function<int(int)> sequence;
@@ -258,7 +258,7 @@ TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
     EXPECT_GE(listener.store(), 4);  // the jitter buffer still works
 }
 
-TEST(Mixer, NothingIsLeftOutOfTheLastThatIsInStore) {
+TEST(Mixer, TheLastPacketsInStoreArePlayedWhole) {
     Listener listener;
     // more packets than the jitter buffer needs, and then none
     for (auto& packet : packets(8)) listener.receive(packet);
@@ -291,7 +291,7 @@ TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
     EXPECT_EQ(heard(rustling, Codec::opus_music), 200);
 }
 
-TEST(Mixer, EveryClientHasHisVolumeAndHisPlace) {
+TEST(Mixer, EveryClientHasItsOwnVolumeAndPlace) {
     auto heard = [](auto prepare, float gain = 1) {
         Listener listener;
         for (auto& packet : packets(10)) listener.receive(packet);
@@ -400,7 +400,7 @@ TEST(Mixer, HearsAHundredAtOnceButNotAsManyAsAServerCanMakeUp) {
     EXPECT_EQ(speak(20'000, 20'100), 100);
 }
 
-TEST(Mixer, NoticesWhoHasFallenSilent) {
+TEST(Mixer, NoticesWhenASpeakerHasFallenSilent) {
     Listener listener;
     auto speech = packets(5);
     auto silent = [&] { return listener.mixer.find_silent(listener.now).size(); };

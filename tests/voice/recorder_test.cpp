@@ -79,7 +79,7 @@ class Take {
     Recorder recorder;
 };
 
-TEST(Recorder, WhatWasSaidAtOnceIsHeardAtOnce) {
+TEST(Recorder, KeepsBothSidesInStep) {
     for (const Day& day : {
              Day{"a calm day"},
              Day{"the microphone was away", {3000, 8000}},

@@ -101,7 +101,7 @@ TEST(VoiceEngine, OnlyASoundThatCanBeStoppedPlaysForMinutes) {
     }
 }
 
-TEST(VoiceEngine, WhateverOpensTheMicrophoneDoesSoAfterALongSilenceToo) {
+TEST(VoiceEngine, TheMicrophoneAlsoOpensAfterALongSilence) {
     std::map<std::string, std::function<void(EngineRoom&)>> ways{
         {"a voice", [](auto& room) { room.speak(tone(0.1, 0.5f)); }},
         {"a whisper", [](auto& room) { room.engine->start_whisper(std::make_shared<Audience>()); }},
@@ -195,7 +195,7 @@ TEST(VoiceEngine, SendsASoundInPlaceOfTheMicrophone) {
     EXPECT_TRUE(room.next(room.uplink)->payload.empty());
 }
 
-TEST(VoiceEngine, ASoundEndsWithWhoeverPlaysIt) {
+TEST(VoiceEngine, ASoundEndsWhenItsCallerStopsIt) {
     EngineRoom room;
     room.engine->apply_routing({.transmit = "tab", .any_connected = true});
     ASSERT_TRUE(

@@ -96,7 +96,7 @@ TEST_F(ActivityTest, IsToldToEveryServerOnceAndTakenBackAtOnce) {
 
 // The user switches sharing off while the program is still looking through the windows. What it finds must
 // not be published.
-TEST_F(ActivityTest, NothingSeenBeforeTheSwitchIsToldAfterIt) {
+TEST_F(ActivityTest, NothingIsPublishedAfterSharingWasSwitchedOff) {
     windows = {{"/x/factorio", "Factorio"}};
     bool switched = false;
     add_activity(router, registry, web.client(), "", [&] {
@@ -116,7 +116,7 @@ TEST_F(ActivityTest, NothingSeenBeforeTheSwitchIsToldAfterIt) {
     EXPECT_THAT(sent(), Not(Contains(factorio)));
 }
 
-TEST_F(ActivityTest, SwitchedOffItStaysOffThoughTheDiskWasFullUntilTheEnd) {
+TEST_F(ActivityTest, TheSwitchIsKeptForTheNextStartThoughTheDiskIsFull) {
     start();
     for (bool shares : {false, true}) {
         rlimit full{0, RLIM_INFINITY}, usual{RLIM_INFINITY, RLIM_INFINITY};

@@ -63,7 +63,7 @@ TEST(Activity, IsTheTopmostGameOrElseMusicAsFarAsTheUserShares) {
     EXPECT_EQ(detect_activity(windows, {.share = false}, {}), std::nullopt);
 }
 
-TEST(Activity, ReachesOthersAsItWasMeant) {
+TEST(Activity, ArrivesAsItWasSentWithALongTitleCut) {
     EXPECT_EQ(build_activity_meta({}), "");
     EXPECT_EQ(build_activity_meta(Activity{"game", "Chess", ""}),
               R"({"tlvAct":{"d":"","k":"game","n":"Chess"}})");

@@ -114,7 +114,7 @@ TEST_F(AdminTest, RequestsBecomeCommands) {
     EXPECT_THAT(commands, IsEmpty());
 }
 
-TEST_F(AdminTest, WhatAPageForgetsIsNamedAndNothingIsSent) {
+TEST_F(AdminTest, MissingAndWrongValuesAreNamedAndNothingIsSent) {
     const std::tuple<const char*, Json, const char*> cases[] = {
         {"add-ban", {{"name", "  "}}, "Ban benötigt Name, Unique ID, IP oder Hardware-ID"},
         {"edit-ban", {{"banId", -1}, {"name", "x"}}, "Ungültiger Wert: banId"},
@@ -256,7 +256,7 @@ TEST_F(AdminTest, AnEditedBanReplacesTheOldOne) {
     EXPECT_THAT(commands, ElementsAre("banlist"));
 }
 
-TEST_F(AdminTest, APatternTellsWhomItHitsAndNeverHoldsAnybodyUp) {
+TEST_F(AdminTest, ABanPatternShowsItsMatchesAndNeverBlocks) {
     for (auto [id, name] : {std::pair("2", "Bob"), {"3", "aaaaaaaaaaaaaaaaaaaaaaaaaaaaaa!"}})
         tab->session.clients.merge({{"clid", id}, {"client_nickname", name}});
     auto test = [&](const char* pattern) {
@@ -268,7 +268,7 @@ TEST_F(AdminTest, APatternTellsWhomItHitsAndNeverHoldsAnybodyUp) {
         EXPECT_EQ(test(endless), Json({{"verdict", "endless"}})) << endless;
 }
 
-TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
+TEST_F(AdminTest, ABanTellsWhatWasBanned) {
     const PropertyMap bob{{"clid", "2"},
                           {"client_nickname", "a.b"},
                           {"client_unique_identifier", "u"},
@@ -333,7 +333,7 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
 }
 
 // The server reuses client ids, and a dialog can stay open for a long time.
-TEST_F(AdminTest, KicksAndBansHitWhomThePageHasShown) {
+TEST_F(AdminTest, KicksAndBansHitOnlyThePersonThatThePageHasShown) {
     tab->session.clients.merge({{"clid", "2"}, {"client_unique_identifier", "bob"}});
     const Json bob{{"clientId", 2}, {"uniqueId", "bob"}, {"banIp", false}, {"banHwid", false}};
     EXPECT_TRUE(ask("connection:kick-client", bob));
@@ -426,7 +426,7 @@ TEST_F(AdminTest, PrivilegeKeysAreMadeAndRedeemed) {
               "insufficient client permissions");
 }
 
-TEST_F(AdminTest, AServerThatAsksForAKeyIsHeardOnceALogin) {
+TEST_F(AdminTest, AServerCanAskForAPrivilegeKeyOncePerLogin) {
     auto wishes = [&](std::string_view news) {
         emitted.clear();
         hear(news);
@@ -519,7 +519,7 @@ struct ClientDatabase : AdminTest {
     }
 };
 
-TEST_F(ClientDatabase, IsReadPageByPageAndNeverForEver) {
+TEST_F(ClientDatabase, IsReadPageByPageUpToALimit) {
     struct Case {
         int entries;
         bool knows_start;

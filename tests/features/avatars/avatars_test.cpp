@@ -52,7 +52,7 @@ struct AvatarsTest : testing::Test, PersonOnServer {
     }
 };
 
-TEST_F(AvatarsTest, TheOwnOneIsGivenToTheServerAndTakenBack) {
+TEST_F(AvatarsTest, TheUsersOwnAvatarIsUploadedAndDeleted) {
     auto answer = ask("connection:upload-avatar", {{"data", photo(1000)}}).value();
     const std::string hash = answer["avatarHash"];
     EXPECT_THAT(answer["avatarUrl"], StartsWith("data:image/jpeg;base64,"));
@@ -85,7 +85,7 @@ TEST_F(AvatarsTest, OthersAreFetchedOnce) {
         EXPECT_EQ(resolve(who, which), Json({{"status", "empty"}}));
 }
 
-TEST_F(AvatarsTest, NoServerGivesAFaceToPeopleOfAnother) {
+TEST_F(AvatarsTest, AnAvatarWithAWrongHashIsNotKeptForOtherServers) {
     const std::string unique_id = "QmVuIEJlbiBCZW4gQmVuIEI=", hash = avatar_hash("GIF89a");
     host->files.put(0, "/avatar_" + *avatar_key_from_uid(unique_id), "GIF89a of somebody else");
     EXPECT_EQ(resolve(unique_id, hash)["status"], "loaded");

@@ -100,7 +100,7 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
     EXPECT_EQ(bot(), nullptr);
 }
 
-TEST_F(BotsTest, WhoeverGetsTheNumberOfABotThatLeftUnseenIsNone) {
+TEST_F(BotsTest, APersonWhoGetsTheIdOfABotIsNoBot) {
     hear("notifychannelunsubscribed cid=1");
     hear("notifycliententerview clid=17 cid=1 client_nickname=Ben client_database_id=72");
     EXPECT_EQ(bot(), nullptr);

@@ -24,7 +24,7 @@ struct ChatTest : SessionTest {
     }
 };
 
-TEST_F(ChatTest, MessagesAreFiledByTheOtherSideOfTheConversation) {
+TEST_F(ChatTest, MessagesAreSortedIntoTheirConversations) {
     for (auto [said, shown] :
          {std::pair("targetmode=1 msg=hi target=10 invokerid=11 invokeruid=a\\/b=",
                     "chat pm-uid-a%2Fb%3D hi"),
@@ -79,7 +79,7 @@ TEST_F(ChatTest, KeepsTheNewestMessagesOfAFlood) {
     EXPECT_EQ(texts.back(), "999");
 }
 
-TEST_F(ChatTest, OfMoreHistoryThanAskedForTheNewestStays) {
+TEST_F(ChatTest, OfATooLongHistoryTheNewestPartStays) {
     server = [](const Request&) {
         std::string answer = "x";
         for (int i = 1; i <= 100; ++i)
@@ -202,7 +202,7 @@ TEST_F(ChatTest, BothSeeEachOtherType) {
     EXPECT_THAT(seen, ElementsAre("Cid composing uid12", "Eve closed "));
 }
 
-TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
+TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
     auto friends = open_tab("friends");
     friends->session.clients.merge({{"clid", "5"}, {"client_unique_identifier", "a+b/c%="}});
     registry.active = "friends";

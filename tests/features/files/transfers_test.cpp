@@ -208,7 +208,7 @@ TEST_F(Transfers, ABlankAtTheEndBelongsToTheName) {
     EXPECT_EQ(host->files.read(1, "/song"), "/song");
 }
 
-TEST_F(Transfers, WhatWasPutThereWhileAFileWaitedStaysUntilTheUserAgrees) {
+TEST_F(Transfers, AFileThatHasAppearedMeanwhileStaysUntilTheUserAgrees) {
     host->files.put(1, "/Plan", "theirs");
     write_file(home.path / "plan", "mine").value();
     Json up{{"sourcePath", home.path / "plan"}, {"isNew", true}},
@@ -252,7 +252,7 @@ TEST_F(Transfers, AFileThatShrinksOnItsWayIsNotTakenForWhole) {
     EXPECT_EQ(wait_for(upload_file(tab, {1, "", "/log"}, home.path)).error().text, "Is a directory");
 }
 
-TEST_F(Transfers, WhoLeavesTheServerKeepsNoHalfOfAFile) {
+TEST_F(Transfers, LeavingTheServerLeavesNoHalfOfAFile) {
     constexpr std::uint64_t size = 2ULL << 30;
     host->files.put(1, "/there", "");
     fs::resize_file(*host->files.place(1, "/there"), size);
@@ -419,7 +419,7 @@ TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetworkOrToServicesOfOthers) {
 }
 
 // A page of others, like a website, may have given the user these files to drag.
-TEST_F(Transfers, FilesThatTheUserMayNeverHaveSeenAreKnownByWhereTheyLie) {
+TEST_F(Transfers, HiddenFilesAreRecognisedByTheirPlace) {
     auto folder = fs::canonical(home.path);
     fs::create_directories(folder / ".keys");
     write_file(folder / ".keys/id", "secret").value();
@@ -495,7 +495,7 @@ TEST_F(Tickets, SayWhereTheFileIs) {
     }
 }
 
-TEST_F(Tickets, ThatNobodySaysAnythingMoreOfAreFollowedByALookAtTheServer) {
+TEST_F(Tickets, WithoutAReportedEndAreCheckedOnTheServer) {
     const Error missing{"file not found", 2051}, forbidden{"not you", 2568}, silence = timeout_error("x");
     const struct {
         CommandReply seen;
@@ -593,7 +593,7 @@ TEST_F(Tickets, ListingsAreGatheredFromWhatTheServerSaysOfEachFolder) {
     EXPECT_EQ(lists[2], lists[0]);
 }
 
-TEST_F(Tickets, AListThatNeverEndsDoesNotSayThatAPlaceIsFree) {
+TEST_F(Tickets, AnUnfinishedListDoesNotProveThatANameIsFree) {
     server = [](auto& request) -> CommandReply {
         if (request.command == "ftgetfilelist") return Rows{};
         return Rows{{{"ftkey", "k"}, {"port", "1"}, {"size", "5"}}};

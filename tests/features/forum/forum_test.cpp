@@ -216,7 +216,7 @@ struct ForumTest : testing::Test, TestProgram {
     }
 };
 
-TEST_F(ForumTest, WhoLogsInShowsHisBadgesOnAllServers) {
+TEST_F(ForumTest, AfterALoginTheBadgesAreShownOnAllServers) {
     start();
     open_tab("a");
     auto b = open_tab("b");
@@ -280,7 +280,7 @@ TEST_F(ForumTest, TheDesktopKeepsTheKeyWhereItCan) {
     EXPECT_THAT(secrets.kept, IsEmpty());
 }
 
-TEST_F(ForumTest, WhoseDiskIsFullCanLogOutAndIn) {
+TEST_F(ForumTest, TheUserCanLogOutAndInOnAFullDisk) {
     write(account());
     start();
     web = [&](auto&) {
@@ -305,7 +305,7 @@ TEST_F(ForumTest, WhoseDiskIsFullCanLogOutAndIn) {
     EXPECT_EQ(secrets.kept.size(), 1u);
 }
 
-TEST_F(ForumTest, ADiskThatIsAwayLogsNobodyOut) {
+TEST_F(ForumTest, AnUnpluggedDiskDoesNotLogTheUserOut) {
     write(account());
     write_file(folder.path / "mark", "this one").value();
     guard_data_folder(folder.path, folder.path / "mark", [] {});
@@ -348,7 +348,7 @@ TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
     EXPECT_EQ((*ask("forum:get-identity"))["username"], "Ann");
 }
 
-TEST_F(ForumTest, TheFileMayChangeByItself) {
+TEST_F(ForumTest, ChangesOfTheFileByOtherProgramsAreNoticed) {
     write(account());
     start();
     EXPECT_THAT(asked, IsEmpty()) << "what was there before is no news";

@@ -72,7 +72,7 @@ TEST_F(InfoTest, ConnectionFiguresAreAskedForOnceForAll) {
     EXPECT_FALSE(ask("connection:get-server-connection-info")->is_null());
 }
 
-TEST_F(InfoTest, AWindowOfFiguresFollowsThePersonToHisNextNumber) {
+TEST_F(InfoTest, ConnectionFiguresFollowAPersonToANewClientId) {
     for (auto [clid, unique_id] : {std::pair("2", "eve"), {"5", "bob"}})
         tab->session.clients.merge({{"clid", clid}, {"client_unique_identifier", unique_id}});
     auto figures_of = [&](const char* unique_id) {

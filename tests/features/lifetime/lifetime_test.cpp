@@ -142,7 +142,7 @@ TEST_F(LifetimeTest, AFailedUpdateTakesBackItsQuestionButNotTheUsers) {
     EXPECT_FALSE(is_taken_back());
 }
 
-TEST_F(LifetimeTest, TheQuestionForAnUpdateLeavesTheKeyboardToWhoeverHasGoneOn) {
+TEST_F(LifetimeTest, TheQuestionForAnUpdateTakesTheFocusOnlyFromTheUpdater) {
     start();
     add_live_tab();
     for (bool waits : {false, true}) {
@@ -207,7 +207,7 @@ TEST_F(LifetimeTest, StaysHiddenOnlyWhenATrayIconCanBringItBack) {
     }
 }
 
-TEST_F(LifetimeTest, AfterAnUpdateItLeavesTheKeyboardToWhatTheUserDoes) {
+TEST_F(LifetimeTest, AfterAnUpdateTheProgramDoesNotTakeTheFocus) {
     start({"--update-end="});
     EXPECT_TRUE(desktop.states["main"].visible);
     for (auto& [label, change] : desktop.changes) EXPECT_FALSE(change.focus) << label;

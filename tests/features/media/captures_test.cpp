@@ -35,7 +35,7 @@ struct CapturesTest : RealTimeTest {
     }
 };
 
-TEST_F(CapturesTest, BeginWhateverOthersHoldOpen) {
+TEST_F(CapturesTest, BeginThoughOthersKeepManyConnectionsOpen) {
     run([&]() -> Task<> {
         auto started = CO_TRY(co_await captures.start({{"sourceId", "screen:0:0"}}, "main", Scope()));
         auto address = text_at(started, "address");

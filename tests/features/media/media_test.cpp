@@ -221,7 +221,7 @@ TEST_F(MediaTest, WhatWasStoppedMeanwhileIsNotAnnounced) {
     for (auto& command : sent()) EXPECT_FALSE(command.starts_with("broadcastvideo")) << command;
 }
 
-TEST_F(MediaTest, WhoeverAsksWhatIsAllowedWaitsForTheServer) {
+TEST_F(MediaTest, ARequestForTheLimitsWaitsForTheServer) {
     tab->outgoing.set_reader([&](Outgoing item) {
         auto request = std::make_shared<Request>(std::get<Request>(std::move(item)));
         program.runtime.spawn([&, request]() -> Task<> {
@@ -248,7 +248,7 @@ TEST_F(MediaTest, WhoeverAsksWhatIsAllowedWaitsForTheServer) {
                                testing::Each(Json{{"screen", false}, {"camera", true}, {"maxKbps", 1200}})));
 }
 
-TEST_F(MediaTest, GoesAlongWithWhoLeavesTheChannelWhileItBegins) {
+TEST_F(MediaTest, AShareThatIsStartingFollowsTheUserIntoAnotherChannel) {
     hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
     program.server = [&](const Request& request) {
         if (request.command == "broadcastvideo" && tab->of_login<MediaState>().own_moves == 0)
@@ -271,7 +271,7 @@ TEST_F(MediaTest, EndsEverywhereWithoutItsPage) {
     EXPECT_EQ(std::ranges::count(sent(), "broadcastvideo type=1 ssrc=0"), 2);
 }
 
-TEST_F(MediaTest, EndsWithItsPageAndWithItsWay) {
+TEST_F(MediaTest, EndsWithItsPageAndWithItsMediaConnection) {
     bool is_shown = false;  // as the followers of `registry.changes` see it
     program.registry.changes.follow(program.runtime.scope, [&] {
         is_shown = tab->of_login<MediaState>().of(Video::screen).running.has_value();
@@ -303,7 +303,7 @@ TEST_F(MediaTest, EndsWhenTheConnectionIsLost) {
     for (auto& command : sent()) EXPECT_EQ(command, "requeststreaminfo") << "it never begins again by itself";
 }
 
-TEST_F(MediaTest, OneWindowAtATimeTalksMediaWithTheServer) {
+TEST_F(MediaTest, OnlyOneWindowHasTheMediaConnection) {
     Json offer{{"mode", "offer"}, {"sdp", "v=0"}};
     EXPECT_EQ(ask("rtc-description", offer), Json());
     EXPECT_EQ(program.ask("media:rtc-description", offer, "other").error().kind,

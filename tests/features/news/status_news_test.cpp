@@ -111,7 +111,7 @@ TEST_F(StatusNewsTest, NobodyIsFloodedWithNews) {
     EXPECT_EQ(texts[0].size(), 500);
 }
 
-TEST_F(StatusNewsTest, AServiceThatFailsIsLeftInPeace) {
+TEST_F(StatusNewsTest, AServiceThatFailsIsAskedLessOften) {
     news = "";
     begin({.news = "https://n.example"});
     for (int minute = 0; minute < 19; ++minute) refresh();

@@ -72,7 +72,7 @@ TEST_F(Together, OneEditsAndTheOtherSeesIt) {
     EXPECT_EQ(ask_as(bob, "connection:get-editable-server-properties")->at("virtualserver_name"), "Harbour");
 }
 
-TEST_F(Together, WhoAsksForTalkPowerIsSeenAndGetsIt) {
+TEST_F(Together, ARequestForTalkPowerIsShownAndGranted) {
     host->move(ClientId(bob->session.own_clid), 2);
     ask_as(ann, "connection:select-node", {{"nodeId", node(bob)}});
     EXPECT_EQ(ask_as(bob, "connection:request-talk-power", {{"message", "A song"}}), nullptr);
@@ -87,7 +87,7 @@ TEST_F(Together, WhoAsksForTalkPowerIsSeenAndGetsIt) {
     EXPECT_EQ(ask_as(ann, "connection:get-user-info", {{"userId", node(bob)}})->at("talkRequest"), false);
 }
 
-TEST_F(Together, EachOfFiftyHasHisOwnAnswerWhenAllComeLateAndAtOnce) {
+TEST_F(Together, FiftyLateAnswersAtOnceEachReachTheirRequest) {
     std::vector<ClientId> people;
     for (int i = 0; i < 50; ++i) people.push_back(host->add_made_up_client("P" + std::to_string(i), 1));
     runtime.run_for(1s);

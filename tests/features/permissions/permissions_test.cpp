@@ -184,13 +184,13 @@ TEST_F(PermissionRequests, GroupsAreThoseThatTheUserMayEditInTheirOrder) {
                 ElementsAre("One"));
 }
 
-TEST_F(PermissionRequests, WhoMakesAGroupGetsTheNewOneOfTwoWithItsName) {
+TEST_F(PermissionRequests, OfTwoGroupsWithTheSameNameTheNewOneIsReturned) {
     replies["servergrouplist"] = rows("sgid=9 name=Crew|sgid=12 name=Crew|sgid=13 name=Guest");
     auto made = ask("permissions:create-group", {{"target", "server"}, {"name", "Crew"}});
     EXPECT_EQ(made->at("id"), 12);
 }
 
-TEST_F(PermissionRequests, MembersHaveNothingUnseenInTheirNames) {
+TEST_F(PermissionRequests, NamesOfMembersHaveNoInvisibleCharacters) {
     replies["servergroupclientlist"] = rows("cldbid=4 client_nickname=\u202eAnna\u200b");
     EXPECT_EQ(ask("permissions:list-group-clients", {{"groupId", 6}})->at(0).at("nickname"), "Anna");
 }

@@ -106,7 +106,7 @@ TEST_F(PicturesTest, ABannerThatChangesAllTheTimeHoldsUpNoOtherServer) {
     EXPECT_EQ(order, std::string(20, '.') + 'b' + std::string(40, '.'));
 }
 
-TEST_F(PicturesTest, ALargeOneOfAChatHoldsUpNobodysFace) {
+TEST_F(PicturesTest, ALargePictureInAChatDoesNotDelayAvatars) {
     auto tab = add_tab(registry, "a", "voice.example.org", "Ann", false);
     tab->session.state = TabState::connected;
     std::vector<std::pair<std::string, milliseconds>> begun;

@@ -134,7 +134,7 @@ TEST_F(PluginFilesTest, FoldersAndFilesAreMadeListedMovedAndRemoved) {
     EXPECT_EQ(content("secret.txt"), "old");
 }
 
-TEST_F(PluginFilesTest, WhatIsThereStaysForWhoAsksForThat) {
+TEST_F(PluginFilesTest, ExistingFilesStayIfThePluginAsksForThat) {
     auto write_new = [&](const char* path) {
         return call("fs.writeFile", {{"path", path}, {"data", "bmV3"}, {"exclusive", true}});
     };

@@ -261,7 +261,7 @@ TEST_F(PluginHostTest, AMessageThatWouldFillTheMemoryIsNotRead) {
     });
 }
 
-TEST_F(PluginHostTest, WhoFloodsTheProgramWaits) {
+TEST_F(PluginHostTest, APluginThatFloodsTheProgramHasToWait) {
     run([&]() -> Task<> {
         FarPage page(runtime, open({"connection.read"}));
         CO_TRY(co_await page.load());
@@ -276,7 +276,7 @@ TEST_F(PluginHostTest, WhoFloodsTheProgramWaits) {
     });
 }
 
-TEST_F(PluginHostTest, WhoTakesNoAnswersCanStillWaitForOne) {
+TEST_F(PluginHostTest, APluginThatReadsNoAnswersCanStillMakeABlockingCall) {
     EXPECT_TRUE(write_file(folder.path / "large", std::string(100'000, 'x')));
     run([&]() -> Task<> {
         FarPage page(runtime, open());

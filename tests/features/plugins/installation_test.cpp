@@ -129,7 +129,7 @@ TEST_F(PluginInstallationTest, APluginWhoseFolderIsGoneIsForgotten) {
     guard_data_folder({}, {}, {});
 }
 
-TEST_F(PluginInstallationTest, WhateverAFolderWasItCanBeWrittenAfterwards) {
+TEST_F(PluginInstallationTest, InstalledFilesAreWritableWhateverRightsTheyHad) {
     const auto source = outside / "new", sounds = source / "sounds";
     ASSERT_TRUE(unpack_archive_bytes(
         make_archive({{"manifest.json", manifest("demo", "1")}, {"sounds/a.wav", ""}}), source));
@@ -182,7 +182,7 @@ TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
     EXPECT_FALSE(fs::exists(fs::symlink_status(plugins / "demo/out")));
 }
 
-TEST_F(PluginInstallationTest, NobodyElsesFolderIsTaken) {
+TEST_F(PluginInstallationTest, TheFolderOfAnotherPluginIsNotTaken) {
     ASSERT_TRUE(write_json_file(plugins / "demo", "manifest.json", *parse_json(manifest("other", "1"))));
     EXPECT_THAT(install(archive("1")).error().text, HasSubstr("other"));
     fs::rename(plugins / "demo", plugins / "other");

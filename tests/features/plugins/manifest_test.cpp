@@ -63,7 +63,7 @@ TEST_F(PluginManifestTest, SaysWhyItIsRefused) {
     EXPECT_EQ(read_plugin_manifest(folder)->entry, "a.js");
 }
 
-TEST_F(PluginManifestTest, NobodyFillsTheListWithHisWords) {
+TEST_F(PluginManifestTest, TextsOfAManifestAreCutAndCleaned) {
     auto wordy = demo;
     for (auto field : {"name", "version", "description"}) wordy[field] = "\u202e" + std::string(300'000, 'x');
     auto manifest = *read_plugin_manifest(install("demo", wordy));

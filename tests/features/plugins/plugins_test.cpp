@@ -40,7 +40,7 @@ TEST_F(PluginsTest, WhatAPluginHasMadeGoesWithIt) {
     });
 }
 
-TEST_F(PluginsTest, WhateverOneWantsOthersHaveTheirTurn) {
+TEST_F(PluginsTest, AFloodOfCallsLeavesTimeForOtherWork) {
     int done = 0;
     plugins.serve("connection.list", [&](PluginCall) -> Task<Json> {
         std::this_thread::sleep_for(milliseconds(2));
@@ -90,7 +90,7 @@ TEST_F(PluginsTest, SwitchingOffNeverWaitsForAStart) {
     });
 }
 
-TEST_F(PluginsTest, TheLastWishHoldsHoweverLongOneTakesToEnd) {
+TEST_F(PluginsTest, TheLastRequestHoldsHoweverLongAPluginTakesToEnd) {
     run([&]() -> Task<> {
         auto demo = install("demo");
         for (bool is_wanted : {true, false}) {
@@ -141,7 +141,7 @@ TEST_F(PluginsTest, SeveralAreLoadedAtOnceAndActivatedInTheirOrder) {
     });
 }
 
-TEST_F(PluginsTest, WhyOneDoesNotRunIsKept) {
+TEST_F(PluginsTest, TheReasonWhyAPluginDoesNotRunIsKept) {
     run([&]() -> Task<> {
         auto missing = install("missing");
         missing.manifest.entry = "../demo/main.js";
@@ -162,7 +162,7 @@ TEST_F(PluginsTest, WhyOneDoesNotRunIsKept) {
     });
 }
 
-TEST_F(PluginsTest, OneThatDiesWhileItIsSwitchedOffHasNotFailed) {
+TEST_F(PluginsTest, APluginThatDiesWhileItIsSwitchedOffHasNotFailed) {
     desktop.silent = {"deactivate"};
     run([&]() -> Task<> {
         CO_TRY(co_await plugins.start(install("demo")));
@@ -177,7 +177,7 @@ TEST_F(PluginsTest, OneThatDiesWhileItIsSwitchedOffHasNotFailed) {
     });
 }
 
-TEST_F(PluginsTest, TheUserIsAskedAndWhatHePicksMayBeRead) {
+TEST_F(PluginsTest, APluginMayReadTheFilesThatTheUserPicks) {
     serve_user_calls(plugins, windows);
     auto song = folder.path / "song.wav";
     EXPECT_TRUE(write_file(song, "la"));

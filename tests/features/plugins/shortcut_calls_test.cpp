@@ -39,7 +39,7 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
     for (auto& [text, hotkey] : cases) EXPECT_EQ(plugin_hotkey(text).value_or(""), hotkey) << text;
 }
 
-TEST(PluginHotkey, AsksForThePluginWhereNobodyWritesOrClosesAWindow) {
+TEST(PluginHotkey, IsMeantForThePluginUnlessItWritesOrClosesWindows) {
     for (auto key : {"F8", "Shift+F8", "Num5", "Super+M", "Ctrl+Alt+Q"})
         EXPECT_TRUE(asks_for_plugin(key)) << key;
     for (auto key :

@@ -64,7 +64,7 @@ TEST_F(PluginVoiceTest, APluginMakesPeopleLouderAndSilentUntilItEnds) {
     EXPECT_EQ(volume_of(7), 50);
 }
 
-TEST_F(PluginVoiceTest, AWhisperUnderWayOutlivesWhoeverHasChosenIt) {
+TEST_F(PluginVoiceTest, AWhisperKeepsItsTargetUntilItsKeyIsReleased) {
     auto tab = open_tab("tab");
     add_client(*tab, 5, "ann");
     Json people{5, "6", 5, 0, -1, 7.5, 9};
@@ -85,7 +85,7 @@ TEST_F(PluginVoiceTest, AWhisperUnderWayOutlivesWhoeverHasChosenIt) {
     EXPECT_EQ(ask("get-state")["whisperTarget"], nullptr);
 }
 
-TEST_F(PluginVoiceTest, ItsNumbersAreThoseOfTheServerInFront) {
+TEST_F(PluginVoiceTest, ClientIdsOfAPluginMeanTheActiveServer) {
     add_client(*open_tab("heard"), 5, "eve");
     ask("set-muted", false);
     add_client(*open_tab("seen"), 5, "bob");

@@ -253,7 +253,7 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
     });
 }
 
-TEST_F(PluginWindowTest, WhoWantsTooMuchWaits) {
+TEST_F(PluginWindowTest, APluginThatOpensManyWindowsHasToWait) {
     run([&]() -> Task<> {
         CO_TRY(co_await plugins.start(install("demo")));
         page = desktop.pages["Plugin demo"];

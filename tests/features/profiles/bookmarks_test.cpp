@@ -62,7 +62,7 @@ TEST(Bookmarks, ExportAndImportRoundTrip) {
     EXPECT_EQ(list_bookmarks(data).size(), 2u);
 }
 
-TEST(Bookmarks, OfOthersNeitherConnectUnaskedNorFillTheList) {
+TEST(Bookmarks, ImportedOnesNeitherConnectUnaskedNorFillTheList) {
     TemporaryFolder folder;
     Json stranger{{"id", "s"},           {"label", "Home\u202e\n"}, {"address", "evil.example"},
                   {"autoConnect", true}, {"serverKey", "a2V5"},     {"privilegeKey", "p"}};
@@ -76,7 +76,7 @@ TEST(Bookmarks, OfOthersNeitherConnectUnaskedNorFillTheList) {
     EXPECT_FALSE(import_bookmarks_file(folder.path, folder.path / "in.json"));
 }
 
-TEST(Bookmarks, ACopyFromSomebodyElseTakesNothingFromOnesOwn) {
+TEST(Bookmarks, AnImportedCopyTakesNothingFromTheUsersOwn) {
     TemporaryFolder folder;
     Json own{{"id", "a"},         {"label", "Home"},     {"address", "x"},    {"nickname", "Ann"},
              {"password", "new"}, {"autoConnect", true}, {"identityId", "i"}, {"useForumIdentity", true}};

@@ -25,7 +25,7 @@ struct DamagedFilesTest : testing::Test, TestProgram {
     }
 };
 
-TEST_F(DamagedFilesTest, WhatStandsBeforeTheDamageIsTakenOverAndTheUserIsTold) {
+TEST_F(DamagedFilesTest, EntriesBeforeTheDamageAreRescuedAndTheUserIsTold) {
     const Json first = *active_identity(folder.path);
     (void)create_identity(folder.path, "second");
     damage("identities.json", "\"privateKey\"");
@@ -48,7 +48,7 @@ TEST_F(DamagedFilesTest, WhatStandsBeforeTheDamageIsTakenOverAndTheUserIsTold) {
     EXPECT_EQ(files, 8);  // the damaged files are kept
 }
 
-TEST_F(DamagedFilesTest, WhoseSoundSettingsAreDamagedIsToldAndNotHeardUnasked) {
+TEST_F(DamagedFilesTest, DamagedSoundSettingsAreReportedAndOpenNoMicrophone) {
     std::ofstream(folder.path / "known-server-ids.json") << R"({"home": "a2V5", "other": )";
     std::ofstream(folder.path / "audio-device-prefs.json")
         << R"({"inputDeviceName": "Headset", "pushToTalk": false, "masterVolume": "loud"})";
@@ -62,7 +62,7 @@ TEST_F(DamagedFilesTest, WhoseSoundSettingsAreDamagedIsToldAndNotHeardUnasked) {
     EXPECT_FALSE(fs::exists(folder.path / "forum.json")) << "half a login is none";
 }
 
-TEST_F(DamagedFilesTest, EndlessLevelsEndNoStart) {
+TEST_F(DamagedFilesTest, EndlesslyNestedJsonDoesNotEndTheStart) {
     std::ofstream(folder.path / "settings.json") << R"({"hwid": "a,b", "x": )" << std::string(60'000, '[');
     EXPECT_EQ(told()[0]["name"], "settings.json");
     EXPECT_EQ(read_json_file(folder.path, "settings.json")["hwid"], "a,b");

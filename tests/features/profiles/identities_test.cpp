@@ -22,7 +22,7 @@ struct IdentitiesTest : testing::Test {
     }
 };
 
-TEST_F(IdentitiesTest, OneWithoutAUsableKeyIsNamedAndStays) {
+TEST_F(IdentitiesTest, AnIdentityWithoutAUsableKeyIsNamedAndStays) {
     store(R"({"activeId": "a", "identities": [{"id": "a", "name": "Old", "privateKey": "rubbish"}]})");
     auto before = stored();
     auto chosen = choose_identity(data);

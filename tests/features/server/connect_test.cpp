@@ -126,7 +126,7 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     EXPECT_EQ(connect("one"), fail("Verbindung fehlgeschlagen", "given-up"));
 }
 
-TEST_F(ConnectRequest, WhoHasBeenLetInWaitsForTheListsOfASlowLine) {
+TEST_F(ConnectRequest, ALoginWaitsForTheListsOfASlowConnection) {
     look_up_time = 23s;
     servers["one:9987"]->weather.delay = 50ms;
     runtime.spawn([&]() -> Task<> {
@@ -140,7 +140,7 @@ TEST_F(ConnectRequest, WhoHasBeenLetInWaitsForTheListsOfASlowLine) {
     EXPECT_EQ(connect("one"), "connected");
 }
 
-TEST_F(ConnectRequest, ATabStaysOneOfAServerWhereTheUserWasThoughTheNextLoginFails) {
+TEST_F(ConnectRequest, ATabStillBelongsToItsServerAfterAFailedLogin) {
     auto was_there = [&] { return connections_snapshot(registry)["connections"][0]["wasThere"]; };
     EXPECT_EQ(connect("one"), "connected");
     servers["one:9987"]->world.password = hash_password("secret");
@@ -295,7 +295,7 @@ TEST_F(ConnectRequest, TheServersNewPasswordLeadsBackFromEveryTabAtThatServer) {
     }
 }
 
-TEST_F(ConnectRequest, ComesBackAsWhoeverHeWasThere) {
+TEST_F(ConnectRequest, ReconnectsWithTheSameIdentity) {
     auto first = *active_identity(folder.path), second = *create_identity(folder.path, "Second");
     EXPECT_EQ(connect("one"), "connected");
     auto lost = *registry.active;
@@ -339,7 +339,7 @@ TEST_F(ConnectRequest, ForgetsThePasswordsOfTabsThatWereClosedLongAgo) {
     EXPECT_EQ(connect("one", {{"reconnect", open}}), "connected");
 }
 
-TEST_F(ConnectRequest, TheWayBackTakesNothingFromAnotherConnection) {
+TEST_F(ConnectRequest, AReconnectTakesNothingFromAnotherConnection) {
     EXPECT_EQ(connect("one"), "connected");
     auto first = *registry.active;
     // takes the place of "one" in the same tab
@@ -362,7 +362,7 @@ TEST_F(ConnectRequest, TheWayBackTakesNothingFromAnotherConnection) {
     EXPECT_FALSE(alive->is_closed());
 }
 
-TEST_F(ConnectRequest, AFavouriteWhoseIdentityIsGoneDoesNotConnectByItselfAsSomebodyElse) {
+TEST_F(ConnectRequest, AFavouriteDoesNotConnectByItselfWithoutItsIdentity) {
     auto known = text_at(*active_identity(folder.path), "id");
     Json favourites = Json::array();
     for (auto [address, identity] : {std::pair("one", std::string("gone")), {"two", known}})

@@ -40,7 +40,7 @@ TEST_F(ServerRequests, ATabComesWithWhatTheMicrophoneDoesThere) {
     }
 }
 
-TEST_F(ServerRequests, WhoHasChosenATabSinceHeClosedTheMicrophoneSpeaksThere) {
+TEST_F(ServerRequests, TheMicrophoneOpensOnATabThatWasChosenSinceItClosed) {
     open_tab("front");
     auto heard = open_tab("heard");
     set_input_muted(registry, true);

@@ -224,7 +224,7 @@ TEST_F(SoundPackTest, AnArchiveIsUnpackedIntoAFolderOfItsOwnWhateverItsName) {
     }
 }
 
-TEST_F(SoundPackTest, APackMadeToAnnoyIsShortWorkAndAShortLine) {
+TEST_F(SoundPackTest, AHugePackIsReadQuicklyAndHasAShortName) {
     std::vector<ArchivedFile> files;
     Json mapping = Json::array(
         {{{"key", std::string(1'000'000, 'k')}, {"file", "2.wav"}}, {{"key", "a.b"}, {"file", "1.wav"}}});

@@ -5,7 +5,7 @@
 namespace kq {
 namespace {
 
-TEST(Pose, WhoeverIsNearIsLouder) {
+TEST(Pose, NearPeopleAreLouder) {
     struct Case {
         const char *listener, *speaker;
         double loudness;

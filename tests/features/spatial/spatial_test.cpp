@@ -61,7 +61,7 @@ TEST_F(SpatialTest, WhereTheUserPutsSomebodyIsHeardAndRemembered) {
               Json({{"enabled", true}, {"placements", {{{"nickname", "ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}}}}));
 }
 
-TEST_F(SpatialTest, WhoeverGetsANumberGetsNotThePlaceOfItsLastOwner) {
+TEST_F(SpatialTest, APersonDoesNotInheritThePlaceOfAReusedClientId) {
     ask("voice:set-spatial-state",
         {{"enabled", true},
          {"clients", {{{"clientId", 7}, {"nickname", "Ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}}}});
@@ -168,7 +168,7 @@ TEST_F(SpatialTest, APlaceBelongsToAPersonAndTheUserHasTheLastWord) {
     EXPECT_EQ(volumes(), Volumes({0, 25}));
 }
 
-TEST_F(SpatialTest, RefusesWhatIsNowhere) {
+TEST_F(SpatialTest, RefusesUnknownPeopleAndConnections) {
     EXPECT_EQ(call(game, "setClientPose", {{"clientId", 0}}), "Ungültige Client-ID");
     EXPECT_EQ(call(game, "setClientPose", {{"clientId", 7}, {"connectionId", "x"}}),
               "Verbindung nicht gefunden: x");

@@ -78,7 +78,7 @@ TEST_F(ThemesTest, TheChosenOneIsToldToAllPages) {
     }
 }
 
-TEST_F(ThemesTest, AFullDiskHoldsNobodyInATheme) {
+TEST_F(ThemesTest, AThemeCanBeSwitchedOffOnAFullDisk) {
     install("night", {{"theme.css", "a{}"}});
     ask("theme:set-active", "night");
     FullDisk disk;
@@ -86,7 +86,7 @@ TEST_F(ThemesTest, AFullDiskHoldsNobodyInATheme) {
     EXPECT_EQ(text_at(*ask("theme:get-active"), "id"), "");
 }
 
-TEST_F(ThemesTest, OneThatStopsWindowsGivesWayAndTheUserIsTold) {
+TEST_F(ThemesTest, AThemeThatCrashesWindowsIsSwitchedOffAndTheUserIsTold) {
     install("heavy", {{"theme.css", "*{filter:blur(40px)}"}});
     // Lets a window die at these times after the theme was chosen. Returns the theme that is active
     // afterwards.
@@ -203,7 +203,7 @@ TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
     EXPECT_TRUE(changes().empty());
 }
 
-TEST_F(ThemesTest, AnArchiveIsNotToBlameForTheDisk) {
+TEST_F(ThemesTest, AFullDiskIsNotReportedAsABadArchive) {
     write_file(elsewhere / "blue.zip", make_archive({{"theme.css", std::string(100'000, ' ')}})).value();
     FullDisk disk(10'000);
     EXPECT_EQ(ask("theme:import", {{"path", (elsewhere / "blue.zip").string()}}), fail("File too large"));

@@ -154,7 +154,7 @@ TEST_F(ForAll, TheProgramComesBackAfterTheSetupAndSaysWhatWentWrong) {
     EXPECT_EQ(again(), "--update-end=The disk is full\n");
 }
 
-TEST_F(ForAll, NothingRunsThatWasNotSignedAsItIs) {
+TEST_F(ForAll, OnlyAnUnchangedSignedSetupRuns) {
     const auto packed = pack("touch " + (home.path / "ran").string());
     const std::string not_started = "Installer konnte nicht gestartet werden";
     EXPECT_THAT(install(packed, "4.9.1"), testing::StartsWith(not_started));
@@ -238,7 +238,7 @@ TEST(Setup, SeesWhoHasLockedAFile) {
 }
 
 // Only root can act as another user.
-TEST(Setup, AnotherUserCannotPretendToBeOne) {
+TEST(Setup, AProcessOfAnotherUserDoesNotCountAsOne) {
     if (::getuid() != 0) GTEST_SKIP();
     for (uid_t user : {0, 65534}) {
         auto process = ::fork();

@@ -70,7 +70,7 @@ TEST_F(UpdatesTest, AreLeftInPeaceWhileTheirSetupIsAtWork) {
     EXPECT_FALSE(fs::exists(work));
 }
 
-TEST_F(UpdatesTest, AreNotInstalledTwiceAtOnceNorFromAnybodyOnTheWayNorWhenTheyAreHuge) {
+TEST_F(UpdatesTest, AreNotInstalledTwiceAtOnceNorIfTheyAreForgedOrHuge) {
     std::vector<std::string> errors;
     for (int i = 0; i < 2; ++i)
         runtime.spawn([&]() -> Task<> {

@@ -169,7 +169,7 @@ TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
     }
 }
 
-TEST_F(TalkKeysTest, BetweenTwoWhispersNothingIsForAll) {
+TEST_F(TalkKeysTest, NothingIsSentToAllBetweenTwoWhispers) {
     for (auto [id, name] : {std::pair(2, "bob"), {5, "eve"}}) add_client(*tab, id, name);
     ask("configure-whisper-holds", {{"holds",
                                      {{{"id", "a"}, {"binding", "f8"}, {"targetUids", {"bob"}}},
@@ -192,7 +192,7 @@ TEST_F(TalkKeysTest, BetweenTwoWhispersNothingIsForAll) {
     EXPECT_THAT(heard, ElementsAre(testing::Key(ElementsAre(2)), testing::Key(ElementsAre(5))));
 }
 
-TEST_F(TalkKeysTest, AHoldReachesWhomAPluginHasChosenLast) {
+TEST_F(TalkKeysTest, AWhisperKeyReachesThePeopleThatAPluginHasChosenLast) {
     for (auto [id, name] : {std::pair(2, "bob"), {5, "eve"}, {6, "ann"}}) add_client(*tab, id, name);
     ask("configure-whisper-holds",
         {{"holds", {{{"id", "team"}, {"binding", "f8"}, {"targetUids", {"bob"}}, {"toChosen", true}}}}});
@@ -287,7 +287,7 @@ TEST_F(TalkKeysTest, PagesWhisperToTheChosenTarget) {
     EXPECT_EQ(news().size(), 3u);
 }
 
-TEST_F(TalkKeysTest, WhatAGuestHasChosenGoesWithHim) {
+TEST_F(TalkKeysTest, ActionsAndTargetsEndWithTheirOwner) {
     Scope guest;
     std::vector<std::string> pressed;
     const Json mute{{{"id", "mute"}, {"binding", "f8"}}}, jump{{{"id", "jump"}, {"binding", "f9"}}};
@@ -588,7 +588,7 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     EXPECT_THAT(news(), ElementsAre("sound"));
 }
 
-TEST_F(TalkKeysTest, WhoWantsSilenceDoesNotWaitForThePage) {
+TEST_F(TalkKeysTest, KeysThatMuteDoNotWaitForThePage) {
     Json actions = Json::array();
     for (auto [id, binding] :
          {std::pair("microphone-mute", "f7"), {"microphone-toggle", "f8"}, {"sound-toggle", "f9"}})
@@ -640,7 +640,7 @@ struct PageInFront : TalkKeysTest {
     }
 };
 
-TEST_F(PageInFront, IsNotWaitedForByWhoWantsSilence) {
+TEST_F(PageInFront, CannotKeepTheMicrophoneOpenByHanging) {
     ask("set-muted", false);
     press_here(f8);
     EXPECT_TRUE(state("muted"));

@@ -111,7 +111,7 @@ TEST_F(VoiceRequests, ListsAndChoosesDevices) {
     EXPECT_EQ(ask("set-input-device", 5)["inputDeviceId"], "default");
 }
 
-TEST_F(VoiceRequests, WhoHasMutedHisHeadsetInTheMixerIsHeardByNoOther) {
+TEST_F(VoiceRequests, TheUserStaysMutedAfterAMutedHeadsetIsPulledOut) {
     open_tab("tab");
     sync_voice_routing(registry);
     auto troubled_by = [&](std::string_view key) {
@@ -132,7 +132,7 @@ TEST_F(VoiceRequests, WhoHasMutedHisHeadsetInTheMixerIsHeardByNoOther) {
     EXPECT_TRUE(troubled_by("")) << "he knows";
 }
 
-TEST_F(VoiceRequests, WhoWasMutedIsNotHeardWhenHeWhispersFromOutOfView) {
+TEST_F(VoiceRequests, AMutedPersonIsNotHeardWhenWhisperingFromOutOfView) {
     auto tab = open_tab("tab");
     server = [](const Request& request) -> CommandReply {
         auto clid = request.params.at(0).second;
@@ -168,7 +168,7 @@ TEST_F(VoiceRequests, WhoWasMutedIsNotHeardWhenHeWhispersFromOutOfView) {
         << "he might be taken for somebody in the tree";
 }
 
-TEST_F(VoiceRequests, NoServerThatIsGoneTakesTheMicrophone) {
+TEST_F(VoiceRequests, ALostServerDoesNotGetTheMicrophone) {
     auto gone = open_tab("gone");
     open_tab("heard");
     gone->session.state = TabState::error;  // the active tab
@@ -321,7 +321,7 @@ TEST_F(VoiceRequests, ATakeThatTheDiskDoesNotTakeIsToldAndTriedAgain) {
     }
 }
 
-TEST_F(VoiceRequests, WhoChoosesTheKeyOnAFullDiskIsNotHeardWithoutItAtTheNextStart) {
+TEST_F(VoiceRequests, PushToTalkIsKeptForTheNextStartThoughTheDiskIsFull) {
     ask("set-master-volume", 30);
     {
         FullDisk disk;
@@ -337,7 +337,7 @@ TEST_F(VoiceRequests, WhoChoosesTheKeyOnAFullDiskIsNotHeardWithoutItAtTheNextSta
     EXPECT_FALSE(load_voice_settings(folder.path).push_to_talk);
 }
 
-TEST_F(VoiceRequests, HowAPersonIsHeardBelongsToHimAndNotToHisNumber) {
+TEST_F(VoiceRequests, TheVolumeBelongsToThePersonAndNotToTheClientId) {
     auto tab = open_tab("tab");
     auto loudness = [&](std::uint16_t client, std::uint16_t first) {
         for (std::uint16_t i = 0; i < 6; ++i)
@@ -369,7 +369,7 @@ TEST_F(VoiceRequests, HowAPersonIsHeardBelongsToHimAndNotToHisNumber) {
     EXPECT_LT(loudness(8, 100), 0.001f);
 }
 
-TEST_F(VoiceRequests, OthersChangeHowAPersonIsHeardUntilTheyGoOrTheUserDecides) {
+TEST_F(VoiceRequests, FactorsForAPersonHoldUntilTheirOwnerEndsOrTheUserDecides) {
     auto tab = open_tab("tab");
     add_client(*tab, 7, "bob");
     auto choose = [&](double volume) {

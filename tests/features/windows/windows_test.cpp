@@ -352,7 +352,7 @@ TEST_F(WindowsTest, AMessageIsSeenInTheTaskBarAlsoAfterAPoke) {
 }
 
 // Several pokes at the same moment each ask for a hidden window before the first one has opened.
-TEST_F(WindowsTest, OneThatIsMadeToWaitDoesNotComeToTheFrontWhenItIsThereAlready) {
+TEST_F(WindowsTest, ARepeatedRequestForAHiddenWindowDoesNotShowIt) {
     auto request = window_request(windows, "poke-received");
     request.hidden = true;
     for (int i = 0; i < 2; ++i) run(open_window(windows, request));
@@ -549,7 +549,7 @@ TEST_F(WindowsTest, PageErrorsCannotForgeLogLines) {
               (std::vector<std::string>{"[ui] settings (settings) error: boom [main] fine at a | at b"}));
 }
 
-TEST_F(WindowsTest, FilesComeFromWhoServesTheirScheme) {
+TEST_F(WindowsTest, FilesComeFromTheFeatureThatServesTheirScheme) {
     router.serve("fnm-soundpack", [](FileRequest asked) -> Task<PageFile> {
         if (asked.address.ends_with("/gone.wav")) co_return fail("gone");
         co_return PageFile{asked.address, "audio/wav"};
