@@ -488,7 +488,7 @@ TEST_F(ConnectionsTest, AfterAReconnectTheUserGetsTheirOwnNameBack) {
     EXPECT_NE(tab->session.own_cid, 3);
     runtime.run_for(10s);
     EXPECT_EQ(own_name(), "Ann");
-    EXPECT_EQ(tab->session.own_cid, 3) << "he was in the last place himself";
+    EXPECT_EQ(tab->session.own_cid, 3) << "the user's old login had taken the last place";
 }
 
 TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
@@ -592,7 +592,7 @@ TEST_F(ConnectionsTest, AServerThatIsNeverReachedGivesTheMicrophoneBack) {
     registry.active = "first";
     EXPECT_EQ(shown_microphone(registry), ShownMicrophone{.muted = true});
     close_tab(registry, "third");
-    EXPECT_TRUE(first->session.input_muted) << "nor when he closes the dead tab";
+    EXPECT_TRUE(first->session.input_muted) << "nor when the user closes the dead tab";
 }
 
 TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {

@@ -127,7 +127,7 @@ TEST_F(ResolverTest, LastAddressServesWhenNobodyAnswers) {
     EXPECT_EQ(resolve("::1"), "[::1]:9987");
     EXPECT_EQ(resolve("pub"), "192.0.2.9:77");
     nickname = "inn";
-    EXPECT_EQ(resolve("pub"), "192.0.2.9:77") << "whoever is there finds the way back";
+    EXPECT_EQ(resolve("pub"), "192.0.2.9:77") << "an address that was found once is still known";
     hosts.clear();
     EXPECT_EQ(resolve("six.example.org"), "[2001:db8::1]:9987");
     EXPECT_EQ(resolve("other.example.org"), fail("Adresse nicht auflösbar: other.example.org"));

@@ -102,7 +102,7 @@ test('after the headset is pulled out, the user reads which microphone is used',
   assert.equal(await ipc(main, 'connection:connect', { address: server.address }), 'connected');
   await main.waitForSelector('.chat-area'); // the welcome page also shows which microphone is used
   hum(t);
-  await until('his voice', async () => (await ipc(main, 'voice:get-state')).talking);
+  await until("the user's voice", async () => (await ipc(main, 'voice:get-state')).talking);
   pullOut(headset);
   const notes = '.voice-dock-notes';
   await shows(main, notes, 'is not plugged in: “Laptop” takes its place');

@@ -197,7 +197,7 @@ test('a hostile server', async (t) => {
       for (const told of ['cookie', 'referer', 'user-agent']) assert.equal(headers[told], undefined, told);
 
     await sleep(500);
-    assert.equal(visits.length, 2, 'nobody sends his guests to a site without end');
+    assert.equal(visits.length, 2, 'no server makes its visitors load a banner endlessly');
 
     // The page itself cannot load anything from the web.
     const loads = (url) =>

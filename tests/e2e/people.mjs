@@ -16,7 +16,7 @@ export async function startPerson(test, name, { home } = {}) {
       if (channel === 'chat:on-message') window.chat.push(`${event.author}: ${event.text}`);
     });
   });
-  await until('his devices', async () => {
+  await until("the person's devices", async () => {
     const { inputs, outputs } = await ask('voice:get-devices');
     return inputs.some((each) => each.name === microphone) && outputs.some((each) => each.name === loudspeaker);
   });

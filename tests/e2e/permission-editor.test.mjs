@@ -393,7 +393,7 @@ test('the permission editor', async (t) => {
     assert.equal(await given(guests), false);
     await page.locator(yes).click();
     await press(page, 'Change it anyway');
-    await until('what he insists on', () => given(guests));
+    await until('the value that the user insists on', () => given(guests));
 
     await page.locator('::-p-aria([name="Channels"][role="tab"])').click();
     await page.locator(yes).click();

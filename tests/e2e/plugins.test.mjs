@@ -370,7 +370,7 @@ test("a plugin's windows obey before their page is loaded, and even if it never 
   assert.match((await entry(main, 'hasty')).mistake, /^ERR_CONNECTION_REFUSED .*127.0.0.1:1/);
   await sleep(700);
   const front = execFileSync('xdotool', ['getactivewindow', 'getwindowname'], { encoding: 'utf8' });
-  assert.equal(front.trim(), 'Hasty', 'who types goes on');
+  assert.equal(front.trim(), 'Hasty', 'typing goes on');
 });
 
 const team = `

@@ -91,7 +91,7 @@ TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
     press('m');  // pressed on the first tab, while the microphone is open on the second
     EXPECT_EQ(flags(*second), 'm');
     auto third = connect("tab-3", true);
-    EXPECT_EQ(flags(*third), 'm') << "a new server hears him no more than the others";
+    EXPECT_EQ(flags(*third), 'm') << "a new server does not hear the user, either";
 
     // Neither coming back nor turning the sound on opens a microphone that the user has closed since.
     press('u');
@@ -133,7 +133,7 @@ TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     press('m');
     registry.active = "tab-1";
     open_microphone_again(registry);
-    EXPECT_EQ(both(), "-m") << "he has chosen another tab since";
+    EXPECT_EQ(both(), "-m") << "the user has chosen another tab since";
 
     // A failed connection may still have an open microphone, but it transmits nothing.
     second->session.state = TabState::error;
@@ -168,7 +168,7 @@ TEST_F(MuteTest, TheSoundKeyAlsoMutesTheUserOnAnotherServer) {
                   turn_sound_by_key(registry, true);
               }),
               "mm")
-        << "he was muted when he pressed it last";
+        << "the user was muted at the last press";
 
     // While the user is away from the first server, its sound is off anyway. So the key acts on the server
     // where the user is heard.
@@ -188,7 +188,7 @@ TEST_F(MuteTest, AnUnreachableServerDoesNotKeepTheMicrophone) {
     second->session.state = TabState::connecting;
     tab->session.state = TabState::reconnecting;
     lend_microphone_back(*second);
-    EXPECT_EQ(flags(*second), '-') << "nobody hears him there either";
+    EXPECT_EQ(flags(*second), '-') << "nobody hears the user there, either";
     tab->session.state = TabState::connected;
     tab->session.output_muted = true;
     lend_microphone_back(*second);
@@ -305,7 +305,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
 TEST_F(MuteTest, TheEndOfAConnectionMutesNoOtherServer) {
     press('a');
     auto second = connect("tab-2", true);
-    EXPECT_EQ(flags(*second), '-') << "he is away from the first server only";
+    EXPECT_EQ(flags(*second), '-') << "the user is away from the first server only";
     press('x');  // on the first tab
     EXPECT_EQ(flags(*tab), 'm');
     EXPECT_EQ(flags(*second), '-');

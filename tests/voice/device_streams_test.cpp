@@ -120,7 +120,7 @@ TEST(DeviceStreams, SaysSoWhenTheSystemKeepsTheMicrophoneSilent) {
 
     auto replaced = after({}, {"mic"});
     EXPECT_EQ(replaced.key, "failure.microphoneReplaced");
-    EXPECT_NE(replaced.kind, failure::microphone) << "he is heard";
+    EXPECT_NE(replaced.kind, failure::microphone) << "the user is heard";
     EXPECT_THAT(room.audio.open_inputs(), ElementsAre("headset mic"));
     EXPECT_EQ(after({}, {"mic", "headset mic"}).key, "failure.microphoneUnplugged");
     EXPECT_EQ(after({}, {}).text, "");

@@ -150,7 +150,7 @@ TEST(Badges, ThoseOfTheStaffAreAlwaysShown) {
     choose_badges(badges, {5, 3, 77});
     EXPECT_EQ(names(badges.shown()), (Json{"Team Lead", "talvori-team", "Gold", "teamwork"}));
     auto read = read_stored_badges(stored_badges(badges), forum);
-    EXPECT_EQ(stored_badges(*read), stored_badges(badges)) << "in the order that he has chosen";
+    EXPECT_EQ(stored_badges(*read), stored_badges(badges)) << "in the chosen order";
     EXPECT_EQ(read_stored_badges({{"userId", 5}, {"equipMax", 0}}, forum)->most_chosen, 1);
     EXPECT_FALSE(read_stored_badges({{"userId", 5.0}}, forum));
 }
@@ -424,7 +424,7 @@ TEST_F(ForumTest, TheIdentityIsRenewedAfterADay) {
     write(account("Ann", 25));
     web_takes = seconds(8);
     EXPECT_EQ(identity()["user_name"], "Ann");
-    EXPECT_LE(identity_took, seconds(2)) << "he comes back to a server";
+    EXPECT_LE(identity_took, seconds(2)) << "a reconnect must not wait for the forum";
     EXPECT_EQ(identity()["user_name"], "Fresh") << "it has been renewed meanwhile";
     web_takes = seconds(0);
     EXPECT_THAT(secrets.kept, ElementsAre(testing::Pair(testing::_, "newer")));
@@ -441,7 +441,7 @@ TEST_F(ForumTest, TheIdentityIsRenewedAfterADay) {
         return HttpAnswer{.status = 503};
     };
     write(account("Ann", 47));
-    EXPECT_EQ(identity(), Json()) << "he has logged out while the forum took its time";
+    EXPECT_EQ(identity(), Json()) << "the user has logged out while the forum took its time";
 
     auto forged = account();
     forged["forumProof"] = Signer().sign(forged["forumData"]);

@@ -80,12 +80,12 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
         hear_at_once(std::string("notifybroadcastvideo sclid=") + entry);
         program.runtime.run_for(milliseconds(150));
         EXPECT_EQ(program.events_named("media:on-broadcasts").size(), told)
-            << "who is missing seems to be gone";
+            << "an incomplete list would look as if the others were gone";
     }
     program.runtime.run_for(milliseconds(150));
     EXPECT_EQ(last("media:on-broadcasts")["broadcasts"].size(), 3u);
     EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["screen"], 1)
-        << "his own came late in the list";
+        << "the user's own broadcast came late in the list";
     hear("notifyclientupdated clid=2");
     hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
     program.runtime.run_for(seconds(2));

@@ -247,7 +247,7 @@ TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
     };
     for (auto& refused : {install_knowing(""), install_knowing("other")})
         EXPECT_TRUE(ask("plugins:install-asked", {{"question", question_of(refused)}}))
-            << "he does not want it";
+            << "the user declines";
     auto question = question_of(ask("plugins:install-from-url", offer));
     EXPECT_EQ(ask("plugins:list")->size(), 1);
 

@@ -48,14 +48,14 @@ TEST_F(PluginVoiceTest, APluginMakesPeopleLouderAndSilentUntilItEnds) {
     EXPECT_EQ(voice.audio_of("tab", 7).muted, true);
     EXPECT_EQ(volume_of(7), 150);
     add_client(*open_tab("other"), 3, "bob");
-    EXPECT_EQ(voice.audio_of("other", 3).volume, 50) << "on another server he is as before";
+    EXPECT_EQ(voice.audio_of("other", 3).volume, 50) << "on another server Bob's volume is as before";
     EXPECT_EQ(voice.audio_of("other", 3).muted, false);
 
     tab->session.clients.clear();
     add_client(*tab, 7, "eve");
-    EXPECT_EQ(volume_of(7), 100) << "who has his number now is somebody else";
+    EXPECT_EQ(volume_of(7), 100) << "this client id belongs to somebody else now";
     add_client(*tab, 8, "bob");
-    EXPECT_EQ(volume_of(8), 50) << "somebody who comes back is as the user wants him";
+    EXPECT_EQ(volume_of(8), 50) << "Bob comes back with the volume that he had";
     EXPECT_EQ(voice.audio_of("tab", 8).muted, false);
     tab->session.clients.clear();
     add_client(*tab, 7, "bob");

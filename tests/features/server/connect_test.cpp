@@ -415,7 +415,8 @@ TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
     for (int i = 0; i < 10; ++i) {
         start();
         ASSERT_EQ(registry.tabs.size(), 2u);
-        ASSERT_EQ(server_of(*registry.transmit), "two") << "he would be heard elsewhere than before";
+        ASSERT_EQ(server_of(*registry.transmit), "two")
+            << "the user would be heard on another server than before";
     }
 
     // The microphone is open on the server where the user talked last.

@@ -210,7 +210,7 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     NewPackFolder half(create_pack_folder(store(""), "imported-loud").value());
     write(half.path / "a.b.wav", "3");
     EXPECT_TRUE(packs.installed().empty());
-    EXPECT_FALSE(fs::exists(half.path / "pack.json")) << "whoever lists the packs leaves it alone";
+    EXPECT_FALSE(fs::exists(half.path / "pack.json")) << "listing the packs leaves an unfinished one alone";
     packs.finish_imports();
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");
     EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");

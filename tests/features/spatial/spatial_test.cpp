@@ -126,7 +126,7 @@ TEST_F(SpatialTest, APluginLeadsUntilItLeavesOrEnds) {
 
     call(game, "setClientPose", {{"clientId", 7}, {"connectionId", "elsewhere"}});
     call(game, "setClientPose", {{"clientId", 8}, {"connectionId", "elsewhere"}, {"pose", {{"z", 11}}}});
-    EXPECT_EQ(volumes("elsewhere"), Volumes({21, 100})) << "the user still stands where he was";
+    EXPECT_EQ(volumes("elsewhere"), Volumes({21, 100})) << "the user still stands at the same place";
     game->scope.end();
     EXPECT_EQ(volumes("elsewhere"), Volumes({100, 100}));
     EXPECT_EQ(state(), before);

@@ -121,7 +121,7 @@ TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
     EXPECT_TRUE(state("whisperHeld"));
     ask("set-muted", true);
     ask("set-muted", false);
-    EXPECT_TRUE(state("whisperHeld")) << "whoever still holds the key means the same people";
+    EXPECT_TRUE(state("whisperHeld")) << "a key that is still held means the same people";
     release(f8);
     EXPECT_FALSE(state("whisperHeld"));
     press(f9);
@@ -208,7 +208,7 @@ TEST_F(TalkKeysTest, AWhisperKeyReachesThePeopleThatAPluginHasChosenLast) {
     EXPECT_EQ(reached(), Json({2, 6})) << "though the user has whispered since";
     press(f8);
     voice.whispers.choose_target(first, {{"clientIds", {5}}});
-    EXPECT_EQ(ask("get-state")["whisperTarget"]["clientIds"], Json({2, 6})) << "who hears him now";
+    EXPECT_EQ(ask("get-state")["whisperTarget"]["clientIds"], Json({2, 6})) << "those who hear the user now";
     release(f8);
     second.end();
     EXPECT_EQ(reached(), Json({2, 5}));
@@ -247,7 +247,7 @@ TEST_F(TalkKeysTest, AWhisperToNobodyIsHeardByNobodyAndSaidOnceInAWhile) {
     };
     auto tap = [&] {
         press(f8);
-        EXPECT_TRUE(state("whisperHeld")) << "or the whole channel would hear him";
+        EXPECT_TRUE(state("whisperHeld")) << "or the whole channel would hear the user";
         release(f8);
         EXPECT_FALSE(state("whisperHeld"));
     };
@@ -375,7 +375,7 @@ TEST_F(TalkKeysTest, AWhisperListHoldsAtTheNextStart) {
     };
     EXPECT_EQ(next_start(), both);
     tab->session.channels.set(5, "channel_name", "Guests");
-    EXPECT_EQ(next_start(), only_bob) << "whoever is in another channel by now was not meant";
+    EXPECT_EQ(next_start(), only_bob) << "a channel with another name was not meant";
     ask("set-whisper-list", {{"clientIds", Json::array()}});
     EXPECT_EQ(next_start(), std::nullopt);
 }
@@ -678,7 +678,7 @@ TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
     EXPECT_FALSE(state("muted"));
     ask("press-sound-key", {{"action", "microphone-mute"}, {"time", unix_milliseconds() + 1}});
     ask("press-sound-key", {{"action", "microphone-open"}, {"time", unix_milliseconds() - 4000}});
-    EXPECT_TRUE(state("muted")) << "he has waited in vain";
+    EXPECT_TRUE(state("muted")) << "this key was pressed before the last one";
 }
 
 // A window that has hung gets the key later, with a time as if it had just been pressed.

@@ -121,7 +121,8 @@ TEST_F(VoiceRequests, TheUserStaysMutedAfterAMutedHeadsetIsPulledOut) {
     ASSERT_TRUE(troubled_by("failure.microphoneMuted"));
     audio.plug({{"laptop"}, {"speaker"}, "laptop", "speaker"});
     ASSERT_TRUE(troubled_by("failure.microphoneStaysMuted"));
-    EXPECT_THAT(audio.open_inputs(), testing::IsEmpty()) << "before his own is closed";
+    EXPECT_THAT(audio.open_inputs(), testing::IsEmpty())
+        << "the microphone must be closed in the program first";
     EXPECT_TRUE(wait_until([&] {
         runtime.run_for(milliseconds(0));
         return !audio.open_inputs().empty();
@@ -129,7 +130,7 @@ TEST_F(VoiceRequests, TheUserStaysMutedAfterAMutedHeadsetIsPulledOut) {
     EXPECT_EQ(registry.transmit, std::nullopt);
     ask("set-muted", false);
     EXPECT_EQ(registry.transmit, "tab");
-    EXPECT_TRUE(troubled_by("")) << "he knows";
+    EXPECT_TRUE(troubled_by("")) << "the user knows now";
 }
 
 TEST_F(VoiceRequests, AMutedPersonIsNotHeardWhenWhisperingFromOutOfView) {
@@ -165,7 +166,7 @@ TEST_F(VoiceRequests, AMutedPersonIsNotHeardWhenWhisperingFromOutOfView) {
     EXPECT_EQ(loudness_of(5), 0);
     EXPECT_GT(loudness_of(6), 0.02f);
     EXPECT_EQ(shown, (std::set<std::string>{"Nr. 5 · loud", "Nr. 6 · nice"}))
-        << "he might be taken for somebody in the tree";
+        << "the name alone could belong to somebody in the tree";
 }
 
 TEST_F(VoiceRequests, ALostServerDoesNotGetTheMicrophone) {
