@@ -1,4 +1,4 @@
-// How much the main window costs with 500 channels, 2,000 people and a full conversation. It prints its figures:
+// What the main window costs with 500 channels, 2,000 people and a full conversation. It prints its figures:
 //   scripts/e2e tests/e2e/crowd.calm.test.mjs
 // The limits are for the page's processor time, which hardly changes on a busy machine. Elapsed times are only
 // printed.

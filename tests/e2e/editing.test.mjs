@@ -117,7 +117,7 @@ test('editing together', async (t) => {
     await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Sails');
-    await mira.ask('connection:edit-channel', { channelId, topic: 'Anchors' }); // as another administrator would
+    await mira.ask('connection:edit-channel', { channelId, topic: 'Anchors' }); // as a second administrator would
     const topic = async () =>
       (await ana.ask('connection:get-channel-edit-details', { channelId, refresh: true })).topic;
     await press(form, 'Save');

@@ -167,7 +167,7 @@ test('a faulty update is reported, nothing of it runs, and the program stays', a
     assert.ok(!existsSync(ran), what);
     assert.deepEqual(updateFolders(), [], what);
   }
-  // A newer build of the same version counts as an update, too.
+  // A newer build of the same version is an update, too.
   const [major, minor, patch] = (await ipc(main, 'app:get-version')).version.split('.').map(Number);
   service.offered = offer(good, { version: { major, minor, patch, timestamp: 2_000_000_000_000 } });
   await ipc(main, 'app:open-updater-window');

@@ -13,7 +13,7 @@
 
 namespace kq {
 
-// A connected tab with three channels and three people:
+// One connected tab with three channels and three people:
 //   Lobby (1)   me (10), Bob (11)
 //   Rooms (2)   Cid (12)
 //     Inner (3)

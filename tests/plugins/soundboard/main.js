@@ -9,7 +9,7 @@ const types = { '.html': 'text/html; charset=utf-8', '.js': 'text/javascript; ch
 let ctx;
 let server;
 let window;
-let sounds = []; // file names in the folder "sounds"
+let sounds = []; // names of files in the folder "sounds"
 
 const fileOf = (name) => path.join(ctx.pluginPath, 'sounds', name);
 
