@@ -9,12 +9,13 @@ namespace kq {
 // Which permissions the user has granted to each plugin. They are stored outside the plugins' folders, where
 // no plugin can write. All functions may block.
 
-// For the first start with these notes: plugins that were switched on before keep running with all that they
-// ask for. Any later plugin has to wait for the user's consent, even if it has switched itself on.
+// For the first start of a version that stores the user's consent: plugins that were switched on before keep
+// running with all that they ask for. Any later plugin has to wait for the user's consent, even if it has
+// switched itself on.
 void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed);
 
-// The permissions that the user still has to agree to: all that the manifest asks for if they have never
-// switched the plugin on, else those that are new in it. nullopt = the plugin may start.
+// The permissions that the user still has to agree to. If they have never switched the plugin on, these are
+// all known permissions in its manifest, else only the new ones. nullopt = the plugin may start.
 std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& data_dir,
                                                                const PluginManifest& manifest);
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest);

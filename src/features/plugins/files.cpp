@@ -42,7 +42,8 @@ struct Place {
         if (error) return file_error(error.value(), shown);
         return Json();
     }
-    // Adds a code to an error that has only a text: `access` on the path `touched` tells which one.
+    // Gives a code to an error that has only a text: the code that `access` reports for the path `touched`,
+    // else EIO.
     std::unexpected<Error> failure(const Error& error, const fs::path& touched, int mode) const {
         return file_error(::access(touched.c_str(), mode) != 0 ? errno : EIO, shown, error.text);
     }
@@ -69,8 +70,8 @@ bool is_clients_own(const fs::path& place, const fs::path& folder) {
     return place.parent_path() == folder && (name == "manifest.json" || name == "state.json");
 }
 
-// The path to write to, if the plugin may change it. With `entry` it means the entry in its folder (to rename
-// or delete it), not what a symlink there leads to; the plugin's folder itself is then refused.
+// The path to write to, if the plugin may change it. `entry` is for renaming and deleting: a symlink then
+// means the link itself, not its target, and the plugin's own folder is refused.
 Result<Place> to_change(const PluginFiles& files, const Json& arguments, std::string_view key,
                         bool entry = false) {
     auto path = TRY(named_path(files, arguments, key));

@@ -27,8 +27,8 @@ std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path&
 //
 // An error that plugins know by a code, like "ENOENT", has that code as its `kind`.
 Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, const Json& arguments);
-// The path to open for a call that reads a file, which the argument `key` names. Fails like
-// `call_plugin_files`.
+// The path to open for a call that reads a file. `key` is the name of the argument that has the path. Fails
+// like `call_plugin_files`.
 Result<fs::path> file_to_read(const PluginFiles& files, const Json& arguments, std::string_view key);
 
 Result<Json> plugin_digest(const Json& arguments);  // the hash of `data` by the algorithm `alg`
@@ -39,7 +39,7 @@ Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments)
 
 // The folders in which the browser keeps what a plugin's pages store. The browser sets no limit: pages could
 // fill the whole disk. All functions block.
-using BrowserFolders = std::array<fs::path, 2>;  // the least important one first
+using BrowserFolders = std::array<fs::path, 2>;  // the folder with the least important data first
 std::uintmax_t stored_in_browser(const BrowserFolders& folders);
 // Whether the disk is almost full and the plugin has stored a lot since `stored_before` was measured.
 bool fills_disk(const BrowserFolders& folders, std::uintmax_t stored_before);

@@ -111,8 +111,8 @@ struct PluginHost::Page {
     std::set<std::string, std::less<>> permissions;
 
     const std::string key = random_hex(32), name = random_hex(32);
-    // A cookie that only the first window that loads the page gets. Another program that knows the key, like
-    // a browser, finds nothing without it.
+    // The value of a secret cookie, which only the first window that loads the page gets. Any other program
+    // is refused without the cookie, even if it knows the key.
     const std::string pass = random_hex(32);
     const std::string folder = "/host/" + key + "/";
     const std::string questions = "/ask/" + random_hex(32) + "/";
@@ -126,7 +126,7 @@ struct PluginHost::Page {
     // The page's stages, in this order: not requested yet, being loaded by its window, ready for calls,
     // closed.
     enum class Stage { offered, loading, ready, closed } stage = Stage::offered;
-    Signal went_on;  // to the next stage
+    Signal went_on;  // the page has reached its next stage
     void go_on(Stage next) {
         stage = next;
         went_on.notify();
@@ -143,8 +143,8 @@ struct PluginHost::Page {
     PluginWebServers servers;
 
     Turns turn_for_files{1};
-    int blocked = 0;       // calls for which the whole page waits
-    Signal takes_answers;  // the page may take answers again
+    int blocked = 0;       // the number of calls that block the page now
+    Signal takes_answers;  // the page may be able to take more answers
     const std::shared_ptr<UrgentCall> urgent = std::make_shared<UrgentCall>();
     Signal urgent_answered;
 
@@ -244,8 +244,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     // The file calls of a plugin run one after the other.
     boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
         auto turn = co_await page->turn_for_files.take(runtime);
-        // A page that does not read its answers gets no more of them. A page that is blocked cannot read
-        // them, so it gets them all the same.
+        // If a page does not read its answers, its next file calls wait. A page that is blocked by a call
+        // cannot read, so its file calls go on.
         while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
             co_await page->takes_answers.wait();
         if (auto there = page->still_runs(); !there) co_return outcome_text(std::unexpected(there.error()));
@@ -340,7 +340,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         return request.header("cookie").contains("pass=" + page.pass);
     }
 
-    // The page of the plugin whose windows ask the user at the requested address.
+    // Finds the plugin by the secret address to which its windows send questions for the user, and returns
+    // its page.
     PagePointer page_asked(const LocalRequest& request) {
         for (auto& [key, page] : pages)
             if (request.path().starts_with(page->questions)) return page;
@@ -393,8 +394,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return bytes ? found(content_type(name), std::move(*bytes)) : not_found();
     }
 
-    // Answers a call that blocks the page. With an empty `call` the page fetches the answer to its urgent
-    // call (see urgent_call.h), and waits until that is there.
+    // Answers a call that blocks the page. An empty `call` means that the page fetches the answer to its
+    // urgent call (see urgent_call.h): then this waits until there is an answer.
     Task<LocalAnswer> serve_call(PagePointer page, std::string call) {
         std::string answer = call.empty() ? "" : co_await answer_blocked(page, std::move(call));
         while (answer.empty() && !page->is_closed())

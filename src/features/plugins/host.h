@@ -49,20 +49,22 @@ class PluginHost {
 
     struct Opened {
         std::string key;
-        std::string origin;   // of the page; no other page has it
-        std::string address;  // the page can be loaded from there once
-        // Where pages in the plugin's windows ask the user something; they append the number of their window.
-        // Such a request becomes the call "window.ask", and the page waits for its answer.
+        std::string origin;   // the page's origin, which no other page has
+        std::string address;  // the page can be loaded from this address once
+        // The address to which pages in the plugin's windows send questions for the user. They append the
+        // number of their window. Such a request becomes the call "window.ask", and the page waits for the
+        // user's answer.
         std::string questions;
-        // The quick way for a call that blocks the page. It returns "" while there is no answer yet: the page
-        // then asks again with "". "later" = the answer is long or takes long: the page fetches it from the
-        // address "rpc". Any thread.
+        // The fast way to make a call that blocks the page, without a web request. Returns "" while there is
+        // no answer yet: the page then asks again with "". Returns "later" if the answer is long or takes
+        // long: the page then fetches it from the address "rpc". Called on any thread.
         std::function<std::string(std::string call)> ask_at_once;
     };
     Result<Opened> open(PluginPage page);
     // From now on all calls of the plugin are refused, and its web servers are closed.
     void close(const std::string& key);
-    bool has_server(const std::string& key, std::uint16_t port) const;  // the plugin itself serves this port
+    // does the plugin itself serve this port?
+    bool has_server(const std::string& key, std::uint16_t port) const;
     void set_picked_files(const std::string& key, std::vector<fs::path> picked);
 
     // Waits until the page is ready for calls; false if it is not by `until`.

@@ -42,13 +42,14 @@ struct Arrival {
     std::shared_ptr<StagedPlugin> staged;
     std::string catalog_id = "";  // "" if the user has picked a file
     Json archive = nullptr;       // the `archive_marks` of its download
-    // The id of the installed plugin that the user has agreed to replace; "" = they know of none. nullopt =
-    // replace a plugin without asking.
+    // The id of the installed plugin that the user has agreed to replace; "" = none. nullopt = any plugin may
+    // be replaced without asking.
     std::optional<std::string> replaces = {};
 };
 
-// Plugins that wait for the user's answer, by a random name that only the asking page knows. The copy that
-// the question was about is kept: the file or the download may have changed since.
+// Plugins that are installed only if the user agrees to replace an old one. The key is a random name that
+// only the page with the question knows. The copy is kept until the answer, because the original file or the
+// download may change meanwhile.
 using Questions = std::map<std::string, Arrival>;
 
 std::string wait_for_answer(std::shared_ptr<Questions> questions, Scope page, Arrival arrival) {
@@ -96,7 +97,7 @@ Task<Json> install(Installer installer, Arrival arrival, Scope page) {
         co_return fail("failure.pluginReplaces", std::move(values), takes_a_place);
     }
     const bool was_running = old && list.plugins.find(old_id);
-    co_await list.plugins.stop(old_id);  // even if its folder has been deleted
+    co_await list.plugins.stop(old_id);  // the old plugin may run even if its folder has been deleted
 
     auto replaced = co_await runtime.on_pool([&]() -> Result<> {
         const bool is_update = old && (catalog_id.empty() || is_same_offer);
@@ -145,7 +146,7 @@ Task<Json> install_offer(Installer installer, IpcRequest& request) {
     auto scratch =
         ends_in_pool(list.program.runtime, std::make_unique<ScratchPath>(list.program.data, "tkq-plugin"));
     const auto archive = scratch->path / "plugin.zip";
-    std::error_code ignored;  // then the download fails
+    std::error_code ignored;  // if this folder cannot be created, the download fails
     fs::create_directory(scratch->path, ignored);
     tell(0, "Plugin-Download wird gestartet…");
     auto downloaded = co_await download_offer(
@@ -172,7 +173,8 @@ Task<Json> install_file(Installer installer, IpcRequest& request) {
     co_return co_await install(installer, std::move(arrival), request.page);
 }
 
-// The user's answer to the question from `install`. Without `replaces` they do not want the plugin.
+// Takes the user's answer to the question that `install` has asked. Without `replaces` the user has refused,
+// and the plugin is not installed.
 Task<Json> answer_question(Installer installer, IpcRequest& request) {
     auto asked = installer.questions->extract(request.text("question"));
     if (asked.empty()) co_return fail("no such question");

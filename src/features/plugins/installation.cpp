@@ -24,7 +24,7 @@ std::vector<fs::path> folders_in(const fs::path& parent) {
     return folders;
 }
 
-// Archives often hold one folder with all the rest.
+// Many archives contain a single folder, and the plugin's files lie in that folder.
 Result<fs::path> folder_with_manifest(const fs::path& folder) {
     std::error_code ignored;
     auto has_manifest = [&](const fs::path& each) {
@@ -64,8 +64,8 @@ Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
     return {};
 }
 
-// Copies what the plugin has stored into the folder of its new version. It replaces what the new version
-// brings under the same names.
+// Copies what the plugin has stored into the folder of its new version. Stored files replace files of the new
+// version that have the same names.
 Result<> take_over(const fs::path& old, const fs::path& folder) {
     std::error_code ignored;
     for (const char* item : {"storage.json", "sounds"}) {
@@ -77,8 +77,8 @@ Result<> take_over(const fs::path& old, const fs::path& folder) {
     return {};
 }
 
-// Makes all folders in it writable, also those that the user has protected, so that they can be deleted. An
-// error if some of them could not be deleted even so.
+// Makes a folder and all folders in it writable, so that they can be deleted, even if the user has made some
+// of them read-only. Returns an error if a folder still cannot be deleted.
 Result<> open_for_removal(const fs::path& folder) {
     std::error_code error;
     if (!fs::is_directory(fs::symlink_status(folder, error))) return {};
@@ -127,7 +127,8 @@ Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool e
     const auto place = plugins / manifest.id;
     // A version that cannot run must not replace one that can.
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
-    TRY(take_over(old ? old->folder : place, folder));  // a plugin without a manifest may lie there
+    // `place` may have a plugin that has lost its manifest
+    TRY(take_over(old ? old->folder : place, folder));
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);
 
@@ -156,7 +157,7 @@ Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<Install
 }
 
 Result<> remove_plugin_folder(const fs::path& folder) {
-    auto open = expect_data_folder(folder);  // if its disk is gone, it must not count as deleted
+    auto open = expect_data_folder(folder);  // a plugin on a missing disk must not count as deleted
     if (open) open = open_for_removal(folder);
     if (!open) return fail("failure.pluginRemove", {{"reason", open.error()}});
     // Renaming takes the whole plugin away at once, so that nobody ever finds half of it. What a kill leaves

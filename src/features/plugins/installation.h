@@ -37,7 +37,7 @@ class StagedPlugin {
 Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<InstalledPlugin>& installed,
                                                        std::string_view id);
 
-Result<> remove_plugin_folder(const fs::path& folder);  // no error if it has gone already
+Result<> remove_plugin_folder(const fs::path& folder);  // no error if the folder is gone already
 void finish_plugin_changes(
     const fs::path& plugins);  // at the start: cleans up what was under way when the program was killed
 

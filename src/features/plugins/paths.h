@@ -14,16 +14,15 @@ namespace kq {
 // The path as plugins get to see it: with "\", like the results of their module "path".
 std::string path_for_plugin(const fs::path& path);
 
-// The path that `text` means, seen from the folder, with "." and ".." resolved. An absolute `text` leads out
-// of the folder.
+// Resolves `text` relative to the folder, with "." and "..". An absolute `text` leads out of the folder.
 fs::path plugin_path(const fs::path& folder, std::string_view text);
 
-// The path if it lies in `base`, else nullopt. The case of letters does not count there, so the result begins
-// with `base` exactly as given.
+// The path if it lies in `base`, else nullopt. Names are compared without regard to case, so the result
+// begins with `base` exactly as given.
 std::optional<fs::path> path_within(const fs::path& base, const fs::path& path);
 
-// The path with its symlinks resolved; nullopt when it lies outside of `base`, also if a symlink leads there.
-// `base` itself counts as inside, and may be a symlink.
+// The path with its symlinks resolved; nullopt if the result lies outside of `base`. `base` itself counts as
+// inside, and may be a symlink.
 std::optional<fs::path> real_path_within(const fs::path& base, const fs::path& path);
 
 }  // namespace kq

@@ -329,7 +329,8 @@ Task<> Plugins::watch(Pointer plugin) {
         co_await wait_for_end(runtime, plugin->until_next_stage, runtime.now() + between_looks);
         if (plugin->stage != Stage::running) co_return Result<>();
         const bool is_flood = *co_await runtime.on_pool([=] { return fills_disk(folders, stored); });
-        if (plugin->stage != Stage::running) co_return Result<>();  // the data may be that of its next run
+        // If the plugin has been started again meanwhile, the stored data belongs to its new run.
+        if (plugin->stage != Stage::running) co_return Result<>();
         if (is_flood) co_return co_await end_flood(plugin);
         auto answer = co_await ask_host(
             [key = plugin->key](PluginHost& there) { return there.ask_how_it_is(key, patience_for_look); });
@@ -346,7 +347,7 @@ Task<> Plugins::watch(Pointer plugin) {
 Task<> Plugins::end_flood(Pointer plugin) {
     enter(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
     auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again meanwhile
-    co_await needs.desktop.window_labels();            // answered after the plugin's windows have closed
+    co_await needs.desktop.window_labels();  // the answer comes after the plugin's windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
         make_room(folders);
         return {};

@@ -30,16 +30,16 @@ struct RunningPlugin {
     Stage stage = Stage::starting;
     Scope scope;                 // ends with the plugin
     std::string window;          // label of its hidden page
-    std::set<std::string> news;  // the kinds that it follows: "talk", "mute", "connection"
+    std::set<std::string> news;  // the events that it follows: "talk", "mute", "connection"
     bool can_open = false;       // its script has a function `openUi`
-    Time unwanted_until{};       // no windows until then, unless the user asks: they have closed too many
-    Time wanted_until{};         // until then one window may come: the user has pressed a key of the plugin
-    bool wants_digits = false;   // it wants keys of the number pad: the user has to be asked
-    std::string mistake;         // its first error that it did not catch; some of it may no longer work
+    Time unwanted_until{};       // until then no new windows: the user has just closed too many
+    Time wanted_until{};  // until then one window may open anyway: the user has pressed the plugin's key
+    bool wants_digits = false;  // it wants keys of the number pad: the user has to be asked
+    std::string mistake;        // the first error that its script did not catch: parts of it may not work
 
     Result<> still_runs() const;  // fails once the plugin is over: check it after each wait in a call
 
-    // What the code that serves the plugin's calls keeps for it: one object of each type.
+    // What the functions that serve the plugin's calls remember about this plugin: one object for each type.
     template <class State>
     State& of() {
         return seats.of<State>();
@@ -81,8 +81,8 @@ class Plugins {
     using Handler = std::function<Task<Json>(PluginCall call)>;
     void serve(std::string op, Handler handler);
 
-    void tell(std::string_view kind, const Json& payload);     // an event, to the plugins that follow it
-    void warn(const RunningPlugin& plugin, std::string text);  // in the log, for its author
+    void tell(std::string_view kind, const Json& payload);     // sends an event to the plugins that follow it
+    void warn(const RunningPlugin& plugin, std::string text);  // into the log, for the plugin's author
     bool has_followers(std::string_view kind) const;
     void tell(const RunningPlugin& plugin, std::string_view kind, Json payload);
     Task<Json> ask(std::shared_ptr<RunningPlugin> plugin, std::string method, Clock::duration patience);

@@ -14,12 +14,12 @@ void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys);
 void watch_shortcuts(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin);
 
 // Turns a shortcut as plugins write it, "CommandOrControl+Shift+X", into a text for `parse_hotkey`. Fails for
-// unknown keys; for keys that only type text, because a plugin that hears them can read passwords; and for
-// clicks, which are meant for what lies under the pointer.
+// unknown keys. Fails for keys that only type text, because a plugin that hears them can read passwords.
+// Fails for mouse buttons, because a click is meant for what lies under the pointer.
 Result<std::string> plugin_hotkey(std::string_view accelerator);
 
-// Whether a press of these keys is surely meant for the plugin. Some keys the user also presses to write, or
-// to close the plugin's windows.
+// Whether a user who presses these keys surely means the plugin. Returns false for keys that the user also
+// presses to write, or to close the plugin's windows.
 bool asks_for_plugin(std::string_view accelerator);
 
 }  // namespace kq

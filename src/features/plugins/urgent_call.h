@@ -15,7 +15,7 @@ class UrgentCall {
         std::scoped_lock lock(mutex);
         if (!begin) return "later";
         if (!call.empty()) {
-            if (std::exchange(is_under_way, true)) return "later";  // a frame and its page ask at once
+            if (std::exchange(is_under_way, true)) return "later";  // a page and a frame in it may both ask
             answer.clear();
             times_asked = 0;
             begin(std::move(call));
@@ -40,8 +40,8 @@ class UrgentCall {
     }
 
   private:
-    // Limits of the quick way, which goes over the thread of the windows. The page fetches longer answers by
-    // a web request.
+    // These limits protect the thread of the windows, which carries the calls. The page fetches longer
+    // answers by a web request.
     static constexpr int most_times_asked = 20;
     static constexpr std::size_t longest_quick_answer = 64 << 10;
 

@@ -17,8 +17,8 @@ Task<Json> ask_for_page(Plugins& plugins, Windows& windows, std::shared_ptr<Runn
 // Opens a link for a plugin, or for a page of its windows, in the user's browser or mail program. A rate
 // limit allows only so many in a short time.
 Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address);
-// Like `open_plugin_link`, for links that may open without a click of the user. It waits while the program
-// asks something that no window of a plugin may cover, because the browser takes the keyboard, too.
+// Like `open_plugin_link`, for links that may open without a click of the user. While the program asks
+// something that no window of a plugin may cover, the link waits: the browser would take the keyboard focus.
 Task<> follow_plugin_link(Plugins& plugins, Windows& windows, std::shared_ptr<RunningPlugin> plugin,
                           std::string address);
 bool is_openable_url(std::string_view text);  // https, http or mailto

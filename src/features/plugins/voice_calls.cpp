@@ -64,8 +64,8 @@ Task<Json> set_whisper(Voice& voice, PluginCall call) {
     Json target;
     if (!people.empty()) {
         target = {{"clientIds", people}, {"channelIds", Json::array()}};
-        // Plugins know the people of the active tab. The server that hears the user may be another one, where
-        // the same numbers belong to other people.
+        // A plugin's client numbers belong to the server of the active tab. The user's microphone may be open
+        // on another server, where the same numbers belong to other people.
         if (voice.tabs.active) target["connectionId"] = *voice.tabs.active;
     }
     co_return co_await choose_whisper(voice, std::move(call), std::move(target));

@@ -33,9 +33,9 @@ struct OwnWindows {
     std::map<Number, OwnWindow> open;
     Allowance work{most_work, seconds(1)};
     Allowance openings{most_openings, seconds(60)};
-    std::vector<Time> closed;  // when the user has closed some lately
-    Time answered{};           // the last `RunningPlugin::wanted_until` for which a window has come
-    Number answer = 0;         // the number of that window
+    std::vector<Time> closed;  // when the user closed windows lately
+    Time answered{};           // the last `RunningPlugin::wanted_until` for which a window has opened
+    Number answer = 0;         // the number of the window that has opened for `answered`
 };
 
 struct WindowCalls {
@@ -46,9 +46,9 @@ struct WindowCalls {
         std::weak_ptr<RunningPlugin> plugin;
         Number number;
     };
-    std::map<std::string, Owner> owners;  // by label
+    std::map<std::string, Owner> owners;  // by window label
     std::uint64_t last_label = 0;
-    Number last_page = Number(1) << 52;  // of windows that pages have opened; plugins count from 1
+    Number last_page = Number(1) << 52;  // for windows that pages open; the plugin's own numbers begin at 1
 };
 
 OwnWindow* find_window(const WindowCalls& calls, const std::string& label) {
@@ -69,7 +69,7 @@ void forget(WindowCalls& calls, const std::string& label) {
     calls.owners.erase(label);
 }
 
-// Adds a change to earlier ones, as if the window had been given one after the other.
+// Merges a change into earlier ones. The result is the same as if the window had been changed each time.
 void add_change(WindowChange& all, const WindowChange& next) {
     auto take = [](auto& value, const auto& newer) {
         if (newer) value = newer;
@@ -88,8 +88,9 @@ bool comes_forward(const WindowChange& change) {
            change.always_on_top == true;
 }
 
-// Changes the window. What could bring it to the front or give it the keyboard waits while the program asks
-// something that the window must not cover, or asks for a password: the plugin would read the rest of it.
+// Changes the window. While the program asks something that the window must not cover, or asks for a
+// password, changes that could bring the window to the front or give it the focus have to wait. Otherwise the
+// plugin would read the rest of the password.
 void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
     window.is_on_top = change.always_on_top.value_or(window.is_on_top);
     WindowChange place;
@@ -281,8 +282,8 @@ void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, cons
     });
 }
 
-// Runs a script, but only in pages that the plugin serves itself. Other programs on this computer may trust
-// every page that reaches them, so a plugin must not act in theirs.
+// Runs a script in the window's page, but only if the plugin itself serves that page. Another program on this
+// computer may trust all requests of its own pages, so the script could control that program.
 Task<> run_script(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, std::string label,
                   std::string script) {
     auto state = co_await calls.desktop.window_state(label);

@@ -28,7 +28,7 @@ const guarded =
     requirePermission(permission);
     return (await rpc(op, toArgs(...parameters))) ?? undefined;
   };
-// Like `guarded`, but null stays null: the answer means "there is none".
+// Like `guarded`, but if there is no result, the plugin gets null instead of undefined.
 const guardedOrNull =
   (permission, op, toArgs) =>
   async (...parameters) => {
@@ -153,8 +153,8 @@ const methods = {
   },
   async deactivate() {
     await pluginModule?.deactivate?.();
-    // The plugin may not have waited for files that it is saving, so this does. After this answer the
-    // plugin's folder belongs to its next version.
+    // The plugin may still be saving files without waiting for them, so this waits until they are saved.
+    // After this answer the plugin's folder belongs to its next version.
     const end = performance.now() + 2000;
     while (isSaving() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve));
     return null;

@@ -84,7 +84,7 @@ export class BrowserWindow extends EventEmitter {
       if (error.code !== 'ERR_CONNECTION_REFUSED') {
         Object.assign(this, { address: before, opened: wasOpen, loading: false });
         this.webContents.emit('did-stop-loading');
-      } // else the window is open, and its page shows the user the error
+      } // if no server answers, the window opens anyway, and its page shows the error
       throw error;
     }
   }
@@ -263,7 +263,7 @@ window.__tkq.shortcutFire = (accelerator) => {
   }
 };
 
-// ---- The rest
+// ---- `nativeTheme`, `shell`, `app` and others
 
 const darkness = window.matchMedia?.('(prefers-color-scheme: dark)');
 
