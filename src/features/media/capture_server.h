@@ -26,8 +26,8 @@ class CaptureServer {
     static Result<std::unique_ptr<CaptureServer>> open(std::string origin, Events events);
     ~CaptureServer() { thread.stop(); }
 
-    // Returns the secret address at which one page may fetch the capture, once. The page has to come soon:
-    // the capture begins then.
+    // Returns the secret address at which one page may fetch the capture, once. The capture begins when the
+    // page connects, and the page has to do that soon.
     std::string offer(std::uint64_t id, std::unique_ptr<Capture> capture, std::unique_ptr<ProgramSound> sound,
                       CaptureWish wish);
     void end_sound(std::uint64_t id);

@@ -31,9 +31,10 @@ class CaptureStream {
     ~CaptureStream();
 
     void confirmed(MessageKind kind);
-    // Takes 960 pairs of left and right samples. They are dropped when the page is late, and until the first
-    // sound is heard: while the picture does not change, sending silence would cost more than all the rest.
-    // After the first sound silence is sent, too, or the words after it would be heard stretched.
+    // Takes 960 pairs of left and right samples. They are dropped when the page is late. They are also
+    // dropped until the first sound is heard: while the picture does not change, sending silence would cost
+    // more than all the rest. After the first sound, silence is sent, too: without it the next words would be
+    // heard stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
 
   private:

@@ -16,8 +16,8 @@ class Captures {
         : runtime(runtime), events(events), system(std::move(system)), page_origin(std::move(page_origin)) {}
     Captures(const Captures&) = delete;
 
-    // Returns "id", "width", "height", "audio", and the "address" from which the page fetches the capture. It
-    // begins when the page does.
+    // Returns "id", "width", "height", "audio", and the "address" from which the page fetches the capture.
+    // The capture begins when the page connects.
     Task<Json> start(Json payload, std::string window, Scope page);
     // Waits until the capture has ended. No error if it has ended before.
     Task<> end(std::uint64_t id, std::string_view reason);

@@ -141,8 +141,8 @@ Task<Json> stop_capture(Media& media, IpcRequest& request, MaybeTab) {
     co_return Json{{"ok", true}};
 }
 
-// Plays a video's sound through the voice engine, so that the user hears it like people: muting, volume and
-// output device hold for it, too.
+// Plays a video's sound through the voice engine, so that muting, volume and output device apply to it as
+// they do to voices.
 Task<Json> play_sound(Media& media, IpcRequest&, MaybeTab tab) {
     if (!tab) co_return fail("failure.notConnected");
     auto take = [play = media.play_video, number = ++media.last_video, connection = tab->session.id](
@@ -203,7 +203,7 @@ void add_media(Program& program) {
             return answer(media, request, find_current_tab(media.tabs, request));
         });
     program.tabs.follow("notify*", follow_media_news);
-    // A new login: removes the signs for videos of the last one.
+    // After a new login the pages must no longer show the videos of the last login.
     program.tabs.follow("initserver", [](Tab& tab, const Command&) { publish_broadcasts(tab); });
     program.tabs.changes.follow(program.runtime.scope, [&media] {
         for (auto& tab : media.tabs.tabs)

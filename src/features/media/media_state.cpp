@@ -53,7 +53,7 @@ Json count_viewers(Tab& tab, Video video) {
     return watching == media.viewers.end() ? 0 : watching->second.size();
 }
 
-// Debounced: one publication soon, for all changes until then.
+// Debounced: changes that follow each other quickly are published together.
 void publish(Tab& tab, const OneForAll& publications, void (*now)(Tab& tab)) {
     publications.act(
         tab.registry.runtime, [kept = tab.shared_from_this(), now] { now(*kept); },

@@ -13,7 +13,7 @@ enum class Video { screen, camera };
 constexpr const char* video_name(Video video) {
     return video == Video::screen ? "screen" : "camera";
 }
-constexpr std::int64_t video_number(Video video) {  // the server's number for it
+constexpr std::int64_t video_number(Video video) {  // the server's number for this kind of video
     return video == Video::screen ? 1 : 0;
 }
 std::optional<Video> video_named(std::string_view name);
@@ -34,7 +34,7 @@ struct MediaState {
     // The videos in the user's channel, as the server lists them: client id and kind (`video_number`) to the
     // id of the broadcast.
     std::map<std::pair<std::int64_t, std::int64_t>, std::int64_t> broadcasts;
-    bool list_goes_on = false;  // the last notification was an entry of that list
+    bool list_goes_on = false;  // the last notification was an entry of the server's list
     Time last_entry;
     std::map<std::int64_t, std::int64_t> client_channels;
     bool has_begun = false;
@@ -73,13 +73,13 @@ struct MediaState {
         std::optional<std::int64_t> kbps;
     } limit;
     std::uint64_t own_moves = 0;
-    SharedAnswers<> questions;  // requests for the permissions and the limit above, one at a time for each
+    SharedAnswers<> questions;  // requests for permissions and the bitrate limit, one at a time for each
 
     std::optional<std::int64_t> permission(const std::string& name) const;
     std::optional<std::int64_t> max_kbps() const;  // negative = unlimited
 };
 
-// The client's name as the tree shows it: there, names that look alike are told apart.
+// The client's name as the tree shows it. The tree makes names that look alike distinguishable.
 std::string shown_name(const Tab& tab, std::int64_t client);
 Json broadcast_list(Tab& tab);
 

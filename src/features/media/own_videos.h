@@ -5,19 +5,21 @@
 
 namespace kq {
 
-// Tells the server about a screen or camera that a page sends, with the highest bitrate that is allowed
-// there. Answers "ok", "ssrc" and the "bitrate" in bits per second. With a "ssrc" of 0 the video has ended.
+// Tells the server about a screen or camera that a page sends, with the highest bitrate that is allowed in
+// the channel. Answers "ok", "ssrc" and the "bitrate" in bits per second. With a "ssrc" of 0 the video has
+// ended.
 Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json payload);
 // Changes the highest bitrate of a running video. `tab` may be null.
 Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted_bitrate);
 
-// The user's screen and camera stay on when they change the channel: this announces them in the new one.
+// The user's screen and camera stay on when they change the channel: this announces the videos in the new
+// channel.
 void announce_videos_again(std::shared_ptr<Tab> tab);
 
 // Ends the user's videos, and tells the server if there is a connection.
 Task<> stop_videos(std::shared_ptr<Tab> tab, std::vector<Video> videos);
 
-// Returns {"screen", "camera", "maxKbps"}. What the server does not answer is allowed.
+// Returns {"screen", "camera", "maxKbps"}. If the server does not tell a permission, it counts as granted.
 Task<Json> video_permissions(std::shared_ptr<Tab> tab);  // `tab` may be null
 
 // The bitrate to use, in bits per second. The limit is in kbit/s, negative = unlimited.

@@ -24,8 +24,8 @@ PictureSize fit_picture(PictureSize picture, PictureSize largest);
 
 struct PictureLimits {
     PictureSize largest{1920, 1080};
-    // With this a picture is small enough when one side is within its limit and the other within twice its
-    // limit. So a screen of an unusual shape keeps its size: making it smaller would blur every letter.
+    // If true, a picture is small enough when one side is within its limit and the other side within twice
+    // its limit. So a screen of an unusual shape keeps its size: making it smaller would blur every letter.
     bool by_one_side = false;
 };
 PictureSize fit_picture(PictureSize picture, const PictureLimits& limits);

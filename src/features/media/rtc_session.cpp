@@ -21,12 +21,12 @@ Parameters parameters_of(BroadcastRef broadcast) {
     return {{"bt", std::to_string(broadcast.type)}, {"bid", std::to_string(broadcast.id)}};
 }
 
-// Compares the text, because the server has no error number for it.
+// Compares the text, because the server has no error number for this case.
 bool says_broadcast_has_gone(const Error& error) {
     return ascii_lower(error.text).contains("broadcast does not exist");
 }
 
-// The server ends the user's videos by itself. Here only the sign for them in the desktop's panel goes at
+// The server ends the user's videos by itself. This only removes the sign for them in the desktop's panel at
 // once.
 void forget_own_videos(Tab& tab) {
     for (auto& own : tab.of_login<MediaState>().own) own.end();

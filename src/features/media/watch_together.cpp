@@ -19,7 +19,7 @@ constexpr std::string_view plugin_name = "ostrel-w2g";
 constexpr std::size_t longest_address = 2048, longest_id = 128, longest_query = 200, most_results = 20;
 constexpr int deepest = 24;
 
-// Returns the value for a message, or nullopt if it is not allowed there.
+// Checks a value of a message. Returns the value as it may be sent, or nullopt if it is not allowed.
 using Cleaner = std::optional<Json> (*)(const Json& value);
 
 // Like `member`, but finds a member that is null, too: null is not allowed in a message.

@@ -17,8 +17,8 @@ std::string_view text_of(std::span<const std::uint8_t> bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// The recording so far, written to the disk while it runs. If another file takes its place, or it is deleted,
-// nobody has to wait for a write that is still running: that one goes to the old file, which stays open.
+// The file to which a running recording is written. It stays open: if the file is deleted or replaced, a
+// write that is still running goes to the old file, and nobody has to wait for that write.
 class Draft {
   public:
     explicit Draft(const fs::path& path) : file(::open(path.c_str(), O_WRONLY | O_CLOEXEC)) {}
@@ -152,7 +152,7 @@ Task<> Recording::store(std::string path) {
 Task<> Recording::discard() {
     if (recorder.is_running())
         CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
-    auto turn = co_await writing.take(runtime);  // a write that still runs would bring the file back
+    auto turn = co_await writing.take(runtime);  // a write that still runs would create the file again
     take.reset();
     waits = false;
     co_await runtime.on_pool([file = kept_file] {

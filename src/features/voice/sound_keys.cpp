@@ -37,8 +37,8 @@ void SoundKeys::press(const std::string& action, const std::string& window, std:
     const auto now = unix_milliseconds();
     if (is_done_until > now) is_done_until = 0;  // the clock has been set back
     if (silent_page == window || time <= is_done_until) return;
-    // After this time (ms) the user no longer expects the key to open the microphone, and whatever they have
-    // pressed since was meant to undo it.
+    // If the page reports a key later than this (in ms), the user no longer expects the microphone to open.
+    // They have probably pressed the key again to undo that, so all keys pressed until now open nothing.
     constexpr std::int64_t too_late = 3000;
     if (now - time > too_late)
         is_done_until = now;
@@ -74,9 +74,9 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         log_warning("[keys] the page in front is silent: its keys close the microphone without it");
         silent_page = window;
         for (auto& action : std::exchange(left, {})) close_at_once(action);
-        // If our own windows hang rather than the page, the page receives the keys only after they go on, as
-        // if they had just been pressed. Its second answer comes after those keys, so only then does it count
-        // as alive.
+        // Perhaps all our windows hang, not only the page. Then the page receives these keys late, as if they
+        // had just been pressed. Its second answer comes after the late keys, so only then does the page
+        // count as alive.
         ask_page(window, [this, window] { ask_page(window, [this, window] { begin_page(window); }); });
         co_return Result<>();
     });

@@ -9,7 +9,8 @@ namespace {
 
 constexpr std::size_t most_strangers = 64;  // at a time; if there are more, the server has invented them
 constexpr std::size_t most_waiting = 100;   // packets of one person: two seconds
-// After the last packet; then the client number may belong to another person.
+// How long a person is remembered after their last packet. Later the client number may belong to another
+// person.
 constexpr auto remembered = seconds(10);
 
 }  // namespace
@@ -39,7 +40,7 @@ std::optional<VoicePacket> Strangers::let_through(Tab& tab, VoicePacket packet,
         [tab = tab.shared_from_this(), stranger, clid, play = std::move(play)]() -> Task<> {
             auto rows =
                 co_await send_request(tab, "clientinfo", {{"clid", std::to_string(clid)}}, {}, seconds(2));
-            // If the server does not say who it is, the voice is played: the user cannot have muted an
+            // If the server does not say who speaks, the voice is played: the user cannot have muted an
             // unknown person.
             PropertyMap properties = rows && !rows->empty() ? std::move(rows->front()) : PropertyMap();
             for (auto& [key, value] : properties) value = limited_text(clean_property(key, value));

@@ -59,8 +59,8 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         if (description.empty()) description = lookup_translation("hotkeys." + id);
         keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
-    // A key that is held already was not pressed for this action. For keys that the keyboard watches only
-    // from now on, `pass_over` finds that out.
+    // If the user holds a key already, they have not pressed it for this action. For keys that were not
+    // watched until now, `pass_over` finds out whether they are held.
     for (auto& key : keys)
         if (is_pressed(key.hotkey, pressed.keys)) pressed_actions.insert(key.id);
     actions.set(owner, {std::move(keys), std::move(pressed_key)});
@@ -227,7 +227,7 @@ void TalkKeys::follow_keys() {
 
     auto before = std::move(pressed_actions);
     pressed_actions.clear();
-    // Called last, because an action may change which keys are watched.
+    // The actions are called last, because an action may change which keys are watched.
     std::vector<std::function<void()>> done;
     for (auto& [owner, wish, _] : actions.all())
         for (auto& binding : wish.keys) {

@@ -36,7 +36,7 @@ class TalkKeys {
     struct Focus {
         std::string window;
         bool is_in_frame = false;       // a page from outside receives the keys
-        std::set<std::string> written;  // actions whose keys only type text there
+        std::set<std::string> written;  // actions whose keys only type text where the focus is
     };
     void set_focus(const Scope& page, Focus focus) { focuses.set(page, std::move(focus)); }
     // Called when the user presses a hotkey that the page in front receives, too, and handles.
@@ -60,9 +60,9 @@ class TalkKeys {
     bool sees_all_keys() const { return keyboard.sees_all_keys(); }
 
     // On some desktops programs may not watch keys, but the desktop offers shortcuts, whose keys the user
-    // chooses in its own settings. `desktop_shortcuts` has the desktop's names for these keys, by the ids
-    // above. It has no value on other desktops, and is empty as long as the user does not want such
-    // shortcuts.
+    // chooses in its own settings. `desktop_shortcuts` has the desktop's names for these keys, by our ids,
+    // like `talk_key_id`. It has no value on other desktops, and is empty as long as the user does not want
+    // such shortcuts.
     void use_desktop_shortcuts(bool wanted);
     void open_desktop_settings() { keyboard.open_shortcut_settings(); }
     const std::optional<DesktopShortcuts>& desktop_shortcuts() const { return desktop; }

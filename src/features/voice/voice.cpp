@@ -221,8 +221,8 @@ void Voice::set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, c
     wishes.set(owner, now);
 }
 
-// Looked up anew for each packet, so that a client number that now belongs to another person does not bring
-// them the old owner's settings.
+// The client's settings are looked up anew for each packet: the client number may belong to another person by
+// now, who must not get the old owner's settings.
 ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t client_id) const {
     ClientAudio audio;
     auto tab = tabs.find(connection_id);

@@ -57,13 +57,13 @@ class Voice {
     TalkKeys keys;
     SoundKeys sound_keys{tabs};
     Recording recording;
-    // The last sound that a plugin has sent to the other people. The next one ends it, because they hear one
-    // at a time.
+    // The last sound that a plugin has sent to the other people. The next sound ends it, because other people
+    // hear only one at a time.
     Scope sent_sound;
 
   private:
     void play(const std::string& connection_id, VoicePacket packet);
-    // Also for people whom the user cannot see; null = unknown.
+    // The properties of a client, also of a person whom the user cannot see; null = unknown.
     const PropertyMap* person(Tab& tab, std::int64_t clid) const;
 
     const std::function<void(VoiceSettings)> keep;

@@ -38,27 +38,27 @@ class Whispers {
     // withdraws it with null. Client numbers mean the people who have them now, on the server in
     // "connectionId", or without one on the server that hears the user. `target` has the form that pages use.
     void choose_target(const Scope& owner, Json target);
-    Json target() const;  // during a whisper its own target, even if another has been chosen since
+    Json target() const;  // during a whisper: its target, even if another has been chosen since
     // Any page of ours may end a whisper that another has begun.
     void start();  // whispers to the chosen target
     void stop();
 
     void set_keys(std::map<std::string, WhisperKey> keys);  // by the key's id
-    // Takes the whisper keys that are held now. The first key pressed begins a whisper; of several pressed at
-    // once it is the first in the list. Another key waits until that whisper has ended, and begins its own at
-    // once, so that not a word in between reaches everybody.
+    // Sets which whisper keys the user holds now. The first key pressed begins a whisper; of several pressed
+    // at once it is the first in the list. Another key waits until that whisper has ended. Then its own
+    // whisper begins at once, so that not a word in between reaches everybody.
     void hold(std::vector<std::string> ids);
     bool is_held_by(const std::string& id) const { return engine.is_whispering() && source == id; }
     // The people whom the present whisper reaches, also when they come, go or get other client numbers. None
     // = no whisper.
     std::optional<WhisperTargets> reached() const;
 
-    // A whisper list: who hears the user on a server while no whisper is held. It is kept while the user is
-    // muted, after a new login, while another server hears them, and for the next start: what they say to a
-    // few must never reach everybody only because they were elsewhere in the meantime. A channel that has
-    // another name now counts as another channel, and hears nothing.
+    // Sets a whisper list: the only people on a server who hear the user while no whisper key is held. The
+    // list is kept while the user is muted or speaks on another server, after a new login, and for the next
+    // start. Otherwise words for a few people could suddenly reach everybody. A renamed channel counts as
+    // another channel, and hears nothing.
     Result<> set_list(const Json& list);  // "connectionId" as in `choose_target`
-    // Those who are there now; none = all hear the user.
+    // The people on the server's whisper list who are there now; none = all hear the user.
     std::optional<WhisperTargets> list(const Tab& tab) const;
     void follow_microphone();
 
