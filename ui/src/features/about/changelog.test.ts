@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseChangelog } from './changelog';
 
-test('releases, marks, wrapped lines and the byte-order mark', () => {
+test('a changelog is read with its marks, wrapped lines and a byte-order mark', () => {
   const text =
     '\uFEFFTalvori KQ\r\n\r\n4.3.4:\r\n+ New\r\n  and more\r\n- Mended\r\n\r\n4.3.3:\r\n* Other\r\n! Look\r\n';
   expect(parseChangelog(text)).toEqual([

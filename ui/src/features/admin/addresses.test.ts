@@ -3,7 +3,7 @@ import type { ClientConnectionInfo } from '../../backend/info';
 import { playBackend } from '../../../dev/playedBackend';
 import type { KnownClient } from './channels';
 
-test('whose line is dead has the user’s own address all the same', async () => {
+test('the user’s own address is also found for a login whose connection is dead', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true });

@@ -6,7 +6,7 @@ import * as world from '../../../dev/world';
 vi.mock('../../components/Fields', () => ({}));
 vi.mock('./DurationField', () => ({}));
 
-test('who is banned does not stay', async () => {
+test('banned people do not stay on the server', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener() {} });
   vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });

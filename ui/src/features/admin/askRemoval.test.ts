@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { dialogs } from '../../stores/dialogs';
 import { askRemoval } from './askRemoval';
 
-test('what is gone already needs no removal, and what is refused is told', async () => {
+test('items that are gone already cause no error when they are removed, but a refusal does', async () => {
   vi.stubGlobal('window', { kq: { closeBy() {}, ipc: async () => null } });
   const removeAll = (...kinds: string[]) => {
     const remove = async (kind: string) => {

@@ -13,7 +13,7 @@ const ban = (banId: number, by: Partial<Ban>): Ban => ({
 });
 const grouped = (bans: Ban[]) => bannings(bans).map((each) => each.bans.map(({ banId }) => banId));
 
-test('what one banning made stands together, and what hits others does not', () => {
+test('bans that were created together for one person are listed as one', () => {
   const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { hwid: 'a' }), ban(3, { uid: 'ana' })];
   // The server knew neither Bo's address nor Bo's device.
   const bo = [ban(4, { uid: 'bo' })];
@@ -38,12 +38,12 @@ test('what one banning made stands together, and what hits others does not', () 
   ).toEqual([[1], [2]]);
 });
 
-test('a rule for just one name reads like that name', () => {
+test('a pattern that matches only one name is shown as that name', () => {
   expect(patternText('^gast\\.7$')).toBe('gast.7');
   for (const pattern of ['gast', '^gast.7$', '^(a|b)$', '^gast']) expect(patternText(pattern)).toBe(pattern);
 });
 
-test('a ban whose reason is mended ends when it would have ended', () => {
+test('a ban does not last longer after its reason was changed', () => {
   const hour = ban(1, {}); // begins at 1000
   expect(timeLeft(hour, 1610)).toBe(3000);
   for (const wrongClock of [0, 9999]) expect(timeLeft(hour, wrongClock)).toBe(3600);
@@ -51,7 +51,7 @@ test('a ban whose reason is mended ends when it would have ended', () => {
   expect(timeLeft(ban(1, { durationSeconds: 7 * 86_400 }), 1000 + 3600 * 5.5)).toBe(7 * 86_400 - 3600 * 5);
 });
 
-test('a lifted ban names those that still keep the person out', () => {
+test('the bans that still keep a person out after one was removed are found', () => {
   const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { uid: 'ana' })];
   // Bo came from the same address as Ana, so the server has no second ban of it.
   const bo = [ban(3, { uid: 'bo', reason: 'Spam' })];
@@ -68,7 +68,7 @@ test('a lifted ban names those that still keep the person out', () => {
   expect(stillBanned(all, all, [known])).toEqual([]);
 });
 
-test('a hundred thousand bans are lifted as well', () => {
+test('a hundred thousand bans can be removed at once', () => {
   const all = Array.from({ length: 100_000 }, (_, i) => ({ id: `${i}`, bans: [ban(i, { uid: `${i}` })] }));
   expect(stillBanned(all, all.slice(1), [])).toEqual([]);
 });

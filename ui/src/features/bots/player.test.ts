@@ -38,7 +38,7 @@ async function start() {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('the server is asked again whenever the page comes back into sight, and nobody while it is hidden', async () => {
+test('a hidden page sends no requests, and the server is asked again when it becomes visible', async () => {
   const { asked, end } = await start();
   const turn = (hidden: boolean) => {
     page.hidden = hidden;
@@ -57,7 +57,7 @@ test('the server is asked again whenever the page comes back into sight, and nob
   expect(asked()).toEqual([]);
 });
 
-test('a bot that the server tells of only after the login is followed as well', async () => {
+test('a bot that the server reports only after the login is followed, too', async () => {
   const { backend, asked, told } = await start();
   backend.answers['connection:get-bot-info'] = backend.answers['connection:load-bot-info'] = () => null;
   await vi.advanceTimersByTimeAsync(2500);
@@ -67,7 +67,7 @@ test('a bot that the server tells of only after the login is followed as well', 
   expect(asked()).toEqual(['load', 'get-']);
 });
 
-test('a song goes on between two news of the server, stands still while it is paused, and jumps when somebody seeks', async () => {
+test('the position of a song runs on between two reports, stops in a pause, and jumps when somebody seeks', async () => {
   const { player, told } = await start();
   const seconds = () => Math.round(player.position() / 1000);
   await vi.advanceTimersByTimeAsync(5000);
@@ -88,7 +88,7 @@ test('a song goes on between two news of the server, stands still while it is pa
   expect(seconds()).toBeLessThanOrEqual(1);
 });
 
-test('a broadcast that always ends now does not flood the server with questions', async () => {
+test('a live broadcast, which always seems to be over, does not flood the server with requests', async () => {
   const { told, asked } = await start();
   const live = setInterval(() => (told.replayIndex = told.maxIndex += 1000), 1000);
   told.replayIndex = told.maxIndex;
@@ -97,7 +97,7 @@ test('a broadcast that always ends now does not flood the server with questions'
   expect(asked().filter((channel) => channel === 'load').length).toBeLessThanOrEqual(12);
 });
 
-test('what is ordered shows at once; a refusal takes it back', async () => {
+test('an order shows its result at once, and a refusal takes it back', async () => {
   const { player, told } = await start();
   const seconds = () => Math.round(player.position() / 1000);
   const seek = (work: Promise<BotState | null>) => player.order(() => work, { replayIndex: 30_000 });
@@ -123,7 +123,7 @@ test('what is ordered shows at once; a refusal takes it back', async () => {
   expect(seconds()).toBe(paused);
 });
 
-test('a playlist that is known comes only once', async () => {
+test('an unchanged playlist is sent only once', async () => {
   const { player, told, backend } = await start();
   const songs = told.playlist;
   told.playlistVersion = '5.1';

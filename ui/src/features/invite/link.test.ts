@@ -38,7 +38,7 @@ test('an invitation leads to the server, or into a channel of it', () => {
     ).toEqual(found);
 });
 
-test('whoever invites reads where the link works', () => {
+test('the user is told if a link works only on this computer or in their own network', () => {
   const tree = new ChannelTree();
   for (const [says, ...addresses] of [
     ['invite.onlyHere', 'Localhost:9988', '127.0.0.1', '::1'],

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { keep, lastOf } from './Picture';
 
-test('the last picture is kept no larger than it is shown, and none that takes gigabytes', () => {
+test('the last picture is kept at a reduced size, and a too large one is not kept at all', () => {
   const draw = vi.fn();
   const copy = () => ({
     width: 0,

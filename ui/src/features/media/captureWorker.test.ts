@@ -58,7 +58,7 @@ async function begin() {
   return { tell, come };
 }
 
-test('a picture waits for the sound once there is some', async () => {
+test('pictures are delayed to match the sound once there is sound', async () => {
   const { come } = await begin();
   come(0);
   expect(shown).toHaveBeenCalled();
@@ -69,7 +69,7 @@ test('a picture waits for the sound once there is some', async () => {
   expect(shown).toHaveBeenCalled();
 });
 
-test('while nobody watches the program is asked for a picture a second, and for the rest at once after that', async () => {
+test('while nobody watches only one picture a second is confirmed, and all others when somebody does', async () => {
   const { tell, come } = await begin();
   come(0);
   expect(confirmed).toHaveBeenCalledTimes(1);
@@ -87,7 +87,7 @@ test('while nobody watches the program is asked for a picture a second, and for 
   expect(shown).toHaveBeenCalled();
 });
 
-test('a picture that is held stands still, and goes on with the newest, also when nobody has watched', async () => {
+test('a frozen picture stands still and then goes on with the newest one, even if nobody has watched', async () => {
   const { tell, come } = await begin();
   const [before, meanwhile, newest] = [1e9, 2e9, 3e9];
   const seen = () => Math.floor((shown.mock.lastCall![0] as { timestamp: number }).timestamp / 1e9) * 1e9;

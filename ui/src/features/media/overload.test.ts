@@ -4,7 +4,7 @@ import { keepPictures } from './overload';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('text gets back the pictures that a game has taken, and where that does not help less and less is tried', async () => {
+test('text gets its full frame rate back after a game, and attempts become rarer if they do not help', async () => {
   let reason = 'none';
   const track = { contentHint: 'text' };
   const stop = keepPictures({
@@ -37,7 +37,7 @@ test('text gets back the pictures that a game has taken, and where that does not
   expect(await tries(120)).toEqual([]);
 });
 
-test('a film stays one', async () => {
+test('a track that is marked as a film is left alone', async () => {
   const getStats = vi.fn();
   const stop = keepPictures({ track: { contentHint: 'motion' }, getStats } as unknown as RTCRtpSender);
   await vi.advanceTimersByTimeAsync(60_000);

@@ -118,7 +118,7 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers());
 
 test.each([false, true])(
-  'whose player loads slowly finds the others, and leaves them where they are',
+  'a player that loads slowly catches up with the others and does not move them',
   (mayControl) => {
     follow(600, mayControl);
     const player = play(3);
@@ -134,7 +134,7 @@ test.each([false, true])(
   },
 );
 
-test('all look at the same picture while the video stands', () => {
+test('a paused video shows the same picture to everybody', () => {
   follow(600);
   const player = play();
   second(5);
@@ -146,7 +146,7 @@ test('all look at the same picture while the video stands', () => {
   player.close();
 });
 
-test('who cannot be where the leader is, in a live video, sees it all the same', () => {
+test('a follower who cannot reach the position of the leader in a live video can still watch it', () => {
   follow(3600);
   const begin = performance.now();
   const player = play(1, () => 3595 + (performance.now() - begin) / 1000);
@@ -155,7 +155,7 @@ test('who cannot be where the leader is, in a live video, sees it all the same',
   player.close();
 });
 
-test('a new player of who leads goes on where the video is, and the others wait while it loads', () => {
+test('a new player of the leader goes on where the video is, and the others wait while it loads', () => {
   lead(600);
   const player = play();
   second(5);
@@ -176,7 +176,7 @@ test('a new player of who leads goes on where the video is, and the others wait 
   next.close();
 });
 
-test('a video is silent with all other sound, and stays so where its viewer wants it', () => {
+test('deafening also mutes the video, and a video that the user has muted stays silent', () => {
   const hear = (state: Partial<VoiceState>) => voice.set({ ...voice.get(), ...state } as VoiceState);
   hear({ deafened: true });
   follow(600);

@@ -68,7 +68,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('what is stopped before its turn leaves no transceiver open', async () => {
+test('a share that is stopped before its turn leaves no transceiver open', async () => {
   const camera = session.show({ camera: track });
   const screen = session.show({ screen: track });
   session.hide(['screen']);
@@ -81,7 +81,7 @@ test('what is stopped before its turn leaves no transceiver open', async () => {
   expect(connection.transceivers.map(({ direction }) => direction)).toEqual(['sendonly', 'inactive']);
 });
 
-test('while nobody watches a small picture a second goes out, whatever is heard first', async () => {
+test('while nobody watches, only a small picture a second is sent, in whatever order the events come', async () => {
   const allow = (bitrate: number) => session.setQuality('screen', { bitrate, keeps: 'size' });
   const rest = (isResting: boolean) => session.rest('screen', isResting);
   const sent = () => (connection.transceivers[0]!.sender as RTCRtpSender).getParameters().encodings[0];
@@ -99,7 +99,7 @@ test('while nobody watches a small picture a second goes out, whatever is heard 
   expect(sent()).toEqual({ maxBitrate: 2000, scaleResolutionDownBy: 1 });
 });
 
-test('the server learns of one broadcast and its description before it hears of the next', async () => {
+test('the server gets the request and the description for one broadcast before those for the next', async () => {
   const order: string[] = [];
   connection.setLocalDescription = async () => void order.push('description');
   const join = (name: string) => async () => order.push(name);
@@ -112,7 +112,7 @@ test('the server learns of one broadcast and its description before it hears of 
   expect(order).toEqual(['one', 'description', 'two', 'description']);
 });
 
-test('what a large picture has taken is given back, and its place is not used again', async () => {
+test('the memory of a too large picture is freed, and its transceiver is not used again', async () => {
   const given = vi.spyOn(connection, 'setRemoteDescription');
   const answered = async (step: Promise<unknown>) => {
     await vi.advanceTimersByTimeAsync(1);
@@ -145,7 +145,7 @@ test('what a large picture has taken is given back, and its place is not used ag
   expect(await answered(Promise.resolve())).toBeNull();
 });
 
-test('a connection that stands still is given up, one that recovers is not', async () => {
+test('a stalled connection is given up, one that recovers is not', async () => {
   connection.become('connected');
   connection.become('disconnected');
   await vi.advanceTimersByTimeAsync(5000);
@@ -157,14 +157,14 @@ test('a connection that stands still is given up, one that recovers is not', asy
   expect(lost.mock.calls).toEqual([[true]]);
 });
 
-test('a server that does not answer is as good as no connection', async () => {
+test('if the server does not answer an offer, the connection counts as failed', async () => {
   const shown = expect(session.show({ screen: track })).rejects.toThrow();
   await vi.advanceTimersByTimeAsync(11_000);
   await shown;
   expect(lost.mock.calls).toEqual([[false]]);
 });
 
-test('a server does not have the user knock at thousands of doors', async () => {
+test('a server cannot make this computer contact thousands of addresses', async () => {
   const tried = vi.fn(async () => {});
   const described = vi.fn(async () => {});
   Object.assign(connection, {

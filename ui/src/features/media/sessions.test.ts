@@ -18,7 +18,7 @@ vi.mock('./session', () => ({
   },
 }));
 
-test('pictures that got through have several attempts to come back, others none', () => {
+test('pictures that once got through have several attempts to come back, others none', () => {
   vi.useFakeTimers();
   const lost = vi.fn();
   startSessions(() => {}, lost);

@@ -23,7 +23,7 @@ const moveTo = (channel: number) => {
   tree.replace([world.server('S', channels)]);
 };
 
-test('who is moved while the desktop asks what to show again shows it to nobody else', async () => {
+test('if the user is moved while the desktop asks what to share again, nothing is shared in the new channel', async () => {
   const ended = { place: { id: 'c1', address: 'a' }, name: 'Screen', origin: { screen } };
   vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify([ended]), setItem: () => {} });
   const end = vi.fn();

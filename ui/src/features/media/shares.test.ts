@@ -12,7 +12,7 @@ vi.mock('../../backend/backend', () => ({
 }));
 vi.mock('./sessions', () => ({ hasSession: () => false }));
 
-test('that the desktop has ended a share is said until the user has seen it, and is no failure', () => {
+test('if the desktop ends a share, that is no failure, and the notice stays until the user has seen it', () => {
   vi.useFakeTimers();
   const page = { hasFocus: false };
   const window = Object.assign(new EventTarget(), { setTimeout });

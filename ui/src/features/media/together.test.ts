@@ -38,7 +38,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test('an address tells nothing but its video', () => {
+test('nothing but the id of the video is taken from an address', () => {
   for (const [address, id] of [
     [first, first],
     [`https://videos.example.org/watch?list=PLabcdefghijklmn&v=${first}&t=5`, first],
@@ -51,7 +51,7 @@ test('an address tells nothing but its video', () => {
     expect(videoIn(address!), address).toBe(id);
 });
 
-test('only who leads is followed, and guests where he lets them', async () => {
+test('only the leader controls the video, and others if the leader allows it', async () => {
   hear(server, { type: 'control', payload: { ...video(first), followingId: 3 } }, ana);
   expect(together.get()).toEqual([]); // Ana follows somebody whose messages the user has not received
   hear(server, { type: 'update-status', payload: { ...video(first), followingId: 2 } }, ana);
@@ -88,7 +88,7 @@ test('only people in the same channel watch together', () => {
   expect(together.get()).toEqual([]);
 });
 
-test('nobody where the user comes to learns what he has watched elsewhere', async () => {
+test('people in a new channel do not learn what the user has watched in the old one', async () => {
   await choose(server, first);
   request.mockClear();
   const me = world.client(1, 2, 'Me', ['self']);
@@ -97,7 +97,7 @@ test('nobody where the user comes to learns what he has watched elsewhere', asyn
   expect(request).not.toHaveBeenCalled();
 });
 
-test('it goes on while a line is lost, with who has led it', () => {
+test('the video goes on while a connection is lost, with the same leader', () => {
   const begins = { type: 'control', payload: video(first) } as const;
   hear(server, begins, ana);
   together.set(together.get().map((each) => ({ ...each, hasJoined: true })));
@@ -150,7 +150,7 @@ test('it goes on while a line is lost, with who has led it', () => {
   }
 });
 
-test('of two who begin in the same moment everybody follows the same one', async () => {
+test('if two people start a video at the same moment, everybody follows the same one', async () => {
   const begins = (id: string) => ({ type: 'control', payload: video(id) }) as const;
   for (const [one, other] of [
     [ana, bob],
@@ -180,7 +180,7 @@ test('of two who begin in the same moment everybody follows the same one', async
   expect(together.get()).toMatchObject([{ leader: { name: 'Bob' } }]);
 });
 
-test('whoever comes later hears of the video soon', async () => {
+test('people who come later are soon told about the video', async () => {
   await choose(server, first);
   seat(['Ana']);
   vi.advanceTimersByTime(2000);

@@ -54,7 +54,7 @@ beforeEach(() => {
   startWatching();
 });
 
-test('what is shown first keeps its place in the list', async () => {
+test('a new broadcast does not move the others in the list', async () => {
   const camera = { clientId: 2, broadcastId: 3, type: 0, uniqueId: 'bob' } as const;
   await list(); // the first call also requests the list from the server
   await list(screen(7));
@@ -64,7 +64,7 @@ test('what is shown first keeps its place in the list', async () => {
   expect(broadcastsOf(server).get()).toEqual([camera]);
 });
 
-test('a picture comes back with the line, as loud as it was, and not to who has left', async () => {
+test('a broadcast comes back after a reconnect with its volume, but not after the user was disconnected', async () => {
   for (const [state, count] of [
     ['reconnecting', 1],
     ['disconnected', 0],
@@ -85,7 +85,7 @@ test('a picture comes back with the line, as loud as it was, and not to who has 
   }
 });
 
-test('after a long sleep no picture runs, whenever the lost line is noticed', async () => {
+test('after a long sleep no broadcast runs, whenever the lost connection is noticed', async () => {
   const sleeps = () => listeners.get('voice:on-long-sleep')!({});
   const losesLine = () => {
     status.set({ state: 'reconnecting' });
@@ -101,7 +101,7 @@ test('after a long sleep no picture runs, whenever the lost line is noticed', as
   }
 });
 
-test('after a restart of the server nobody takes the place of whom the user watched', async () => {
+test('after a restart of the server the user does not watch somebody else with the same number', async () => {
   await list(screen(7));
   await watch(server, screen(7));
   status.set({ state: 'reconnecting' });
@@ -111,7 +111,7 @@ test('after a restart of the server nobody takes the place of whom the user watc
   expect(watched.get()).toEqual([]);
 });
 
-test('a picture comes back, too, when it was missed before the line was known to be lost', async () => {
+test('a broadcast also comes back if it failed before the connection was known to be lost', async () => {
   await list(screen(7));
   await watch(server, screen(7));
   network.isCut = true;
@@ -125,7 +125,7 @@ test('a picture comes back, too, when it was missed before the line was known to
   expect(watched.get()).toHaveLength(1);
 });
 
-test('a picture that would take gigabytes is left as soon as it grows, and its viewer reads why', async () => {
+test('a broadcast that becomes too large is left at once, and the user reads why', async () => {
   vi.stubGlobal(
     'MediaStream',
     class {
@@ -153,7 +153,7 @@ test('a picture that would take gigabytes is left as soon as it grows, and its v
   }
 });
 
-test('what the user does not watch is not decoded for nobody', async () => {
+test('a track that the user does not watch is refused', async () => {
   await list(screen(7));
   await watch(server, screen(7));
   left.splice(0);

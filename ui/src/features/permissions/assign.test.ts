@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../dev/playedBackend';
 import * as world from '../../../dev/world';
 
-test('who puts people into a group that can change permissions is asked once for all of them', async () => {
+test('there is a single question before several people join a group that can change permissions', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { documentElement: {}, hasFocus: () => true });

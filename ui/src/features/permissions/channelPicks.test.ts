@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { foundPicks } from './channelPicks';
 
-test('a search for channels puts the one that is meant first, says where each is, and keeps what is chosen', () => {
+test('a search for channels puts exact matches before others, names their parents, and keeps chosen channels', () => {
   const pick = (id: string, name: string, above?: string) => ({ id, name, above, icon: null, depth: 1 });
   const picks = [
     pick('1', 'Room 10', 'Chess'),

@@ -33,7 +33,7 @@ test.each<[string, Given[], number]>([
     1,
   ],
   [
-    'his own before his groups',
+    'the personal value before the groups',
     [
       [group, 75],
       [own, 0],
@@ -59,7 +59,7 @@ test.each<[string, Given[], number]>([
     0,
   ],
   [
-    'his own decides whether the channel counts',
+    'the personal value decides whether the channel counts',
     [
       [group, 75, 'skip'],
       [own, 5],
@@ -68,7 +68,7 @@ test.each<[string, Given[], number]>([
     2,
   ],
   [
-    'his own in the channel before everything',
+    'the personal value in the channel before everything',
     [
       [own, 75, 'skip'],
       [channelGroup, 2],
@@ -76,7 +76,7 @@ test.each<[string, Given[], number]>([
     ],
     2,
   ],
-])('what counts: %s', (_, given, winner) => {
+])('the value that counts: %s', (_, given, winner) => {
   const overview = given.map(([type, value, flags], i) => ({
     type,
     id1: 100 + i,

@@ -3,7 +3,7 @@ import type { Group } from '../../backend/permissions';
 import { loadLanguage } from '../../texts';
 import { toldApart } from './groups';
 
-test('groups whose names look the same say their numbers', async () => {
+test('groups whose names look the same are shown with their numbers', async () => {
   vi.stubGlobal('document', { documentElement: {} });
   await loadLanguage('en');
   const group = (id: number, name: string, type = 1) => ({ id, name, type }) as Group;

@@ -13,13 +13,13 @@ test.each<[string, boolean, string, number | undefined, number | undefined]>([
   ['all at once', true, 'b_permission_modify_power_ignore', 0, 1],
   ['to add members, also oneself, to stronger groups', true, 'i_group_member_add_power', 0, 75],
   ['another power', false, 'i_client_kick_from_server_power', 0, 75],
-])('what gives the power to change permissions: %s', (_, isGift, permission, before, after) => {
+])('whether a change gives power over permissions: %s', (_, isGift, permission, before, after) => {
   const holder = { subject: { kind: 'server-group', groupId: 8 }, name: '' } as const;
   const of = (value?: number) => ({ ...unset, value });
   expect(givesPower({ holder, permission, before: of(before), after: of(after) })).toBe(isGift);
 });
 
-test('of two such powers the one that reaches further is told', () => {
+test('the warning about a group names its most dangerous power', () => {
   const members = 'i_group_member_add_power';
   const [none, less, more, both] = [['b_other'], [members], [power], [members, power]].map((each) =>
     riskOfGroup('Guest', each),

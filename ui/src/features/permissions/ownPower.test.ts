@@ -13,12 +13,12 @@ test.each<[string, boolean, typeof group | typeof person, Entry, Entry]>([
   ['none at all', true, group, of(75), of()],
   ['more than before', false, group, of(75), of(80)],
   ['without a limit', false, group, of(75), of(-1)],
-  ['the 20 of a group that another one outdoes', false, group, of(20), of(7)],
-  ['the same, negated', true, group, of(20), of(20, { negated: true })],
-  ['a value of his own that overrules his groups', true, person, of(), of(7)],
-  ['which goes again', false, person, of(7), of()],
-  ['a higher power than his to change it', true, group, of(75, { granted: 75 }), of(75, { granted: 100 })],
-])('who takes his own power is asked: %s', (_, isLoss, subject, before, after) => {
+  ['less in a group whose value did not count', false, group, of(20), of(7)],
+  ['the same value, negated', true, group, of(20), of(20, { negated: true })],
+  ['a personal value that overrules the groups', true, person, of(), of(7)],
+  ['the removal of that personal value', false, person, of(7), of()],
+  ['a grant that needs more than the user has', true, group, of(75, { granted: 75 }), of(75, { granted: 100 })],
+])('users are asked before they lose power: %s', (_, isLoss, subject, before, after) => {
   const change = { holder: { subject, name: '' }, permission: power, before, after };
   const isPower = (permission: string) => (permission === power ? 75 : 0);
   expect(isOwnLoss(change, true, isPower)).toBe(isLoss);
@@ -27,7 +27,7 @@ test.each<[string, boolean, typeof group | typeof person, Entry, Entry]>([
   expect(isOwnLoss({ ...change, permission: 'i_client_kick_power' }, true, isPower)).toBe(isOnlyGrant);
 });
 
-test('who takes from himself the sight of permissions is asked', () => {
+test('users are asked before they lose the right to see permissions', () => {
   const change = {
     holder: { subject: group, name: '' },
     permission: 'b_virtualserver_servergroup_permission_list',
@@ -38,16 +38,16 @@ test('who takes from himself the sight of permissions is asked', () => {
 
 // The user has a power of 60 over groups.
 test.each([
-  ['more than he has', true, 75],
-  ['as much as he has', false, 60],
-  ['none', false, undefined],
-])('who takes a group out of his own reach is asked: %s', (_, isLoss, needed) => {
+  ['it takes more power than the user has', true, 75],
+  ['it takes as much power as the user has', false, 60],
+  ['it takes no power', false, undefined],
+])('users are asked before they can no longer change a group: %s', (_, isLoss, needed) => {
   const change = { holder: { subject: group, name: '' }, permission: 'i_group_needed_modify_power' };
   const powerOf = (permission: string) => (permission === 'i_group_modify_power' ? 60 : 0);
   expect(isOwnLoss({ ...change, before: of(50), after: of(needed) }, false, powerOf)).toBe(isLoss);
 });
 
-test('a grant that goes is the last one unless somebody else gives the same', () => {
+test('a removed grant is the last one unless another source gives the same', () => {
   const kick = 42;
   const grantOf = (type: number, id1: number, more = {}) => ({
     ...{ type, id1, id2: 0, permissionId: kick, value: 75, negated: false, skip: false, granted: true },

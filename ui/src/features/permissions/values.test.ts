@@ -47,7 +47,7 @@ test('clicking through fifty groups never shows the values of one under the name
   for (const [id, value] of seen) expect(value).toBe(id);
 });
 
-test('what was read ahead is shown at once, but never in place of what has changed since', async () => {
+test('preloaded values are shown at once, but never instead of newer ones', async () => {
   const { backend, values, read } = start();
   const answers: (() => void)[] = [];
   let value = 1;
@@ -77,7 +77,7 @@ test('what was read ahead is shown at once, but never in place of what has chang
   expect(shown()).toBe(2);
 });
 
-test('a change sends only what has changed, and is undone also when somebody else is shown', async () => {
+test('a change sends only the changed fields, and can be undone while another group is shown', async () => {
   const { backend, values, sent, read } = start();
   values.show(group(7), 'Guest');
   await read();
@@ -102,7 +102,7 @@ test('a change sends only what has changed, and is undone also when somebody els
   expect(left.find(({ name }) => name === 'i_new_power')).toBeUndefined();
 });
 
-test('what the server refuses is shown as it was', async () => {
+test('after a refused change the page shows the old value again', async () => {
   const { backend, values, read } = start();
   vi.stubGlobal('document', { documentElement: {} });
   values.show(group(6), 'Admins');
@@ -117,7 +117,7 @@ test('what the server refuses is shown as it was', async () => {
   expect(values.done.get()).toEqual([]);
 });
 
-test('an undo that is refused stays, unless whose value it was is gone', async () => {
+test('a refused undo can be tried again, unless the group, channel or person is gone', async () => {
   const { backend, values, read } = start();
   vi.stubGlobal('document', { documentElement: {} });
   values.show(group(6), 'Admins');
@@ -140,7 +140,7 @@ test('an undo that is refused stays, unless whose value it was is gone', async (
   }
 });
 
-test('copied values leave the group in its place and can be undone', async () => {
+test('copying values does not move the group in the list, and can be undone', async () => {
   const { backend, values, read } = start();
   const list = backend.answers['permissions:list-values']!;
   const valuesOf = async (groupId: number) =>
@@ -164,7 +164,7 @@ test('copied values leave the group in its place and can be undone', async () =>
   expect(await valuesOf(8)).toBe(before);
 });
 
-test('what another administrator sets meanwhile is never lost without a word', async () => {
+test('changes by another administrator are never overwritten without a question', async () => {
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door });
   const asked: Conflict[][] = [];

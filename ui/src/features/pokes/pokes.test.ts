@@ -34,7 +34,7 @@ test('a poke waits until the question in the main window is answered', () => {
   expect(asked).toEqual(shown('one', 'two', 'three'));
 });
 
-test('a poke whose window would take the keyboard is told once, and a click leads to it', async () => {
+test('if the poke window would take the focus there is one notice for all pokes, and a click opens the window', async () => {
   const told: { title: string; onclick?: () => void; close: () => void }[] = [];
   vi.stubGlobal('document', { hasFocus: () => false, hidden: true });
   vi.stubGlobal(

@@ -10,7 +10,7 @@ test.each<[string, number, Partial<ServerForm>]>([
   ['a message in place of the server', 1, { virtualserver_hostmessage_mode: 3 }],
   ['a message in a window', 0, { virtualserver_hostmessage_mode: 2 }],
   ['another name, however it was before', 0, { virtualserver_name: 'Pier' }],
-])('who shuts everybody out is asked: %s', (_, count, changes) => {
+])('users are asked before they lock everybody out of the server: %s', (_, count, changes) => {
   const before = { ...serverForm('Harbour'), virtualserver_maxclients: 32, virtualserver_reserved_slots: 4 };
   expect(entranceRisks({ ...before, ...changes }, changes)).toHaveLength(count);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { readPublicServers } from './publicServers';
 
-test('servers are read whatever their members are called', () => {
+test('public servers are read whatever the members of the list are called', () => {
   const servers = [
     { name: ' Harbour ', address: 'harbour.example:9987', port: 1, currentClients: 3, maxClients: '32' },
     {

@@ -27,7 +27,7 @@ beforeEach(() => {
   if (!emit) followSoundEvents((key) => played.push(key));
 });
 
-test('each way out of a server has one sound', () => {
+test('each way to leave a server has exactly one sound', () => {
   const state = (now: string) => tell('connection:on-state-changed', { state: now });
   const notice = (reasonId: number | null) => tell('connection:on-disconnect-notice', { reasonId });
   expect([state('connected'), state('disconnected')], 'a page that is loaded anew').toEqual([
@@ -57,7 +57,7 @@ test('each way out of a server has one sound', () => {
   expect(state('disconnected')).toBe('connection.disconnected');
 });
 
-test('muting the sound mutes the microphone without another word', () => {
+test('muting the sound also mutes the microphone, with a single announcement', () => {
   const voice = (part: object) => tell('voice:on-state-changed', { ...voiceState, ...part });
   expect(voice({})).toBe('');
   expect(voice({ muted: true })).toBe('microphone.muted');
@@ -80,7 +80,7 @@ test('a whisper is announced, not every word of it', () => {
   ]);
 });
 
-test('one step of the user is one word', () => {
+test('one action of the user causes one announcement', () => {
   const play = startEventSounds();
   const steps = 'away_activated sound.muted channel.created channel.joined group.channel.changed.self';
   for (const key of [...steps.split(' '), 'message.received', 'message.received']) play(key);
@@ -89,14 +89,14 @@ test('one step of the user is one word', () => {
   );
 });
 
-test('the last word about the microphone is true, however quickly it is switched', () => {
+test('the last announcement about the microphone is true, however quickly it is switched', () => {
   const play = startEventSounds();
   heard.length = 0;
   for (const key of ['microphone.muted', 'microphone.activated', 'microphone.muted']) play(key);
   expect(heard.at(-1)).toBe('de/microphone.muted.wav');
 });
 
-test('where people come and go all the time, the first three are told, until it is quiet for a minute', () => {
+test('where people come and go all the time, only the first three are announced until it is quiet for a minute', () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const play = startEventSounds();
   heard.length = 0;
@@ -114,7 +114,7 @@ test('where people come and go all the time, the first three are told, until it 
   vi.useRealTimers();
 });
 
-test('packs name their events in any letter case', () => {
+test('sound packs may write event names in any letter case', () => {
   const pack = { id: 'x', name: 'x', files: { 'Channel.Joined': 'a.wav' } };
   expect(soundFile(pack, 'channel.joined')).toBe('a.wav');
   expect(soundFile(pack, 'user.left')).toBeUndefined();
