@@ -55,8 +55,8 @@ std::optional<std::int64_t> whole_number(const PropertyMap& row, const char* key
     return saturate<std::int64_t>(*number);
 }
 
-// With "isNew" the page has seen no file of this name, so one that has appeared since is kept. Otherwise the
-// user has agreed to replace it.
+// "isNew" says that the page has seen no file with this name: if one has appeared since, it is kept. Without
+// "isNew" the user has agreed to replace the file.
 Existing existing_file(const IpcRequest& request) {
     return request.flag("isNew") ? Existing::kept : Existing::replaced;
 }
@@ -67,7 +67,8 @@ struct FolderChanges {
     std::uint64_t count = 0;
 };
 
-// Hidden files and folders, where programs keep their own data, and the folders that the system makes up.
+// Whether the path has a hidden file or folder in it, where programs keep their own data, or leads into the
+// system's virtual folders, like /proc.
 bool is_out_of_sight(const fs::path& place) {
     auto path = place.lexically_normal();
     auto top = *std::next(path.begin(), path.has_relative_path());
@@ -75,9 +76,9 @@ bool is_out_of_sight(const fs::path& place) {
     return top == "proc" || top == "sys" || top == "dev" || std::ranges::any_of(path, is_hidden);
 }
 
-// Finds those of the files that the user may never have seen, each with the place where it really lies. Both
-// paths are checked, with symlinks and without: /proc/self/cwd no longer shows /proc once it has been
-// followed.
+// Returns the files that lie in hidden or virtual folders, so that the user may never have seen them, each
+// with the place where it really lies. The path is checked both as it is and with its symlinks resolved:
+// /proc/self/cwd no longer shows /proc once it is resolved.
 Json list_out_of_sight(const std::vector<std::string>& paths) {
     Json found = Json::array();
     for (const auto& path : paths) {
@@ -106,7 +107,8 @@ class TransferProgress {
     static void stop(std::int64_t id) {
         auto found = under_way.find(id);
         if (found == under_way.end() || std::exchange(found->second->stopped, true)) return;
-        // Tell the page at once: a transfer that still waits for its turn ends only when that comes.
+        // Tell the page at once: a transfer that waits for its turn would otherwise end only when its turn
+        // comes.
         if (found->second->is_granted) return;
         found->second->tell("error", make_error("failure.stopped", "stopped"));
         found->second->is_no_loss();

@@ -14,8 +14,7 @@
 
 namespace kq {
 
-// What the server says about one transfer. It says so on the voice connection; the file has its own
-// connection.
+// What the server tells about one transfer on the voice connection. The file itself has its own connection.
 struct TransferTalk {
     explicit TransferTalk(Tab& tab)
         : news(tab.registry.runtime), tab_closes(tab.scope.at_end([this] { news.notify(); })) {}
@@ -271,16 +270,16 @@ Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std:
     Runtime& runtime = tab->registry.runtime;
     if (CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience))) co_return Result<>();
     if (!moved) co_return moved;
-    // The server says nothing. That its system has confirmed the bytes does not prove that the file has
-    // arrived: the server's program may have ended, or be slow. So the file has arrived only once the server
-    // would send it back.
+    // The server has said nothing. Its operating system has confirmed the bytes, but the server program may
+    // have ended or be slow. So this asks for a download of the file: the file has arrived if the server
+    // offers it in its full size.
     const auto file = as_others_see_it(*tab, ticket.file);
     for (auto end = runtime.now() + arrival_patience;;) {
         auto found = co_await ask_to_read(tab, file);
         bool is_missing =
             found ? found->size.value_or(size) != size : refusal_kind(found.error()) == refusal::file_missing;
         if (!found && !found.error().server_code) co_return std::unexpected(found.error());
-        // If the server refuses to send the file back, nobody can check it. It counts as arrived, because the
+        // If the server refuses the download, nobody can check the file. It counts as arrived, because the
         // server at least answers.
         if (!is_missing) co_return Result<>();
         if (CO_TRY(co_await hear_verdict(runtime, ticket, between_looks))) co_return Result<>();

@@ -44,9 +44,9 @@ Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
     return broken(error);
 }
 
-// Waits until the server closes the connection, which it does once it has everything. If its system has
-// confirmed every byte, but it does not close, this waits only a short time. A slow server may take its time
-// to confirm them.
+// Waits until the server closes the connection, which it does once it has the whole file. A slow server gets
+// time to confirm the last bytes. If all bytes are confirmed and the server still does not close the
+// connection, this waits only a short time more.
 Result<> say_goodbye(BlockingTcp& stream, const TransferRoute& route,
                      const std::function<bool()>& is_wanted) {
     stream.finish_writing();
@@ -58,7 +58,7 @@ Result<> say_goodbye(BlockingTcp& stream, const TransferRoute& route,
         auto left = stream.unconfirmed();
         if (!left) return broken(left.error());
         if (*left < std::exchange(waiting, *left)) last_news = Clock::now();
-        bool has_all = *left <= 1;  // the last unconfirmed one may be our own end of the stream
+        bool has_all = *left <= 1;  // the last one may be our own end of the stream (FIN)
         if (has_all && has_closed) return {};
         if (Clock::now() - last_news >=
             (has_all ? std::min(farewell_patience, route.patience) : route.patience))
@@ -97,8 +97,8 @@ Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route) 
     auto announced = look_up_host(route.announced);
     if (!announced) return own;
     auto nearest = own ? reach_of(own->front()) : Reach::internet;
-    // Drops addresses that are nearer to the user than the server itself, and well-known services (ports below
-    // 1024) on other machines: a server must not lead the program to these.
+    // Drops addresses that are nearer to the user than the server itself, and well-known services (ports
+    // below 1024) on other machines: a server must not lead the program to these.
     auto is_own = [&](auto& address) { return own && std::ranges::count(*own, address) > 0; };
     std::erase_if(*announced, [&](auto& address) {
         return reach_of(address) < nearest || (route.port < first_free_port && !is_own(address));

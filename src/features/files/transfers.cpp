@@ -55,7 +55,7 @@ class DiskTurn {
     }
     bool is_over() const { return state->turn.use_count() == 0; }  // another transfer may have the turn
 
-    // Everything that uses the disk runs through this. Any thread.
+    // Everything that uses the disk goes through this function. Called on any thread.
     auto at_disk(auto work) {
         ++state->steps;
         auto result = work();
@@ -66,7 +66,7 @@ class DiskTurn {
   private:
     struct State {
         std::shared_ptr<void> turn;
-        std::atomic<std::uint64_t> steps = 0;  // odd while the disk is asked
+        std::atomic<std::uint64_t> steps = 0;  // odd during an operation on the disk
     };
     std::shared_ptr<State> state;
 };

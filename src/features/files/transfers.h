@@ -29,17 +29,17 @@ struct RemoteFile {
 // Hears how a transfer goes on. `started` gets the size of the file once the server has granted the transfer.
 // `moved` gets the bytes so far: at most every 100 ms, but always after the first piece and the last.
 struct TransferObserver {
-    // An upload from the disk waits in the queue.
+    // Called when an upload from the disk has to wait in the queue.
     std::function<void(std::uint64_t size)> waits = [](auto) {};
     std::function<void(std::uint64_t size)> started = [](auto) {};
     std::function<void(std::uint64_t bytes)> moved = [](auto) {};
-    // Asked about every 100 ms, also while no bytes move. false = stop the transfer, and delete what has
+    // Called about every 100 ms, also while no bytes move. false = stop the transfer, and delete what has
     // arrived of the file.
     std::function<bool()> is_wanted = [] { return true; };
 };
 
-// What happens to a file that already has this name. A transfer may have to wait for its turn, and another
-// file may take the name meanwhile.
+// What happens to an existing file with the same name. Such a file may also appear while the transfer waits
+// for its turn.
 enum class Existing { replaced, kept };
 
 // For small files. If the server announces more than `limit` bytes, this fails before anything is fetched.

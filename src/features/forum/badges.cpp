@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// Nobody looks at more badges, and they would keep a page busy.
+// Nobody looks at more badges than this, and more would keep a page busy.
 constexpr std::size_t most_badges = 500, longest_name = 100, longest_description = 1000;
 
 enum class Keep { usual, details };

@@ -232,7 +232,7 @@ Task<Json> Forum::ask_for_badges(Json question) {
             make_error("failure.serviceError", {{"service", name}, {"status", answer.status_text()}}));
 
     auto later = co_await read();
-    // The answer is for another account.
+    // The user has changed the account or logged out meanwhile, so the answer is for another account.
     if (!later || later->id() != now->id()) co_return fail("failure.badgeLogin");
     auto changed = *known;
     auto redeemed = take_badges(changed, answer.body, later->is_staff(), address);

@@ -28,7 +28,8 @@ class Forum {
     boost::asio::awaitable<Json> user();
     boost::asio::awaitable<Json> badges();
 
-    // These ask the badge service. Its answer is stored, shown on all servers, and returned as `badges_view`.
+    // These functions ask the badge service. Its answer is stored, shown on all servers, and returned as
+    // `badges_view`.
     Task<Json> sync_badges();
     Task<Json> redeem_badge(std::string code);
     Task<Json> choose_badges(std::vector<std::int64_t> ids);

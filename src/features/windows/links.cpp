@@ -56,8 +56,8 @@ Task<> offer_mail(Windows& windows, std::string address) {
     co_return Result<>();
 }
 
-// Links open one after the other. The browser may take seconds to open the window, and until then another
-// link would find none and open a second one.
+// Links open one after the other. The browser may take seconds to open the preview window, and until then
+// another link would find no window and open a second one.
 struct PreviewOpens {
     Turns turns{1};
 };

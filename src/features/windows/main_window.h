@@ -12,8 +12,8 @@ void show_main_unasked(Windows& windows, bool calls);
 void hide_main_window(Windows& windows);   // only minimises it when no tray icon could bring it back
 Task<> fit_main_window(Windows& windows);  // keeps it large enough for its content
 
-// Call it when another window has closed: it shows the main window if that is hidden, or nothing of the
-// program would be left to see.
+// Call this when another window has closed. If the main window is hidden, this shows it, or no window of the
+// program would be visible.
 void show_main_if_hidden(Windows& windows);
 
 }  // namespace kq

@@ -31,12 +31,12 @@ struct WindowKind {
     Size minimum;
     std::string title;  // the key of a translated text; empty = the title is set later
     std::vector<WindowParameter> parameters = {};
-    bool for_server = false;  // bound to the server's tab that it is opened for; the route names that, too
+    bool for_server = false;  // opened for a server's tab, which the route names, too
     std::string background = "#0d1016";
-    // Changes what depends on the request.
+    // Adapts the window to the page's request.
     std::function<void(WindowRequest& opening, const IpcRequest& request)> adapt = {};
-    bool opened_by_feature = false;  // there is no such request: the feature opens the window
-    bool from_outside = false;       // its page is somebody else's
+    bool opened_by_feature = false;  // pages cannot request it: a feature opens it
+    bool from_outside = false;       // it shows a page that is not ours
 };
 
 }  // namespace kq

@@ -70,7 +70,7 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label) {
     while (!windows.open.insert(label).second) {
         if (auto state = co_await windows.desktop.window_state(label)) co_return state;
-        windows.open.erase(label);  // it could not be opened, or was closed this very moment
+        windows.open.erase(label);  // the window could not be opened, or has just closed
     }
     co_return std::nullopt;
 }
@@ -81,7 +81,8 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     auto screen = co_await windows.desktop.screen_of("main");
     auto state = co_await find_or_reserve(windows, label);
 
-    // Only after `find_or_reserve`: a window of this kind that has just closed removes its binding.
+    // The window is bound to its tab only after `find_or_reserve`: a window of this kind that closes
+    // meanwhile removes its binding.
     if (request.connection) {
         if (request.connection->empty())
             windows.connections.erase(label);
@@ -184,7 +185,7 @@ Task<Json> resize_window(Windows& windows, std::string label, Json payload) {
     };
     Size size{side("width", state->size.width, std::max(kind ? kind->minimum.width : 0, 120.0)),
               side("height", state->size.height, std::max(kind ? kind->minimum.height : 0, 100.0))};
-    // The window's centre stays in place, or its upper edge.
+    // With "keepsTop" the window's upper edge stays in place, otherwise its centre.
     Position position{state->position.x - (size.width - state->size.width) / 2, state->position.y};
     if (!flag_at(payload, "keepsTop")) position.y -= (size.height - state->size.height) / 2;
     windows.desktop.change_window(label, {.size = size, .position = position});

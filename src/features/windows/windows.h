@@ -20,7 +20,7 @@ namespace kq {
 
 struct TabRegistry;
 
-// The windows of the program and what they share. Each has a label: "main", that of its kind, or
+// The windows of the program and what they share. A window's label is "main", the label of its kind, or
 // "channel-video-" and a number. Runtime thread only.
 struct Windows {
     Runtime& runtime;
@@ -30,9 +30,9 @@ struct Windows {
     fs::path data_dir;
     Router& router;
 
-    std::set<std::string> open;                      // labels; also of those that are about to open
+    std::set<std::string> open;                      // labels of windows that are open or about to open
     std::map<std::string, std::string> connections;  // label to the tab that the window was opened for
-    // The titles of windows, by label, if they are translated texts: the keys of these.
+    // The translation keys of window titles, by window label. Titles that are not translated have none.
     std::map<std::string, std::string> title_keys;
     bool light_scheme = false;
     std::string theme_background;  // "" without a theme; then `theme_menus` is empty, too
@@ -50,8 +50,8 @@ struct Windows {
     bool has_own_page(std::string_view label) const;
     std::map<std::string, WindowKind, std::less<>> kinds;  // by label
 
-    // Registers a callback for events of windows. When it is called, the members above are up to date, and
-    // earlier callbacks have run.
+    // Registers a callback for events of windows. When it is called, this object is up to date, and earlier
+    // callbacks have run.
     void follow(std::function<void(const WindowEvent&)> hook) { followers.push_back(std::move(hook)); }
     std::vector<std::function<void(const WindowEvent&)>> followers;
 
@@ -72,15 +72,15 @@ struct Windows {
 
     Changes language;  // of the texts in windows, menus and the panel
 
-    // Our own windows with a question that no window of a plugin may cover, because somebody's safety depends
-    // on its words. By the asking page; the value is the window's label. "" = the user types a password
-    // there: that may be covered, but no plugin may take the keyboard meanwhile.
+    // Questions in our own windows that no window of a plugin may cover, because somebody's safety depends on
+    // their words. The value is the window's label. "" = the user types a password in that page: plugins may
+    // cover it, but must not take the keyboard focus meanwhile.
     Changes questions_changed;
     Wishes<std::string> plain_questions{[this] { questions_changed.tell(); }};
     bool has_plain_question() const { return !plain_questions.all().empty(); }
     boost::asio::awaitable<void> answer_to_plain_questions();
 
-    // What a feature keeps for its windows: one object of each type.
+    // What a feature remembers about its windows: one object for each type.
     template <class State>
     State& of() {
         return seats.of<State>();
@@ -113,20 +113,20 @@ WindowRequest window_request(const Windows& windows, std::string_view label, std
 // at once open one window.
 Task<> open_window(Windows& windows, WindowRequest request);
 
-// The state of the window with this label. nullopt = there is none: the label is now reserved, and the caller
-// must open the window without waiting for anything else, because other callers that find the label ask the
-// desktop for the window.
+// Returns the state of the window with this label. nullopt = there is none, and the label is now reserved.
+// Then the caller must open the window without waiting for anything else: other callers find the label taken,
+// and ask the desktop for the window.
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label);
 
 void bring_to_front(Windows& windows, std::string label);
 
 Position centred(const Screen& screen, Size size);
 
-// An event for one window only.
+// Sends an event to one window only.
 void send_to_window(Windows& windows, std::string label, std::string channel, Json argument);
 
-// The id of the tab that the window was opened for. This function and the next two return "" when there is
-// none.
+// The id of the tab that the window was opened for. This function and the next two return "" if there is no
+// such tab.
 std::string bound_connection(const Windows& windows, const std::string& label);
 // The tab that the request names, else that of the calling window.
 std::string connection_of_request(const Windows& windows, const IpcRequest& request);
@@ -136,7 +136,8 @@ std::string connection_for_window(const Windows& windows, const IpcRequest& requ
 void retitle_windows(Windows& windows);                       // after a change of the language
 void set_color_scheme(Windows& windows, const Json& wanted);  // {scheme, colors}
 Task<Json> resize_window(Windows& windows, std::string label, Json payload);
-// The background of a window until its page has drawn something. `usual` is the one for the dark scheme.
+// The background colour of a window until its page has drawn something. `usual` is the colour for the dark
+// scheme.
 std::string scheme_background(const Windows& windows, std::string_view usual = "#1f2329");
 
 // Adds the request "app:open-dialog-window". It opens all windows whose label begins with "dialog-".
