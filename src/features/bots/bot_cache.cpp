@@ -236,8 +236,8 @@ Json song_to_json(const Song& song) {
     return json;
 }
 
-// The title that the player sends counts more than the one in the playlist. If it only repeats that one, the
-// client's properties may have a better title.
+// The player's title for the track counts more than the title in the playlist. If the player only repeats the
+// playlist's title, the client's properties may have a better one.
 std::string track_title(const BotCache& cache, const PropertyMap& client, const Song* song) {
     auto listed = song ? name_of(*song) : "";
     auto player = cache.players.find(integer_of(client, "client_database_id"));

@@ -28,7 +28,7 @@ struct ArchiveLimits {
 // Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Left out
 // are links and devices, what would lie outside of the folder (path traversal), too deep or under too long a
 // name, and what only macOS reads. An archive that is damaged or too large is an error, and then there is no
-// folder. Blocks: for the pool.
+// folder. Blocks, so call it on the thread pool.
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits = {});
 Result<> unpack_archive_bytes(std::string_view archive, const fs::path& folder,
                               const ArchiveLimits& limits = {});

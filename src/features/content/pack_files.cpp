@@ -39,7 +39,7 @@ std::optional<fs::path> find_file(const fs::path& folder, const fs::path& wanted
     return found;
 }
 
-const std::string replaced = ".replaced-";  // followed by the name of the successor
+const std::string replaced = ".replaced-";  // followed by the name of the new folder
 const std::string discarded = ".discarded-";
 
 // Reads all entries at once, because the folder may change while the caller goes through them.
@@ -51,8 +51,8 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
-// Moves the folders back. The one with the successor's name comes last: once something is in the successor's
-// place, the next start moves nothing back any more.
+// Moves the replaced folders back. The folder that had the place of the new one comes last: once something is
+// in that place, the next start would move nothing back any more.
 void put_back(const fs::path& aside) {
     std::error_code ignored;
     auto folders = entries_of(aside);
@@ -62,8 +62,8 @@ void put_back(const fs::path& aside) {
     fs::remove(aside, ignored);
 }
 
-// Deletes the replaced folders. Not everything can always be deleted: what is left has a new name, is in
-// nobody's way, and waits for the next start.
+// Deletes the replaced folders. If some of them cannot be deleted, they have a new name, are in nobody's way,
+// and wait for the next start.
 void discard(const fs::path& aside) {
     std::error_code ignored;
     const auto place = aside.parent_path() / (discarded + random_hex(16));
@@ -71,7 +71,7 @@ void discard(const fs::path& aside) {
     fs::remove_all(place, ignored);
 }
 
-// Cleans up after an interrupted change. If the successor is in its place, the old folders are deleted, else
+// Cleans up after an interrupted change. If the new folder is in its place, the old folders are deleted, else
 // they are moved back.
 void settle(const fs::path& aside) {
     std::error_code ignored;
@@ -206,7 +206,7 @@ std::pair<std::string, std::string> pack_order(std::string_view name) {
     return {folded, std::string(name)};
 }
 
-// Not in the system's folder for temporary files, because that may be kept in memory.
+// The path is in the data folder, because the system's folder for temporary files may be kept in memory.
 ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
     : path(data / scratch / (std::string(name) + "-" + random_hex(32))) {
     (void)make_folder(path.parent_path());  // if this fails, writing there fails, too

@@ -75,8 +75,8 @@ struct ScratchPath {
     ScratchPath(const fs::path& data, std::string_view name);
     ~ScratchPath();
     ScratchPath(const ScratchPath&) = delete;
-    // A path in it to which an archive can be unpacked. It has the archive's name, because a pack without a
-    // name is called after its folder.
+    // A path in the temporary folder to which an archive can be unpacked. It has the archive's name, because
+    // a pack without a name is called after its folder.
     fs::path folder_for(const fs::path& archive) const;
     const fs::path path;
 };

@@ -19,7 +19,7 @@ struct PermissionInfo {
 struct CatalogGroup {
     std::string id;
     std::string name;
-    std::vector<PermissionInfo> permissions;  // without those of its children
+    std::vector<PermissionInfo> permissions;  // without those of its child groups
     std::vector<CatalogGroup> children;
 };
 struct Catalog {

@@ -128,7 +128,7 @@ Task<Json> make_group(std::shared_ptr<Tab> tab, GroupTarget target, Request requ
     auto groups = CO_TRY(co_await list_permission_groups(tab, target, true));
     std::erase_if(groups, [&](auto& group) { return group.name != name; });
     // Another administrator may have created a group of the same name. The highest id is the newest group, so
-    // the user does not fill the other's.
+    // the user does not get the other administrator's group.
     auto made = std::ranges::max_element(groups, {}, &GroupRecord::id);
     if (made == groups.end()) co_return fail(not_found);
     emit_groups_changed(*tab, target, reason, made->id);
@@ -317,8 +317,8 @@ void tell_new_looks(Tab& tab, GroupTarget target) {
             emit_groups_changed(tab, target, "update", id);
 }
 
-// When somebody changes a group, servers send the list of all groups, but they do not report a deleted one.
-// So if the list lacks some, this asks the server for its groups.
+// When somebody changes a group, servers send the list of all groups, but they do not report a deleted group.
+// So if a group that we know is missing in the list, this asks the server for its groups.
 Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     co_await tab->registry.runtime.sleep_for(milliseconds(200));  // until the whole list has arrived
     tell_new_looks(*tab, target);

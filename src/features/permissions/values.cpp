@@ -13,7 +13,7 @@ namespace {
 
 struct TargetKind {
     const char* name;
-    // The names of the ids in a request, in the order in which they are checked.
+    // The members of a request that have the ids, in the order in which they are checked.
     std::vector<const char*> keys;
     std::string command;  // what its commands begin with, before "addperm", "delperm" and "permlist"
 };

@@ -132,7 +132,7 @@ struct Painter::Process {
 
     const fs::path program;
     std::mutex guard;
-    Descriptor door;  // the program gets a pipe for each picture through it, and ends when it is closed
+    Descriptor door;  // gives the program a pipe for each picture; when this is closed, the program ends
     pid_t number = 0;
     std::set<QByteArray> failed;  // hashes of the files that could not be decoded
 

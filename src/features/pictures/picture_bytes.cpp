@@ -27,7 +27,7 @@ std::int64_t big_number_in(std::string_view bytes, std::size_t at, std::size_t l
 
 std::int64_t pixels_of_png(std::string_view png) {
     auto width = big_number_in(png, 16, 4), height = big_number_in(png, 20, 4);
-    return std::max(width, height) >> 31 ? 0 : width * height;  // more is not allowed
+    return std::max(width, height) >> 31 ? 0 : width * height;  // the PNG format allows no larger sides
 }
 
 // A progressive JPEG gets sharper from scan to scan, usually some ten times, and each scan draws the whole
@@ -110,8 +110,8 @@ std::int64_t pixels_of_webp(std::string_view webp) {
     return (1 + (both & 0x3fff)) * (1 + (both >> 14 & 0x3fff));
 }
 
-// What `jpeg_alone` keeps of a segment of a JPEG file: nothing of what only cameras and editors have added.
-// `part` begins with the segment's length.
+// Returns the part of a JPEG segment that `jpeg_alone` keeps: what the picture needs, without the data that
+// cameras and editors have added. `part` begins with the segment's length.
 std::string part_of_picture(int kind, std::string_view part) {
     constexpr int app0 = 0xE0, app1 = 0xE1, app15 = 0xEF, comment = 0xFE;
     using namespace std::string_view_literals;

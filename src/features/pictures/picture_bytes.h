@@ -27,7 +27,7 @@ inline constexpr std::int64_t most_small_pixels = 8'000'000;
 // do with the size of the file. An animated banner in Full HD is still allowed.
 inline constexpr std::int64_t most_moving_pixels = 2'100'000, most_drawn_pixels = 16'000'000;
 
-// Whether a page may get this picture unchanged, where it only shows small ones.
+// Whether a page may get this picture unchanged for a place where only small pictures are shown.
 bool is_small_enough(std::string_view bytes);
 
 // Removes from a photo what the file has beside the picture, like the place and time of the photo and the

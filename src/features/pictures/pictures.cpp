@@ -13,8 +13,8 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_bytes = 4 << 20;
-// The most pictures that are fetched at once for one server. With a new banner every moment a server could
-// make its visitors send requests to other addresses: this way there are few.
+// The most pictures that are fetched at once for one server. Without this limit a server could name a new
+// banner every moment, and so make its visitors flood other addresses with requests.
 constexpr int most_at_once = 40;
 
 Result<PageFile> as_picture(std::string bytes, std::string_view announced) {

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::string_view file_name = "bookmarks.json";
 constexpr std::size_t most_imported = 2000;
-constexpr std::uint64_t largest_import = 4 << 20;  // the main window loads them all, too
+constexpr std::uint64_t largest_import = 4 << 20;  // the main window loads all bookmarks, too
 
 // Removes what the user has answered while connecting, so that they are asked again each time. A file from
 // somebody else must not say that the user accepts another key of the server.
@@ -93,8 +93,8 @@ void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
             if (auto chosen = member(*own, key)) bookmark[key] = *chosen;
         }
         fill(bookmark, *own, {"password", "defaultChannel", "channelPassword"});
-        // With another default channel the program must not connect by itself: the user has not agreed to be
-        // heard there.
+        // If the default channel is another one, the program must not connect by itself: the user has not
+        // agreed to be heard in that channel.
         if (!same(*own, "defaultChannel")) bookmark.erase("autoConnect");
         *own = std::move(bookmark);
         return;
@@ -105,7 +105,8 @@ void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
         return same(each, "label") && same(each, "defaultChannel") && leads_there(each);
     });
     if (twin != end) return fill(*twin, bookmark, {"password", "channelPassword"});
-    if (own != list.end()) bookmark["id"] = random_hex(32);  // the one with this id leads elsewhere
+    // the bookmark with this id is for another server
+    if (own != list.end()) bookmark["id"] = random_hex(32);
     list.push_back(std::move(bookmark));
 }
 
@@ -146,8 +147,9 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
     std::vector<Json> bookmarks;
     for (const Json& bookmark : listed(*document))
         if (Json whole = complete(bookmark); !whole.is_null()) {
-            // The file may be from somebody else. Only the user decides where the program connects without
-            // being asked, because they are heard there, and who learns of their forum account.
+            // The file may be from somebody else. Only the user may decide that the program connects without
+            // being asked, because people on the server hear them, and that a server learns of their forum
+            // account.
             for (auto key : {"autoConnect", "useForumIdentity"}) whole.erase(key);
             bookmarks.push_back(std::move(whole));
         }

@@ -53,7 +53,7 @@ Result<> store_key_offset(const fs::path& data_dir, std::string_view id, const I
 
 // Adds the identities of version 2 of the program that are missing here. Returns {"imported", "skipped"}.
 Result<Json> import_old_identities(const fs::path& data_dir, const fs::path& file);
-// Which of our identities those of version 2 have become: {old id: our id}.
+// Translates the ids of version 2's identities into the ids that they have here: {old id: our id}.
 Json map_old_identity_ids(const fs::path& data_dir, const fs::path& file);
 
 }  // namespace kq

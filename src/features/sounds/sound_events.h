@@ -29,8 +29,8 @@ std::set<std::string_view> sound_event_names();
 // differ. "" = none.
 std::string_view sound_event_called(const std::string& name);
 
-// The sound files right in the folder by their names without ending, which are those of events:
-// "channel.joined.wav".
+// The sound files directly in the folder, by their names without the ending. These names are those of events:
+// "channel.joined.wav" is the sound of "channel.joined".
 SoundFiles sounds_by_name(const fs::path& folder);
 
 }  // namespace kq

@@ -26,7 +26,7 @@ bool is_spoken(std::string_view id) {
     return std::ranges::find(spoken_packs, id) != std::end(spoken_packs);
 }
 
-// The ids that earlier versions used for these packs, and today's.
+// The ids that earlier versions used for some packs, each with today's id.
 constexpr std::pair<std::string_view, std::string_view> old_ids[] = {
     {"fnm2", "imported-fnm2"},
     {"kleiner-mops", "imported-kleiner-mops"},

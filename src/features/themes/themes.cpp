@@ -33,7 +33,8 @@ bool is_theme(const fs::path& folder) {
     return find_one(folder, style_sheets) || find_one(folder, descriptions);
 }
 
-// People write these files by hand, with all kinds of editors.
+// Reads a JSON object. Users write these files by hand, with all kinds of editors, so other encodings than
+// UTF-8 are read, too.
 Result<Json> read_object(const fs::path& file) {
     auto text = decode_text(read_file(file, 1 << 20).value_or(""));
     constexpr std::string_view mark = "\ufeff";
@@ -85,7 +86,7 @@ std::vector<fs::path> folders_in(const fs::path& folder) {
     return found;
 }
 
-// Finds the folder with the theme in an unpacked archive: it may be a subfolder, or one in that.
+// Finds the folder with the theme in an unpacked archive. It may lie some folders deep.
 fs::path find_theme_root(const fs::path& folder) {
     constexpr int deepest = 4;
     fs::path place = folder;

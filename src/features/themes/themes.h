@@ -20,7 +20,7 @@ struct Theme {
 
 // The looks that the user has installed: folders below `themes/` in the data folder, each with a style sheet
 // and a description. Nothing is kept in memory, so a theme may be changed by hand at any time. Every function
-// reads or writes files: for the pool.
+// reads or writes files, so call them on the thread pool.
 class Themes {
   public:
     explicit Themes(fs::path data) : data(std::move(data)) {}

@@ -20,9 +20,9 @@ Result<> start_setup(const fs::path& setup);
 // Installs the archive if the program belongs to all users of the computer. The system asks for the
 // administrator's password. Other programs of the user could change or start anything in the user's folders.
 // So a helper that they cannot change copies the archive, and installs it only if it has the right signature.
-// Returns once that has begun. When the helper and this program have ended, the program is started again,
-// with `update_end`. If the user does not end this program, that start comes after a minute and a half, and
-// tells it the result.
+// Returns once the installation has begun. When the helper and this program have ended, the program is
+// started again, with `update_end`. If the user does not end this program, it is started again after a minute
+// and a half, and the new start tells this program the result.
 Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature);
 
 // Whether a program from this folder is running, or another program is about to start one, for example after

@@ -28,7 +28,7 @@ namespace {
 constexpr std::size_t largest_archive = 512 << 20;
 constexpr auto already_installing = "failure.updateBusy";
 
-// A symlink to the folder of the last installation, as long as there is one.
+// A symlink to the folder of the last installation, while that folder exists.
 fs::path work_link(const fs::path& data_dir) {
     return data_dir / "update";
 }
@@ -153,7 +153,7 @@ Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& v
         }));
     archive.reset();
     tell(updates, "Starting installer " + started.string());
-    // On a thread of its own, because the user may take long to enter the password.
+    // This runs on its own thread, because the user may take long to enter the password.
     co_return co_await updates.runtime.on_thread([=, signature = text_at(asset, "signature")] {
         return for_all ? install_for_all(started, version, signature) : start_setup(started);
     });
@@ -247,8 +247,9 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
     updates.is_installing = is_waiting;
     updates.installation = {};
     ++updates.attempts;
-    // The installation no longer waits for the end of this program, and nothing would start it again after
-    // that. So the question whether to end it for the update is withdrawn.
+    // The installation no longer waits for the end of this program, and nothing would start the program again
+    // after its end. So if the page asks whether to end the program for the update, that question is
+    // withdrawn.
     if (!reason.empty() || is_waiting) quit.drop_question_for_update();
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);
