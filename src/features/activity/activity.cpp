@@ -108,7 +108,7 @@ Task<> keep_sharing(std::shared_ptr<Activities> activities) {
 
 // ---- The activities of other people
 
-// Asks the server once for the entry of each client. It announces later changes by itself.
+// Asks the server once for the entry of each client. The server announces later changes by itself.
 Task<> ask_for_entries(std::shared_ptr<Tab> tab) {
     constexpr std::size_t at_once = 15;
     auto& clients = tab->session.clients;

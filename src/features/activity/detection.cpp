@@ -53,7 +53,7 @@ constexpr KnownGame known_games[] = {
     {"omsi", "OMSI 2"},
 };
 
-// Programs that come with games, but are none. A part of the name is enough.
+// Programs that come with games, but are no games. The name of such a program contains one of these texts.
 constexpr std::string_view helpers[] = {
     "unitycrashhandler", "crashreport", "crashhandler", "launcher", "setup", "unins",
     "easyanticheat",     "battleye",    "redist",       "updater"};
@@ -64,7 +64,7 @@ constexpr std::string_view libraries[] = {
     "/ea games/",         "/gog galaxy/games/", "/xboxgames/",  "/battle.net/games/",
     "/heroic/",           "/lutris/games/"};
 
-// Subfolders of these that hold no game.
+// Folders beside the games' own folders, with no game in them.
 constexpr std::string_view shared_folders[] = {"riot client",
                                                "launcher",
                                                "epic online services",

@@ -92,8 +92,8 @@ void apply_edit(const Info& info, Tab& tab, std::int64_t cid, const Parameters& 
     merge_channel(info, tab, cid, properties);
 }
 
-// Sets which powers people need in the channel. Returns a line for each that could not be set, for the first
-// four.
+// Sets which powers people need in the channel. Returns a line for each power that could not be set, but at
+// most four lines.
 Task<Words> set_needed_powers(std::shared_ptr<Tab> tab, std::int64_t cid, Json wanted) {
     Words failures;
     int lines = 0;

@@ -62,8 +62,8 @@ struct ChatTarget {
 void seen_at(Tab& tab, std::string unique_id, std::int64_t client, std::int64_t wrote_from = 0) {
     auto& known = tab.of<ChatState>().last_seen_at;
     if (client == tab.session.own_clid || client < 1 || unique_id.empty()) return;
-    // Servers give client numbers to other people later: this one no longer belongs to the person who had it
-    // before.
+    // Servers give client numbers to other people later. So this number no longer belongs to the person who
+    // had it before.
     std::erase_if(known, [&](auto& each) { return each.second.client == client; });
     if (known.size() == most_writers) known.clear();
     known[std::move(unique_id)] = {client, wrote_from, tab.registry.runtime.now()};
@@ -221,7 +221,7 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
-    tab->of<ChatState>().closed.erase(conversation);  // pages ask when they open the conversation
+    tab->of<ChatState>().closed.erase(conversation);  // the page has opened this conversation
     (void)co_await read_history(tab, conversation);   // if it fails, the page gets what the tab has received
     std::vector<Json> found;
     auto& chat = tab->of<ChatState>();
@@ -267,8 +267,8 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     auto time = lenient_integer_at(request.payload, "timestamp").value_or(-1);
     auto cid = channel_of_node(conversation);
     if (!cid || time < 0) co_return fail("Ungültige Kanalnachricht");
-    // Deletes exactly the message of this time. With a longer time span the server would delete an older
-    // message if somebody else has already deleted this one.
+    // Deletes only the message with exactly this timestamp. With a longer time span the server would delete
+    // an older message if somebody else has already deleted this one.
     auto reply = co_await send_request(tab, "conversationmessagedelete",
                                        {{"cid", std::to_string(*cid)},
                                         {"cpw", hash_password(request.text("password"))},

@@ -21,8 +21,8 @@ struct ChatState {
     // The client number from which each person was last heard of, by unique id.
     struct LastSeen {
         std::int64_t client = 0;
-        // If the person is new at `client` and has not written from there yet: the client that they last
-        // wrote from.
+        // If the person has a new client number and has not written from there yet: the client number that
+        // they last wrote from.
         std::int64_t wrote_from = 0;
         Time since;
     };

@@ -102,7 +102,7 @@ Task<Json> list_available(CatalogDoor& door, IpcRequest& request) {
     co_return list;
 }
 
-// The file name for a downloaded pack. A pack without a name of its own is called after it.
+// The file name for a downloaded pack. If the pack has no name of its own, it gets the name of this file.
 std::string archive_name(const std::string& wanted) {
     auto name = first_characters(shown_text(wanted), 50);
     std::ranges::replace(name, '/', '-');
@@ -116,7 +116,7 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
                    {{"catalogId", id}, {"progress", progress}, {"message", message}});
     };
     ScratchPath scratch(door.data, "tkq-pack");
-    std::error_code ignored;  // then the download fails
+    std::error_code ignored;  // if this folder cannot be created, the download fails
     fs::create_directory(scratch.path, ignored);
     auto file = scratch.path / archive_name(request.text("name"));
     tell(0, "Download wird gestartet…");

@@ -38,8 +38,8 @@ inline Icon no_icon(std::string reason) {
     return {.status = Icon::Status::error, .error = std::move(reason)};
 }
 
-// The picture itself if it is small enough for an icon, else a small copy. "" if a picture that is too large
-// is animated, which a copy would not be, or cannot be read.
+// Returns the picture itself if it is small enough for an icon, else a small copy. Returns "" if the picture
+// cannot be read, or if it is too large and animated, because a copy would not move.
 Task<std::string> icon_from_picture(Painter& painter, std::string picture);
 
 IconId icon_id_of_bytes(std::string_view bytes);

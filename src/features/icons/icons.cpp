@@ -35,8 +35,8 @@ struct PortOfFiles {
     std::int64_t number = 0;
 };
 
-// The tab whose server is asked for the icon: the one that the page names, or if that is on another server,
-// one on the right server.
+// The tab whose server is asked for the icon: the tab that the page names, or if that is on another server,
+// any tab on the right server.
 std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, const std::string& server) {
     auto tab = find_current_tab(icons.registry, request);
     auto fits = [&](const std::shared_ptr<Tab>& each) {
@@ -49,7 +49,7 @@ std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, cons
 
 struct Download {
     Result<std::string> bytes;
-    std::string path;  // the last that was tried
+    std::string path;  // the last path that was tried
 };
 
 boost::asio::awaitable<Download> download(std::shared_ptr<Tab> tab, IconId id) {

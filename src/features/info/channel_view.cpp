@@ -65,8 +65,8 @@ Json siblings(const Session& session, const PropertyMap& channel) {
     std::vector<Sibling> places;
     for (std::size_t i = 0; i < found.size(); ++i) {
         auto order = prop_int(*found[i], "channel_order");
-        // Each channel names the one above it. The channel that the form is about is not in this list. Where
-        // it is named, the channel above it counts.
+        // `channel_order` names the channel above. The channel that the form is about is not in this list. So
+        // the next channel below gets the `channel_order` of the missing channel.
         places.push_back({prop_int(*found[i], "cid"),
                           order == cid ? prop_int(channel, "channel_order") : order, names[i]});
     }

@@ -8,8 +8,8 @@
 namespace kq {
 namespace {
 
-// The counters' names in the views, and the beginnings of their names in the protocol, where the kind of
-// traffic follows.
+// Each counter has its name in the views and the prefix of its name in the protocol. The kind of traffic,
+// like "speech", follows the prefix.
 constexpr std::pair<const char*, const char*> counters[] = {
     {"packetsReceived", "connection_packets_received_"},
     {"packetsSent", "connection_packets_sent_"},

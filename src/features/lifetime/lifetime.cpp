@@ -34,8 +34,8 @@ Result<Json> change_autostart(const fs::path& data_dir, const Json& payload) {
     bool hidden = starts_hidden(data_dir);
     if (flag_at(payload, "startHidden", hidden) != hidden)
         stored = write_json_file(data_dir, autostart_file, {{"startHidden", !hidden}});
-    // Set it even if it seems to have this value: an entry for a place that the program has left reads as
-    // "off", too.
+    // The entry is written even if it seems to have this value already: an entry for a place where the
+    // program no longer lies reads as "off", too.
     if (const Json* enabled = member(payload, "enabled"); enabled && enabled->is_boolean())
         if (auto set = set_start_at_login(*enabled); !set) {
             log_warning("[autostart] login item update failed: " + set.error().text);
@@ -128,7 +128,8 @@ Task<> open_windows(Program& program, std::vector<std::string> arguments) {
         hidden = *co_await windows.runtime.on_pool([by_entry, dir = windows.data_dir] {
             return starts_hidden(dir) && (by_entry || starts_at_login());
         });
-    // After an update the user has turned to something else meanwhile.
+    // An update takes a while, and the user has turned to something else meanwhile. So after an update no
+    // window takes the focus.
     const bool is_updated = follows_update(arguments);
     CO_TRY(co_await restore_windows(windows, hidden || is_updated));
     if (is_updated)
@@ -155,8 +156,9 @@ bool start_again(Program& program, const std::vector<std::string>& arguments) {
     for (auto& argument : arguments)
         if (argument.starts_with(activation))
             program.desktop.use_activation(argument.substr(activation.size()));
-    // Such a second start shows no window. At login some desktops first start what ran at the last logout,
-    // and then the programs that the user has chosen.
+    // A second start at login or after an update shows no window. At login some desktops first start what ran
+    // at the last logout, and then the programs that the user has chosen, so this program may be started
+    // twice.
     if (!follows_update(arguments) && !has(arguments, "--autostart") && !has(arguments, "-session"))
         program.runtime.spawn(focus_main_window(program.windows));
     return true;

@@ -17,7 +17,7 @@ class Quit {
     void answer(bool quit);
     // The update no longer waits for the end of the program: the page closes its question.
     void drop_question_for_update();
-    // With `on` something would be lost if the page in this window ended.
+    // Remembers whether something would be lost if the page in this window ended now.
     void hold(const std::string& window, bool on);
     bool has_unsaved() const { return !held.empty(); }
     void leave();  // without asking

@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// Nobody reads more in a status bar, and it would keep the pages busy for minutes.
+// Nobody reads more than this in a status bar, and more would keep the pages busy for minutes.
 constexpr std::size_t most_entries = 100, longest_text = 500;
 
 Json news_entry(const Json& item, std::int64_t id, const std::string& text) {

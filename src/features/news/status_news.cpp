@@ -87,7 +87,7 @@ boost::asio::awaitable<void> ask_for_news(StatusNews& news, std::string_view lan
                 kept + ": " + answer.error().text);
 }
 
-// One refresh at a time: otherwise a slow answer in the language before could replace a newer one.
+// One refresh at a time: otherwise a slow answer in the previous language could replace a newer one.
 Task<Json> refresh(StatusNews& news, std::string_view language) {
     auto [end, receiver] = make_reply<bool>(news.runtime);
     if (auto before = std::exchange(news.last, receiver)) co_await before->wait();

@@ -111,7 +111,8 @@ bool replace_matches(QString& text, const QRegularExpression& rule,
     QString result;
     qsizetype done = 0, from = 0;
     while (from <= text.size()) {
-        // Without the check for invalid characters: there are none, and it would take most of the time.
+        // The regular expression need not check the text for invalid characters: there are none, and the
+        // check would take most of the time.
         Match match = rule.match(text, from, QRegularExpression::NormalMatch,
                                  QRegularExpression::DontCheckSubjectStringMatchOption);
         if (!match.isValid()) return false;

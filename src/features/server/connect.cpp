@@ -32,7 +32,7 @@ std::string choose_label(const Json& payload, const Json& bookmarks, const std::
     return std::string(trim(address));
 }
 
-// Finds a tab that is already at this server. It connects again, so that no second tab is opened.
+// Finds a tab that is already at this server. That tab then connects again, so that no second tab is opened.
 std::shared_ptr<Tab> live_tab_at(const TabRegistry& registry, const std::string& address) {
     for (const auto& tab : registry.tabs)
         if (tab->session.is_live() && is_same_server(tab->session.address, address)) return tab;
@@ -65,9 +65,9 @@ class RememberedRequests {
             found->second.payload.erase("privilegeKey");
     }
 
-    // Adds to the request what the tab's first request said. Returns the identity by which the server knows
-    // the user, because another one may be active by now; "" if the request names one itself, or none is
-    // known.
+    // Completes the request with what the tab's first request said. Returns the id of the identity by which
+    // the server knows the user, because another identity may be active by now. Returns "" if the request
+    // names an identity itself, or if none is known.
     std::string complete(const TabRegistry& registry, IpcRequest& request, const std::string& tab_id) const {
         auto remembered = requests.find(tab_id);
         if (remembered == requests.end()) return {};
@@ -152,7 +152,7 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
         beside_others = false;
         was_there = is_same_server(old->session.address, options.address) &&
                     (old->session.connected_once || old->session.was_there_before);
-        // The user speaks on another server.
+        // If the user speaks on another server, the new tab must not take the microphone.
         only_listens = was_there && registry.transmit && registry.transmit != id;
         close_tab(registry, id);
     }
@@ -176,7 +176,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
     });
     router.add("connection:connect", [&connections, client_version, past](IpcRequest& request) -> Task<Json> {
         auto& registry = connections.registry;
-        // Read now, because another tab may come to the front during the waits below.
+        // The active tab is read now, because another tab may become active while this request waits.
         auto in_front = registry.active_tab();
         auto lost = request.text("reconnect");
         bool new_tab = flag_at(request.payload, "newTab", !lost.empty());

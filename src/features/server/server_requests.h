@@ -23,8 +23,8 @@ struct UsedIdentity {
 
 // Adds the request that connects to a server with one of the stored identities.
 void add_connect_request(Router& router, Connections& connections, std::string client_version);
-// Opens the tab for a connection. It replaces `old`. If that is null or closed by now, it opens beside the
-// others.
+// Opens the tab for a connection. The new tab replaces `old`. If `old` is null or closed by now, the new tab
+// opens beside the others.
 std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
                               const std::shared_ptr<Tab>& old);
 // Connects to the favourites that are marked for the start. The main window's page gets each result once the

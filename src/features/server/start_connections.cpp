@@ -14,8 +14,8 @@
 namespace kq {
 namespace {
 
-// Whether we have the identity of each favourite. Without the one that the user has chosen, the server would
-// know them by the active one.
+// Whether we have the identity that the user has chosen for each favourite. If it is missing, the server
+// would know the user by the active identity instead.
 std::vector<bool> have_identity(const fs::path& data_dir, const Json& favourites) {
     std::vector<bool> all;
     for (const Json& favourite : favourites) {

@@ -198,8 +198,8 @@ void TrayControl::follow_panel(bool is_there) {
     log_warning("[tray] the panel with the icon is gone");
     windows.has_tray_icon = false;
     if (main_window_visible) return;
-    // Some desktops remove the tray icons whenever the screen is locked. So the main window only stands in
-    // for the icon until that is back.
+    // Some desktops remove the tray icons whenever the screen is locked. So the main window stands in for the
+    // icon only until the icon is back.
     stands_in = true;
     show_main_unasked(windows, false);
 }

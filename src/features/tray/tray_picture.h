@@ -11,7 +11,7 @@ namespace kq {
 // The states of the user's voice that the tray icon shows.
 enum class TrayIconKind { idle, talking, mic_muted, speaker_muted };
 
-// The program's icon in the size and the format that the pictures below are made from.
+// The program's icon in the size and the format that `draw_tray_icon` needs.
 QImage tray_base_image(const std::string& png);
 
 // The program's icon, the same in grey while something is muted, or a ball in the colour of talking.
