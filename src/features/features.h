@@ -4,16 +4,16 @@ namespace kq {
 
 struct Program;
 
-// The features: each lies in the folder of its name.
+// A function that adds one feature to the program. The feature's code is in the folder of the same name.
 using Feature = void(Program&);
 
-// What the program is made of, and what is new in it.
+// The "About" window: versions, libraries and release notes.
 Feature add_about;
-// What people play and hear.
+// Shows which games people play and which music they hear.
 Feature add_activity;
-// What administrators of a server do.
+// Tools for the administrators of a server, like bans and complaints.
 Feature add_admin;
-// People's pictures.
+// Avatars: the pictures that people choose for themselves.
 Feature add_avatars;
 // Music bots.
 Feature add_bots;
@@ -29,56 +29,56 @@ Feature add_files;
 Feature add_forum;
 // The icons of servers, channels, groups and people.
 Feature add_icons;
-// What is known of servers, channels and people.
+// The info panel: what is known of servers, channels and people.
 Feature add_info;
 // Start, second start and end of the program.
 Feature add_lifetime;
-// The card below a message with a link.
+// The preview card below a message with a link.
 Feature add_link_previews;
-// Screens, cameras, and videos that people watch together.
+// Sharing of screens and cameras, and videos that people watch together.
 Feature add_media;
 // The news in the status bar.
 Feature add_news;
-// What pages ask of the desktop: menus, dialogs, files, their windows.
+// Lets pages use the desktop: menus, dialogs, files and their windows.
 Feature add_page_tools;
-// What is done to other people, and what the user says about themselves.
+// What the user can do to other people, like kicking them, and the user's own status, like "away".
 Feature add_people;
 // Groups and permissions.
 Feature add_permissions;
-// Pictures from the web.
+// Pictures from the web, like a server's banner.
 Feature add_pictures;
-// Other people's programs within ours.
+// Plugins: other people's programs that run within this one.
 Feature add_plugins;
 // The window with received pokes.
 Feature add_pokes;
 // Identities, favourites, contacts.
 Feature add_profiles;
-// Reports to the maker, and the logs.
+// Problem reports to the program's maker, and the logs.
 Feature add_reports;
-// Connecting, and the tabs.
+// Connecting to servers, and the tabs.
 Feature add_server;
 // The settings of a server, for its administrators.
 Feature add_server_form;
-// Servers that everybody may visit.
+// The list of public servers.
 Feature add_server_list;
-// The sounds of events.
+// Sound packs: the sounds of events.
 Feature add_sounds;
-// From where the user hears the others.
+// Spatial sound: from which direction the user hears each person, and how loud.
 Feature add_spatial;
-// What the status bar shows.
+// Which items the status bar shows.
 Feature add_status_items;
-// Looks that others have made.
+// Themes: other looks for the program.
 Feature add_themes;
 // The icon in the desktop's panel.
 Feature add_tray;
-// Newer versions of the program.
+// Updates to newer versions of the program.
 Feature add_updates;
-// Microphone, loudspeaker, keys.
+// The user's voice: microphone, loudspeakers, and keys like push-to-talk.
 Feature add_voice;
 // The main window, and what all windows share.
 Feature add_windows;
 
-// All of them.
+// Adds all features to the program.
 void add_features(Program& program);
 
 }  // namespace kq
