@@ -24,7 +24,8 @@ constexpr const char* entry_key = "client_meta_data";
 // A mark that the program itself adds to the server's properties of a client: the server has been asked for
 // this client's entry.
 constexpr const char* asked_mark = "kq_asked";
-// A file without content: it still fits on a disk that is too full for the settings.
+// An empty file with this name means that the user shares nothing. Unlike the settings, it still fits on a
+// full disk.
 constexpr std::string_view unshared_mark = "activity-not-shared";
 constexpr std::string_view catalog_file = "game-catalog.json";
 

@@ -111,7 +111,7 @@ Task<Json> create_key(TabRegistry& tabs, IpcRequest& request) {
     co_return Json{{"token", trim(token)}};
 }
 
-// Changes the key that the request names by its text, and adds a line to the event log.
+// Sends a change of a privilege key to the server, and adds a line to the event log.
 Task<Json> change_key(TabRegistry& tabs, IpcRequest& request, std::string command, Parameters params,
                       const char* log_key) {
     CO_TRY(required_text(request, "token"));

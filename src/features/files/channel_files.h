@@ -5,8 +5,8 @@
 
 namespace kq {
 
-// Answers the request "connection:upload-channel-file". Other features make up such a request themselves, and
-// call this.
+// Answers the request "connection:upload-channel-file". Other features call this function with a request that
+// they have made themselves.
 Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request);
 
 // The "channelId" of a request: a number, or a text like "7" or "ch-7".

@@ -6,8 +6,8 @@
 namespace kq {
 
 // Tells the server about a screen or camera that a page sends, with the highest bitrate that is allowed in
-// the channel. Answers "ok", "ssrc" and the "bitrate" in bits per second. With a "ssrc" of 0 the video has
-// ended.
+// the channel. If the page sends a "ssrc" of 0, the video has ended. Answers "ok", "ssrc" and the "bitrate"
+// in bits per second.
 Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json payload);
 // Changes the highest bitrate of a running video. `tab` may be null.
 Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted_bitrate);

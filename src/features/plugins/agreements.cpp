@@ -7,8 +7,8 @@ namespace kq {
 namespace {
 
 constexpr const char *file = "plugin-permissions.json", *origins = "plugin-origins.json";
-// The user's answers about the number pad are stored in the same list as the permissions. A manifest cannot
-// ask for them, because they are no known permissions.
+// The user's answers about the number pad. They are stored in the list of the plugin's permissions, but are
+// no known permissions, so a manifest cannot ask for them.
 constexpr const char *digits = "digits", *no_digits = "no digits";
 
 Result<> change_notes(const fs::path& data_dir, const char* name, const std::function<void(Json&)>& change) {
@@ -36,7 +36,8 @@ std::vector<std::string> wishes_of(const PluginManifest& manifest) {
 void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed) {
     std::error_code error;
     if (fs::exists(data_dir / file, error) || error) return;
-    // The user may agree to a plugin while this runs. `emplace` does not overwrite that entry.
+    // The user may agree to a plugin while this runs. `emplace` does not overwrite what the user has agreed
+    // to.
     (void)change_notes(data_dir, file, [&](Json& notes) {
         for (auto& plugin : installed)
             if (plugin.enabled) notes.emplace(plugin.manifest.id, wishes_of(plugin.manifest));

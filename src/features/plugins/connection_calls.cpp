@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// A rate limit: servers kick a client that sends too many commands, and that client would be the user.
+// A rate limit for plugins: if the program sends too many commands, the server kicks the user.
 struct ServerChanges {
     Allowance allowance{10, seconds(10)};
 };

@@ -323,8 +323,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
 
     // ---- The page's own server
 
-    // The page that the requested address belongs to. Also nullptr if another page or program asks: it must
-    // not learn that this page exists.
+    // Finds the page that the requested address belongs to. Returns nullptr if another page or program sends
+    // the request: it must not learn that this page exists.
     PagePointer page_of(const LocalRequest& request) {
         constexpr std::string_view beginning = "/host/";
         const std::string path = request.path();

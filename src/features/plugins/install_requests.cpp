@@ -137,7 +137,8 @@ Task<Json> install_offer(Installer installer, IpcRequest& request) {
     const std::string catalog_id = request.text("catalogId"),
                       address = trimmed_text_at(request.payload, "downloadUrl");
     if (trim(catalog_id).empty()) co_return fail("catalogId fehlt");
-    // The plugin's scripts run as soon as it is installed, so nobody may change them on the way.
+    // The plugin's scripts run as soon as it is installed. So the download has to be encrypted, or somebody
+    // could change the scripts on the way.
     if (!is_secret_way(address)) co_return fail("failure.downloadAddress");
     auto tell = [&events = list.program.events, catalog_id](double progress, const char* message) {
         emit_event(events, "soundpack:on-download-progress",
@@ -183,8 +184,8 @@ Task<Json> answer_question(Installer installer, IpcRequest& request) {
     co_return co_await install(installer, std::move(asked.mapped()), request.page);
 }
 
-// Whether the catalog has another archive than the installed one. If that is not known, the answer is yes:
-// the user may try the update.
+// Whether the catalog has another archive than the installed one. Returns true if that is not known: the user
+// may try the update.
 Task<Json> has_update(PluginList list, IpcRequest& request) {
     auto& program = list.program;
     const auto address = trimmed_text_at(request.payload, "downloadUrl");
@@ -212,7 +213,8 @@ Task<Json> uninstall(PluginList list, IpcRequest& request) {
     const auto id = text_or_member(request.payload, "id");
     const auto data = list.program.data;
     auto entry = co_await list.find(request);
-    // The plugin's folder may have been deleted since the page got the list. The rest still has to go.
+    // The plugin's folder may have been deleted since the page got the list. What else is stored about the
+    // plugin still has to be deleted.
     if (!entry && !*co_await runtime.on_pool([=] { return is_known_plugin(data, id); }))
         co_return std::unexpected(entry.error());
     co_await list.plugins.stop(id);

@@ -38,9 +38,9 @@ Result<fs::path> folder_with_manifest(const fs::path& folder) {
 }
 
 // Copies a file, or a folder with all files and folders in it. The copies are writable, even if the originals
-// are not. Each original is opened once and read through that descriptor: in a folder where others may write,
-// too, a symlink to the user's own files could replace it meanwhile (a race). `links` is O_NOFOLLOW for an
-// entry that was no symlink when its folder was read.
+// are not. Each original is opened once and read through that file descriptor. Otherwise there is a race:
+// another user who may write in the folder could replace the original by a symlink to the user's own files.
+// `links` is O_NOFOLLOW for an entry that was no symlink when its folder was read.
 Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
     const int file = ::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | links);
     std::error_code error(file < 0 ? errno : 0, std::generic_category());

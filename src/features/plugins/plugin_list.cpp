@@ -54,7 +54,7 @@ Task<Json> PluginList::as_json() const {
 Task<PluginList::Entry> PluginList::find(const IpcRequest& request) const {
     auto id = text_or_member(request.payload, "id");
     // Search before checking the id: a plugin whose manifest cannot be read has the name of its folder as id,
-    // and that may be no valid one.
+    // and that name may be no valid id.
     for (auto& entry : CO_TRY(co_await read()))
         if (entry.plugin.manifest.id == id) co_return std::move(entry);
     co_return std::unexpected(is_valid_plugin_id(id) ? make_error("Plugin not found: " + id)

@@ -17,7 +17,7 @@ using Stage = RunningPlugin::Stage;
 constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
 // When a plugin is stopped that has not answered lately, it gets this long to show that it still reacts.
 constexpr milliseconds patience_for_silent{300};
-// When the program starts, a plugin waits at most this long for the one before it.
+// When the program starts, a plugin waits at most this long for the plugin before it.
 constexpr seconds patience_for_earlier{5};
 constexpr seconds between_looks{10}, patience_for_look{5};
 // Calls of a plugin get a fifth of the runtime thread's time, and may use a little of that in advance.

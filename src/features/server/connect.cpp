@@ -80,7 +80,7 @@ class RememberedRequests {
         return names_one ? "" : remembered->second.identity_id;
     }
 
-    // What the user would enter to come here again, in the form of a favourite.
+    // What the user would enter to connect to this server again, in the form of a favourite.
     Json favourite(const TabRegistry& registry, const std::string& tab_id) const {
         const Json payload = request_of(registry, tab_id);
         if (payload.is_null()) return nullptr;

@@ -18,8 +18,8 @@ class SoundKeys {
   public:
     explicit SoundKeys(TabRegistry& tabs) : tabs(tabs) {}
 
-    // Asks the page in a window whether it reacts, and calls `answered` if so. Once one of our pages was
-    // asked, the watchdog gives it less time.
+    // Asks the page in a window whether it reacts, and calls `answered` if so. If the page is one of ours,
+    // the watchdog then waits less long for it than usual.
     std::function<void(const std::string& window, std::function<void()> answered)> ask_page =
         [](auto&, auto answered) { answered(); };
 

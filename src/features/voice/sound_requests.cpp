@@ -187,7 +187,7 @@ Json get_state(Voice& voice, IpcRequest&) {
 Json mute(Voice& voice, IpcRequest& request) {
     auto tab = voice.tabs.active_tab();
     if (request.payload != true && tab && !tab->session.is_connected())
-        open_microphone_again(voice.tabs);  // nobody hears the user on the active tab
+        open_microphone_again(voice.tabs);  // the active tab is disconnected: nobody would hear the user
     else
         set_input_muted(voice.tabs, request.payload == true);
     return voice.state();

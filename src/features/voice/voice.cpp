@@ -28,7 +28,7 @@ Json stranger_json(const std::string& connection_id, const PropertyMap& stranger
 
 Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& keyboard)
     : tabs(tabs_),
-      // The engine calls these functions on its own threads.
+      // The voice engine calls these callbacks on its own threads.
       engine(
           audio, load_voice_settings(tabs.data_dir),
           {.uplink =

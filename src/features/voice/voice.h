@@ -36,8 +36,8 @@ class Voice {
 
     // How the user wants to hear a person, whatever client number that person has.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
-    // Applies while the client is on the server, until the owner's scope ends, or until the user sets this
-    // person's volume or mutes them.
+    // Changes how a client is heard as long as the client is on the server, until the owner's scope ends, or
+    // until the user sets this person's volume or mutes them.
     void set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, const AudioFactors& change);
     // A feature that places people around the user adds a function here, which returns how loud each ear
     // hears a person. All of them are called for each voice packet, and their results are multiplied.

@@ -23,15 +23,15 @@ struct WindowParameter {
 
 // What is fixed about a kind of secondary window. There is one window of a kind at a time.
 //
-// Pages open it with "app:open-LABEL-window", and "dialog-NAME" with "app:open-dialog-window", whose
-// "params" all go into the route.
+// Pages open a window with the request "app:open-LABEL-window". If its label is "dialog-NAME", the request is
+// "app:open-dialog-window", and all members of its "params" go into the route.
 struct WindowKind {
     std::string label;
     Size size;
     Size minimum;
     std::string title;  // the key of a translated text; empty = the title is set later
     std::vector<WindowParameter> parameters = {};
-    bool for_server = false;  // opened for a server's tab, which the route names, too
+    bool for_server = false;  // bound to a server's tab, whose id is in the route
     std::string background = "#0d1016";
     // Adapts the window to the page's request.
     std::function<void(WindowRequest& opening, const IpcRequest& request)> adapt = {};

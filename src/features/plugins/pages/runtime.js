@@ -255,7 +255,7 @@
 
   // ---- Events
 
-  // A function, not a class: older plugins inherit from it without calling a constructor.
+  // `EventEmitter` is a function, not a class: older plugins inherit from it without calling a constructor.
   function EventEmitter() {
     this._events = new Map();
   }

@@ -30,7 +30,7 @@ export class IncomingMessage extends EventEmitter {
     Object.assign(this, { httpVersion: '1.1', httpVersionMajor: 1, httpVersionMinor: 1 });
     this.socket = this.connection = { remoteAddress: '127.0.0.1', remotePort: 0, encrypted: false };
     this.hasFlowed = false;
-    // Not called `body`, because plugins store something of their own under that name.
+    // This property is not called `body`, because plugins store something of their own under that name.
     Object.defineProperty(this, 'bytes', { value: Buffer.from(base64ToBytes(body)) });
   }
   on(name, fn) {
