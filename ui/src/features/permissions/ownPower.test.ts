@@ -17,7 +17,7 @@ test.each<[string, boolean, typeof group | typeof person, Entry, Entry]>([
   ['the same value, negated', true, group, of(20), of(20, { negated: true })],
   ['a personal value that overrules the groups', true, person, of(), of(7)],
   ['the removal of that personal value', false, person, of(7), of()],
-  ['a grant that needs more than the user has', true, group, of(75, { granted: 75 }), of(75, { granted: 100 })],
+  ['a grant beyond the power of the user', true, group, of(75, { granted: 75 }), of(75, { granted: 100 })],
 ])('users are asked before they lose power: %s', (_, isLoss, subject, before, after) => {
   const change = { holder: { subject, name: '' }, permission: power, before, after };
   const isPower = (permission: string) => (permission === power ? 75 : 0);
