@@ -52,7 +52,7 @@ export interface Feature {
   // the menu bar.
   menus?: {
     people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or more people, never the user
-    // shown next to the entry for kicking them
+    // Entries against these people, shown next to the one for kicking them.
     against?: (server: Server, people: ClientNode[]) => MenuEntries;
     bot?: (server: Server, bot: ClientNode) => MenuEntries; // shown for a bot instead of the two above
     channel?: (server: Server, channel: FlatChannel) => MenuEntries;

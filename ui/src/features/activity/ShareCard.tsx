@@ -22,8 +22,8 @@ export function ShareCard(props: ShareCardProps) {
   );
 }
 
-// The same switch for the welcome page. Users who have seen it long enough are not told again later. While a
-// dialog covers it, for example the question of a link, nobody has seen it.
+// The switch for sharing the activity, on the welcome page. Users who have seen it long enough are not told
+// again later. It does not count as seen while a dialog covers it, for example the question of a link.
 export function FirstShareCard() {
   const { wanted, change } = useActivitySettings();
   const place = useRef<HTMLDivElement>(null);

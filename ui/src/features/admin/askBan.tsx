@@ -15,7 +15,8 @@ import { kindText } from './bans';
 import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
 
-// The preselected options for people who are online: the server knows how to recognize them.
+// The options that are preselected when the user bans people who are online: the server knows their identity,
+// address and device.
 const firstWish = {
   banUid: true,
   banIp: true,
@@ -215,7 +216,8 @@ export function banKnown(server: Server, uid: string, name: string): void {
 
 // Adds a ban, and offers to kick the people whom it hits: it only takes effect at their next login.
 export async function addBan(server: Server, ban: BanForm): Promise<void> {
-  // If the ban exists already, an earlier request may have worked although its answer was lost.
+  // An error may say that the ban exists already: perhaps an earlier request worked, but its answer was lost.
+  // So the people whom it hits are looked up all the same.
   const refused = await request('connection:add-ban', { ...onServer(server), ...ban }).catch(
     (error: unknown) => {
       if (errorKind(error) !== 'exists') throw error;
@@ -236,7 +238,7 @@ export async function addBan(server: Server, ban: BanForm): Promise<void> {
 interface BanRule {
   title: string;
   action: string;
-  bans: (BanForm | Ban)[]; // several = made by one banning; only the reason and the end can change then
+  bans: (BanForm | Ban)[]; // several = created together; then only the reason and the end can change
   save: (bans: BanForm[]) => Promise<unknown>;
 }
 

@@ -27,7 +27,8 @@ export function bannings(bans: Ban[]): Banning[] {
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
     const last = all.at(-1)?.bans.at(-1);
-    const isOneMore = last && isAlike(ban, last); // or of the next person, if several were banned at once
+    // A similar ban may also belong to the next person, if several were banned at once.
+    const isOneMore = last && isAlike(ban, last);
     if (!isOneMore) order = ban.uid ? kindsNow : kinds;
     if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);
     else all.push({ id: String(ban.banId), bans: [ban] });

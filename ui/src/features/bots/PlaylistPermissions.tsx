@@ -126,9 +126,9 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   };
   const change = (permission: string, value: number | undefined) => {
     let mine = 0;
-    // The page shows a change at once, and the next change is compared with the shown values. Not if the user
-    // has turned to another person: then the field still stores its number, but the page shows the other
-    // person's values.
+    // The page shows a change at once, and the next change is compared with the shown values. If the user has
+    // turned to another person meanwhile, the field still stores its number, but the page already shows the
+    // other person's values, which must not change.
     if (shown.current === person) {
       mine = ++asked.current; // an answer that is still on its way does not have the change
       setValues((now) => {

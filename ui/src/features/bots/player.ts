@@ -81,7 +81,7 @@ export class Player {
     if (this.orders === 0) this.take(now, mustAsk);
   }
 
-  // Where the song is by now, in milliseconds.
+  // The current position in the song, in milliseconds.
   position = (): number => {
     const bot = this.bot.get();
     const { index, at } = this.place;

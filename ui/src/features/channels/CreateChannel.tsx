@@ -87,7 +87,8 @@ export function CreateChannel({ params }: WindowProps) {
         if (changed.channelType) changeSettings({ channelLifetime: changed.channelType });
       }}
       another={
-        // Temporary channels have no series: the user enters each new one, and the one before is deleted.
+        // There is no series of temporary channels: the user enters each new one, and the empty one before it
+        // is deleted.
         form.channelType === 'temporary'
           ? undefined
           : {

@@ -21,8 +21,8 @@ export default function ExtensionsPage() {
   const { error, work } = useWork();
   const read = () => quietly(request('theme:list').then(setThemes));
   useOnFocus(read); // the user may have put files into the folder
-  // If the list of themes changes in another way, the backend also sends the active theme again: so the list
-  // is read then.
+  // Every other change to the list of themes makes the backend send the active theme again, so the list is
+  // read then, too.
   useEffect(read, [active]);
 
   return (

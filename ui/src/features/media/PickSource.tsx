@@ -52,8 +52,8 @@ function useClosed(): () => AbortSignal {
   return () => closing.current.signal;
 }
 
-// The function that it returns throws if somebody has moved the user to another channel since the dialog
-// opened: what they choose was meant for the people in the old channel.
+// Returns a function that throws if somebody has moved the user to another channel since the dialog opened:
+// what they choose was meant for the people in the old channel.
 function useSamePlace({ tree }: Server): () => void {
   const place = () => tree.self.get()?.parentId;
   const known = useRef(place());

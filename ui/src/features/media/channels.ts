@@ -2,7 +2,7 @@ import type { Words } from '../../texts';
 
 export type Video = 'screen' | 'camera';
 
-// What the user can show: a screen or a window.
+// A screen or window that the user can share.
 export interface Source {
   id: string;
   label: string;

@@ -138,7 +138,7 @@ test('the memory of a too large picture is freed, and its transceiver is not use
     } as unknown as RTCTrackEvent);
     expect(await answered(session.leave('his')), String(side)).toEqual(streams);
   }
-  // The same if the server goes on sending a stream that the user has left.
+  // The memory is also freed if the server goes on sending a stream that the user has left.
   await vi.advanceTimersByTimeAsync(30_000);
   Object.assign(size, { width: 9000, height: 9000 });
   await vi.advanceTimersByTimeAsync(5000);

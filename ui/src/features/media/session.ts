@@ -29,7 +29,7 @@ export class Session {
   private readonly sending = new Map<Track, RTCRtpTransceiver>();
   private readonly qualities = new Map<Track, Quality>(); // as the server last allowed
   private readonly resting = new Set<Track>();
-  // Changes of senders run one after the other, because browsers accept only one at a time.
+  // Changes of the WebRTC senders run one after the other, because browsers accept only one at a time.
   private adjusted: Promise<unknown> = Promise.resolve();
   // The id of the stream that each transceiver receives; null = free.
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>();

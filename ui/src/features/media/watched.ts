@@ -115,7 +115,8 @@ function drop(server: Server, broadcast: Broadcast): void {
 const replace = (one: Watched, part: Partial<Watched>) =>
   watched.set(watched.get().map((each) => (each === one ? { ...one, ...part } : each)));
 
-// Contains the person's unique id, if known: after the next login somebody else may have their number.
+// Names a person and what they share. It contains the person's unique id, if known: after the next login
+// somebody else may have their number.
 const sourceOf = (server: Server, { uniqueId, clientId, type }: Broadcast) =>
   `${server.id} ${uniqueId || clientId} ${type}`;
 

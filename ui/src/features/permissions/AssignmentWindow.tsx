@@ -60,7 +60,7 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   // What the user has asked for is shown until the server's data says the same.
   const [wanted, setWanted] = useState<ReadonlyMap<number, Share>>(new Map());
   const last = useRef(Promise.resolve()); // changes run one after the other
-  const declined = useRef(0); // the group that the user has decided not to add them to
+  const declined = useRef(0); // the group for which the user has just cancelled the question
   const drop = (id: number) => setWanted((now) => new Map([...now].filter(([each]) => each !== id)));
   const [person] = people;
   const title =

@@ -25,8 +25,8 @@ export function NumberCell(props: NumberCellProps) {
     const { value, onChange } = written.current;
     if (number !== value) onChange(number);
   };
-  // If the window shows something else when the field disappears, the user was asked about the number and has
-  // discarded it.
+  // Saves the typed number when the field disappears. If the window shows something else by then, the user
+  // was asked and has discarded the number.
   const [shown] = useState(location.hash);
   useEffect(() => () => void (location.hash === shown && commit.current()), [props.permission]);
   useUnsaved(text !== null);

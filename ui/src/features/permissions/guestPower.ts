@@ -27,7 +27,7 @@ export function riskOfGroup(name: string, permissions: string[]): string | undef
 export async function permissionsOf(server: Server, target: GroupTarget, groupId: number): Promise<string[]> {
   const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
   const values = await request('permissions:list-values', of).catch((error: unknown) => {
-    // A user who may not see the group's permissions is not asked about them.
+    // A user who may not see the group's permissions gets no question about them.
     if (errorKind(error) === 'not-allowed') return [];
     throw error;
   });
@@ -65,7 +65,7 @@ export async function guestRisk(
   if (!('groupId' in subject)) return undefined;
   const form = await request('connection:get-editable-server-properties', onServer(server)).catch(
     (error: unknown) => {
-      // A user who may not see which group is the default is not asked.
+      // A user who may not see which group is the default gets no question about it.
       if (errorKind(error) === 'not-allowed') return null;
       throw error;
     },

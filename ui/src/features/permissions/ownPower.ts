@@ -91,7 +91,7 @@ async function loseLastGrant(server: Server, changes: Change[]): Promise<boolean
 export function mayChange(server: Server, changes: Change[]): true | Promise<boolean> {
   const power: PowerOf = (name) => powerOf(server.id, name);
   const isLoss = (isOwn: boolean) => changes.some((change) => isOwnLoss(change, isOwn, power));
-  // `Infinity` means that the server has not said yet what the user may do.
+  // A power of `Infinity` means that the server has not said yet what the user may do.
   const needsGrant = !(power(withoutPower) > 0 && power(withoutPower) < Infinity);
   const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
   const [first] = changes;

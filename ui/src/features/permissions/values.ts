@@ -273,7 +273,8 @@ export class Values {
       this.preview(change);
       return 'done';
     } catch (error) {
-      this.preview({ ...change, after: before }); // the user may have lost the right to read it again
+      // Shows the old value again without reading it, because the user may have lost the right to read it.
+      this.preview({ ...change, after: before });
       showFailure(errorText(error));
       return gone.includes(errorKind(error)) ? 'gone' : 'refused';
     } finally {

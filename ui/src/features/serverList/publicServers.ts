@@ -44,6 +44,6 @@ function readServer(item: Item): PublicServer {
 export function readPublicServers(answer: unknown): PublicServer[] | null {
   if (!isItem(answer) || answer.ok === false || !Array.isArray(answer.servers)) return null;
   const servers = answer.servers.filter(isItem).map(readServer);
-  // Each address once.
+  // Each address is listed only once.
   return [...new Map(servers.filter(({ address }) => address).map((each) => [each.address, each])).values()];
 }

@@ -51,7 +51,8 @@ function followConnections(play: Play): void {
   onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
     const before = states.get(id);
     states.set(id, state);
-    // The first state that the page hears of may be an old one, so it has no sound.
+    // If the page has not seen a connection begin, it existed before the page was loaded. That is no news, so
+    // it has no sound.
     if (!before || state === before) return;
     if (state === 'connected') play('connection.connected');
     else if (state === 'error' && before === 'connecting') play('connection.refused');

@@ -48,8 +48,8 @@ export default function UpdaterWindow() {
     refresh();
     return () => ends.forEach((end) => end());
   }, []);
-  // True if an update is being installed that this window did not start, or if it is installed and the new
-  // version has not started yet. No event tells this window how that ends, so it keeps asking.
+  // True during an installation that this window did not start, and after it until the new version starts. No
+  // event tells this window how the installation ends, so it asks until then.
   const isOld = status?.canUpdate === false && !isOwn;
   const isInstalled =
     typeof status?.installation === 'object' && status.installation.key === 'updater.startAnew';
