@@ -21,7 +21,7 @@ Feature add_bots;
 Feature add_channels;
 // Text messages and the pictures in them.
 Feature add_chat;
-// The catalog of themes and sound packs.
+// The catalog of themes, sound packs and plugins.
 Feature add_extensions;
 // The files of channels.
 Feature add_files;

@@ -24,7 +24,8 @@ struct Activity {
     bool operator==(const Activity&) const = default;
 };
 
-// The topmost game, else the music. Does not even look for what the user does not share.
+// Finds the game with the topmost window, else the music. Does not look for anything that the user does not
+// share.
 std::optional<Activity> detect_activity(const std::vector<DesktopWindow>& windows,
                                         const ActivitySettings& wanted, const GameCatalog& catalog);
 

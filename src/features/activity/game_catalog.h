@@ -13,7 +13,7 @@ namespace kq {
 class GameCatalog {
   public:
     GameCatalog() = default;
-    // From a list of {"n": name, "x": [file or end of a path, ...]}.
+    // Creates the catalog from a list of {"n": name, "x": [file or end of a path, ...]}.
     explicit GameCatalog(const Json& games);
 
     // `path` must be in lower case, with slashes. If several entries match the end of the path, the longest

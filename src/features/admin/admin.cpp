@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-// Several tools share this window. Sets the title and size for the requested one.
+// Several administration tools share one window. This sets its title and size for the requested tool.
 void adapt_tool_window(WindowRequest& opening, const IpcRequest& request) {
     auto mode = dialog_parameter(request, "mode");
     bool is_form = mode == "complaintForm" || mode == "offlineMessageForm";

@@ -47,7 +47,7 @@ class Code {
                 }
     }
 
-    // -1 when no symbol has these bits.
+    // Reads the next symbol. Returns -1 when no symbol has these bits.
     int read(Bits& bits) const {
         int word = 0, first = 0, index = 0;
         for (int length = 1; length <= longest; ++length) {

@@ -70,7 +70,7 @@ std::string shown_text(const std::string& text);
 std::pair<std::string, std::string> pack_order(std::string_view name);
 
 // A path for a temporary file or folder, "NAME-" and 32 random digits. The destructor deletes what is there.
-// If the program is killed, the next start does.
+// If the program is killed before, the next start deletes it.
 struct ScratchPath {
     ScratchPath(const fs::path& data, std::string_view name);
     ~ScratchPath();

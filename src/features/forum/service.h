@@ -24,8 +24,8 @@ Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name,
 // A request for the account with this login key.
 Result<HttpRequest> question_with_key(std::string url, const std::string& key, const Json& body);
 
-// The error for a refused request. It has the service's own reason. If that reason contains the secret that
-// was sent, the error is `otherwise`.
+// The error for a refused request: the service's own reason. If there is none, or if it contains the secret
+// that was sent, the error is `otherwise`.
 std::unexpected<Error> refused(const Json& answer, const std::string& secret, Error otherwise);
 std::string without_secret(std::string text, const std::string& secret);
 

@@ -27,11 +27,11 @@ class IconMemory {
     void remember(const IconKey& key, Icon icon);  // also ends its back-off
     void forget(const IconKey& key);
 
-    // The icon must not be requested before this time. A time before the known one changes nothing.
+    // The icon must not be requested before this time. If a later time is known already, that one stays.
     void hold_back(const IconKey& key, Time until);
     bool is_held_back(const IconKey& key, Time now) const;
 
-    // Forget that downloads have failed. For when something has changed, so that they may work now.
+    // Forgets that downloads have failed. Call this when something has changed, so that they may succeed now.
     void forget_failure(const IconKey& key);
     void forget_failures(const std::string& server, Time not_before);
 

@@ -25,7 +25,8 @@ Task<> ask_for_permission_ids(std::shared_ptr<Tab> tab) {
         all.emplace_back("permsid", name);
     }
     auto rows = (co_await send_request(tab, "permidgetbyname", all)).value_or(std::vector<PropertyMap>());
-    // Some servers answer nothing if they do not know one of the names, so each is asked for alone.
+    // Some servers answer nothing if they do not know the name of one permission, so each permission is
+    // requested alone.
     if (rows.empty())
         for (auto name : permissions)
             if (auto row = co_await send_request(tab, "permidgetbyname", {{"permsid", name}}))
@@ -107,7 +108,7 @@ Error refused(Error error, Video video, std::optional<std::int64_t> max_kbps) {
                      {"limit", limit}});
 }
 
-// Returns a function that tells whether this video has neither begun nor ended since now.
+// Returns a function that tells whether the video is still the same: it has neither ended nor begun anew.
 std::function<bool()> same_turn(Tab& tab, MediaState::Own& own) {
     return [&own, turn = own.turn, login = tab.login] { return !login.has_ended() && own.turn == turn; };
 }

@@ -249,7 +249,7 @@ Task<Json> resolve_client_database_id(TabRegistry& tabs, IpcRequest& request) {
 // Values --------------------------------------------------------------------------------------------------
 
 // Some permissions of a group change how the tree shows it. The tree changes at once and does not wait until
-// the server reports them.
+// the server reports the change.
 void mirror_group_permission(Tab& tab, const PermissionChange& change) {
     if (change.grant || !change.target.is_group()) return;
     auto target =
@@ -344,7 +344,8 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
 
 void follow_groups(Tab& tab, GroupTarget target, const PropertyMap& row) {
     auto group = group_record_from_row(row, target);
-    if (!group || !session_groups(tab.session, target).find(group->id)) return;  // beyond the session's limit
+    // The session keeps only a limited number of groups. The others are ignored.
+    if (!group || !session_groups(tab.session, target).find(group->id)) return;
     auto& listed = tab.of_login<PermissionTabState>().listed_groups[target];
     if (listed.empty()) tab.registry.runtime.spawn(notice_changed_groups(tab.shared_from_this(), target));
     listed.insert(group->id);

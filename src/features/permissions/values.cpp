@@ -18,7 +18,7 @@ struct TargetKind {
     std::string command;  // what its commands begin with, before "addperm", "delperm" and "permlist"
 };
 
-// In the order of PermissionTarget::Kind.
+// The kinds of targets, in the order of `PermissionTarget::Kind`.
 const TargetKind target_kinds[] = {
     {"server-group", {"groupId"}, "servergroup"},
     {"channel-group", {"groupId"}, "channelgroup"},

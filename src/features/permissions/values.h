@@ -11,7 +11,7 @@
 
 namespace kq {
 
-// Converts values of permissions between the forms of pages and of servers. Nothing here has a state.
+// Converts values of permissions between the forms of pages and of servers. These functions keep no state.
 
 // The right to give a permission to others (the "grant") is another permission on the server. Its name has
 // this prefix.

@@ -18,7 +18,8 @@ struct Program;
 // picture, and this program reads only the kind and the size of the picture. Two pictures are decoded at
 // once. A file that has failed is not tried again, unless the computer was merely too busy.
 // Files are passed by reference: keep them until the answer is there. With `PictureKind::large` a picture may
-// be larger than those that everybody sees: it gets more time and memory, but only one of the two places.
+// be larger than those that everybody sees: it gets more time and memory, but only one large picture is
+// decoded at a time.
 class Painter {
   public:
     Painter(Runtime& runtime, fs::path program);

@@ -127,7 +127,8 @@ Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool e
     const auto place = plugins / manifest.id;
     // A version that cannot run must not replace one that can.
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
-    // `place` may have a plugin that has lost its manifest
+    // If no plugin is replaced, there may still be a folder of this name, which has lost its manifest. What
+    // is stored there is kept.
     TRY(take_over(old ? old->folder : place, folder));
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);

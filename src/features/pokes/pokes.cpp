@@ -158,7 +158,7 @@ Task<> open_poke_window(Windows& windows, const IpcRequest& request) {
     co_return Result<>();
 }
 
-// Creates the window while it is not needed yet, hidden, so that the first poke appears fast.
+// Preloads the window: it is created hidden, so that the first poke appears fast.
 Task<> prepare_poke_window(Windows& windows) {
     if (windows.open.contains(poke_window)) co_return Result<>();
     if (auto created = co_await create_poke_window(windows, false); !created)

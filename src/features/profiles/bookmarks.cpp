@@ -105,7 +105,7 @@ void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
         return same(each, "label") && same(each, "defaultChannel") && leads_there(each);
     });
     if (twin != end) return fill(*twin, bookmark, {"password", "channelPassword"});
-    // the bookmark with this id is for another server
+    // If the user has a bookmark with this id for another server, the imported bookmark gets a new id.
     if (own != list.end()) bookmark["id"] = random_hex(32);
     list.push_back(std::move(bookmark));
 }

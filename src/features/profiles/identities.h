@@ -25,7 +25,7 @@ Result<Json> rename_identity(const fs::path& data_dir, std::string_view id, std:
 // Returns the remaining identities.
 Result<Json> delete_identity(const fs::path& data_dir, std::string_view id);
 
-// `text` is that of an exported file, or a private key alone.
+// `text` is the content of an exported file, or a private key alone.
 Result<Json> import_identity_text(const fs::path& data_dir, std::string_view name, std::string_view text);
 Result<Json> import_identity_file(const fs::path& data_dir, const fs::path& file);
 Result<> export_identity_file(const fs::path& data_dir, std::string_view id, const fs::path& file);
@@ -44,8 +44,8 @@ struct ChosenIdentity {
     Identity identity;
 };
 Result<ChosenIdentity> choose_identity(const fs::path& data_dir, std::string_view id = {});
-// For a user who comes back to a server that knows them by this identity. Fails if it is missing, and does
-// not change which one is active.
+// Returns the identity by which a server knows the user, for a user who comes back there. Fails if the
+// identity is missing. Does not change which identity is active.
 Result<ChosenIdentity> same_identity(const fs::path& data_dir, std::string_view id);
 
 // Stores the key offset if it gives the identity a higher security level.

@@ -15,7 +15,7 @@
 namespace kq {
 namespace {
 
-// Pages request a single identity only to use it, so it always counts as one with a private key.
+// Marks an identity as one with a private key: pages request a single identity only to use it.
 Result<Json> usable(Result<Json> record) {
     if (record) (*record)["hasPrivateKey"] = true;
     return record;

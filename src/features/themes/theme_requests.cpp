@@ -15,7 +15,7 @@ namespace kq {
 namespace {
 
 // When a window dies this soon after a theme was chosen, the theme is to blame. A theme may also do harm only
-// later: so it is to blame, too, if two windows die within `a_while`, or one of them twice.
+// later. So it is to blame, too, if two windows die within `a_while`, or if one window dies twice.
 constexpr seconds soon{30};
 constexpr std::chrono::minutes a_while{10};
 // Windows that die within this time may have the same cause, in the browser itself: they count as one.

@@ -9,7 +9,7 @@ namespace kq {
 // What the tray shows of the program.
 struct TrayState {
     std::string connection;  // the tab that the menu is about: the active one, else the first live one
-    std::string name;        // of its server
+    std::string name;        // of the tab's server
     std::string heard_on;    // the server that hears the microphone, if it is another one
     std::vector<std::string> shown;  // screens, windows and cameras that others see, on all servers
     bool connected = false;          // or about to be

@@ -14,7 +14,8 @@ enum class TrayIconKind { idle, talking, mic_muted, speaker_muted };
 // The program's icon in the size and the format that `draw_tray_icon` needs.
 QImage tray_base_image(const std::string& png);
 
-// The program's icon, the same in grey while something is muted, or a ball in the colour of talking.
+// Draws the tray icon: the program's icon, which is grey while something is muted, or a ball in `talk_colour`
+// while the user talks.
 QImage draw_tray_icon(const QImage& base, TrayIconKind kind, std::string_view talk_colour);
 
 // Adds a red dot, the sign that others see the user's screen or camera. No theme can hide it.

@@ -17,7 +17,7 @@ struct Hotkey {
     bool operator==(const Hotkey&) const = default;
 };
 
-// Returns nothing if any part of the text names no key.
+// Reads a hotkey from a text. Returns nothing if any part of the text names no key.
 std::optional<Hotkey> parse_hotkey(std::string_view text);
 
 // Writes a binding the way desktops do, like "CTRL+SHIFT+x". Empty if a key has no name that all desktops

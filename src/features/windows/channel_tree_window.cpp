@@ -11,7 +11,8 @@ namespace {
 constexpr char tree_window[] = "channel-tree";
 
 struct ChannelTreeWindow {
-    // true = the tree goes back into the main window when its own window closes; false = the program ends.
+    // If true, the tree goes back into the main window when its own window closes. If false, the program ends
+    // then.
     bool docks = false;
     bool is_end_of_session = false;  // the desktop session ends: the stored choice stays as it is
 };

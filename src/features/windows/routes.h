@@ -13,7 +13,7 @@ namespace kq {
 // "settings?page=sound".
 struct RouteParameter {
     std::string key;
-    std::string value;  // empty ones are left out
+    std::string value;  // parameters with an empty value are left out
 };
 std::string build_route(std::string_view page, const std::vector<RouteParameter>& parameters);
 

@@ -39,7 +39,7 @@ struct Windows {
     std::optional<MenuColors> theme_menus;
     bool has_tray_icon = false;
     Signal tray_icon_came{runtime};
-    std::shared_ptr<PageDoor> door = std::make_shared<PageDoor>();  // of our own pages
+    std::shared_ptr<PageDoor> door = std::make_shared<PageDoor>();  // answers the requests of our own pages
     PageWorld pages() const;                                        // what our own pages may do
 
     // Adds a kind of window. Each feature adds its own.
