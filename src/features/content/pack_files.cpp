@@ -206,7 +206,7 @@ std::pair<std::string, std::string> pack_order(std::string_view name) {
     return {folded, std::string(name)};
 }
 
-// The path is in the data folder, because the system's folder for temporary files may be kept in memory.
+// Temporary files go into the data folder, because the system's folder for them may be kept in memory.
 ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
     : path(data / scratch / (std::string(name) + "-" + random_hex(32))) {
     (void)make_folder(path.parent_path());  // if this fails, writing there fails, too

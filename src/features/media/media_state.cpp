@@ -25,7 +25,7 @@ std::optional<std::int64_t> number(const Command& news, const std::string& key) 
     return found == news.params.end() ? std::nullopt : parse_integer(trim(found->second));
 }
 
-// 0 = no client: valid ids have 16 bits.
+// Reads a client number, which has 16 bits. Returns 0 if it is missing or not valid.
 std::int64_t client_in(const Command& news, const std::string& key) {
     auto client = number(news, key).value_or(0);
     return client >= 1 && client <= 0xffff ? client : 0;

@@ -23,7 +23,8 @@ struct GroupRecord {
     bool savedb = false;
 };
 Json group_record_to_json(const GroupRecord& group);
-// Returns nothing if the row has no usable id or name, or is about the other kind of groups.
+// Reads a group from a row of the server's list. Returns nothing if the row has no usable id or name, or is
+// about the other kind of groups.
 std::optional<GroupRecord> group_record_from_row(const PropertyMap& row, GroupTarget target);
 
 Request group_list_request(GroupTarget target);
@@ -35,7 +36,7 @@ Request build_group_rename_request(GroupTarget target, std::int64_t id, const st
 Request build_group_delete_request(GroupTarget target, std::int64_t id);  // even if it has members
 
 RecordList& session_groups(Session& session, GroupTarget target);
-// Each group once, in the order in which the editor shows them.
+// Returns each group once, in the order in which the editor shows them.
 std::vector<GroupRecord> sorted_groups(const RecordList& groups, GroupTarget target);
 
 }  // namespace kq

@@ -117,7 +117,7 @@ std::string part_of_picture(int kind, std::string_view part) {
     using namespace std::string_view_literals;
     auto content = part.substr(std::min<std::size_t>(2, part.size()));
     if (kind == app0 && content.starts_with("JFIF\0"sv)) {
-        // The rest may be a thumbnail, which may still show what the user has cut off.
+        // The rest of the segment may be a thumbnail, which may still show what the user has cut off.
         std::string head(content.substr(0, 12));
         head.resize(14);
         return "\0\x10"s + head;

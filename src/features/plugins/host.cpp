@@ -171,12 +171,12 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         return page == pages.end() ? nullptr : page->second;
     }
 
-    // ---- To the page
+    // ---- Messages to the page
 
     void send(const PagePointer& page, std::string item) {
         page->unsent.push_back(std::move(item));
         if (page->unsent.size() > 1) return;
-        // Sends one message with all items that are added until this task runs.
+        // All items that are added until this task runs are sent in one message.
         runtime.post([page] {
             std::string message;
             for (auto& text : page->unsent) message.append(message.empty() ? "[" : ",").append(text);
@@ -214,7 +214,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         page->asked.erase(waiting);
     }
 
-    // ---- From the page
+    // ---- Calls from the page
 
     // All calls are checked here: is there such a call, may the plugin make it, does the plugin still run?
     Result<> admit(const Page& page, const std::string& op, const Json& arguments) {

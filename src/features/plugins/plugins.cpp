@@ -107,7 +107,7 @@ PluginHost& Plugins::make_host() {
     return *host;
 }
 
-// ---- Calls and news
+// ---- Calls from plugins, and events for them
 
 void Plugins::serve(std::string op, Handler handler) {
     handlers[std::move(op)] = std::move(handler);
@@ -176,7 +176,7 @@ void Plugins::grant(RunningPlugin& plugin, const std::vector<std::string>& paths
     });
 }
 
-// ---- Beginning and end
+// ---- Starting and stopping plugins
 
 Plugins::Pointer Plugins::find(std::string_view id) const {
     auto found = std::ranges::find_if(running, [&](auto& plugin) { return plugin->manifest.id == id; });

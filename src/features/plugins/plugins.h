@@ -19,7 +19,7 @@ namespace kq {
 // A plugin that runs, or is about to.
 //
 // What a call creates or changes for the plugin outside of its page must end with the plugin: register in
-// `scope` how to undo it. If the plugin has been stopped meanwhile, that is done at once.
+// `scope` how to undo it. If the plugin has been stopped meanwhile, `scope` undoes it at once.
 struct RunningPlugin {
     // The stages follow each other in this order, and `over` may follow any of them. `Plugins::enter` changes
     // them.

@@ -135,7 +135,7 @@ std::vector<Entry> read_entries(std::string_view text) {
     return entries;
 }
 
-// The file of `play("file.wav")`; "" when the value says something else.
+// Reads the name of the file from a value like `play("file.wav")`. Returns "" for any other value.
 std::string played_file(std::string_view value) {
     auto play = ascii_lower(value).find("play");
     if (play == value.npos) return {};

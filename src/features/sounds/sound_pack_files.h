@@ -17,7 +17,8 @@ fs::path find_pack_root(const fs::path& folder);
 struct PackDescription {
     SoundPack pack;
     std::string format;
-    // `pack.json` or `mapping.json` has a mistake; they are left alone, because the user may want to mend it
+    // True if `pack.json` or `mapping.json` has a mistake. They are left alone, because the user may want to
+    // mend it.
     bool is_damaged = false;
 };
 // If an installed pack has both descriptions, `settings.ini` counts, because that is the one that users edit.

@@ -121,7 +121,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     auto newest = std::make_shared<std::uint64_t>(0);  // number of the newest sound with `SoundTurn::now`
     router.add(
         "voice:play-local-sound", [&, packs, play, reading, newest](IpcRequest& request) -> Task<Json> {
-            // From 0 to 1. A value that is no number means full volume.
+            // The volume, from 0 to 1. A value that is no number means full volume.
             double volume = lenient_number_at(request.payload, "volume").value_or(1);
             auto word = request.text("turn");
             auto turn = word == "next" ? SoundTurn::next : word == "now" ? SoundTurn::now : SoundTurn::beside;

@@ -95,7 +95,7 @@ bool Positions::change(const Json& request, const std::string& connection_id) {
     return remembered != before || (request.is_object() && request.contains("enabled"));
 }
 
-// With `seed`, this only adds people who have no place yet, where they stood the last time.
+// With `seed`, this only adds people who have no place yet. They stand where they stood the last time.
 void Positions::merge(const Json& entries, bool seed) {
     Json& clients = current["clients"];
     for (const Json& entry : entries) {

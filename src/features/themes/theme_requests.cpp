@@ -49,8 +49,8 @@ struct ThemeDoor {
     }
 };
 
-// Whether the theme is to blame for this event. If other pages have held up the whole program, the desktop
-// says so.
+// Whether the theme is to blame for a window that has crashed or hangs. It is not if other pages have held up
+// the whole program: the event says so.
 bool is_to_blame(ThemeDoor& door, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::page_stuck) return true;
     if (event.kind != WindowEvent::Kind::page_died || event.text == WindowEvent::by_others) return false;

@@ -279,7 +279,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     auto unpacked = scratch.folder_for(source);
     if (auto done = unpack_archive(source, unpacked, {.only_zip = true}); !done) {
         if (done.error().kind == failure::archive) return fail("failure.themeArchive");
-        return std::unexpected(done.error());  // like a full disk, for which the archive is not to blame
+        return std::unexpected(done.error());  // an error like a full disk: the archive is not to blame
     }
     return import_folder(unpacked, catalog_id, name);
 }

@@ -37,8 +37,8 @@ void TalkKeys::configure_whispers(const Json& list) {
                                     lookup_translation("shortcut.whisper", {{"name", key.label}})});
         reached[id] = std::move(key);
     }
-    // The whisper key was removed while the user holds it. They may go on speaking to a few people, and all
-    // would hear it, so the microphone is muted.
+    // The whisper key was removed while the user holds it. They may go on speaking, and words for a few
+    // people would reach everybody, so the microphone is muted.
     if (whispers_now && std::ranges::none_of(whisper_keys, [&](auto& binding) {
             return is_down(binding) || is_down_on_desktop(binding);
         }))
@@ -90,7 +90,7 @@ void TalkKeys::lose_keys_of_page(const std::string& window) {
 }
 
 // Mutes the microphone if a whisper key was held and nobody can see any more whether it still is. The user
-// may go on speaking to a few people, and all would hear it.
+// may go on speaking, and words for a few people would reach everybody.
 void TalkKeys::keep_whisper_from_all() {
     if (std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && !is_down(binding) && !is_down_on_desktop(binding);
@@ -111,7 +111,7 @@ bool TalkKeys::is_own_page_in_front() const {
 
 void TalkKeys::rest_for(const Scope& page, bool chooses) {
     // While the user chooses a key, nobody sees whether a whisper key is still held. The user may go on
-    // speaking to a few people, and all would hear it.
+    // speaking, and words for a few people would reach everybody.
     if (chooses && std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && is_pressed(binding.hotkey, pressed.keys);
         }))

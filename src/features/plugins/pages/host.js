@@ -15,7 +15,7 @@ const importable = new Set(
 const handlers = { talk: new Set(), mute: new Set(), connection: new Set() };
 let pluginModule = null;
 
-// ---- What the plugin gets
+// ---- The plugin's context (`ctx`)
 
 function requirePermission(permission) {
   if (!permissions.has(permission)) throw new Error(`Plugin ${info.id} missing permission: ${permission}`);
@@ -137,7 +137,7 @@ const ctx = Object.freeze({
   },
 });
 
-// ---- What the program asks
+// ---- Calls from the program
 
 const methods = {
   async activate() {

@@ -341,7 +341,7 @@
   EventEmitter.EventEmitter = EventEmitter;
   EventEmitter.defaultMaxListeners = 10;
 
-  // ---- What modules find
+  // ---- Globals for the plugin's modules
 
   function logged(value) {
     if (value instanceof Error) return value.stack || value.message;
