@@ -36,9 +36,8 @@ struct TransferQueue {
     std::set<std::pair<std::string, std::string>> coming;  // folder and name of what is being uploaded
 };
 
-// A transfer's turn to use the disk. It ends early when the disk no longer answers, like a silent network
-// share, so that the other transfers go on. It belongs to a task, which outlives the threads that use the
-// turn.
+// A transfer's turn in the queue. It ends early when the disk no longer answers, like a silent network share,
+// so that the other transfers go on. It belongs to a task, which outlives the threads that use the turn.
 class DiskTurn {
   public:
     DiskTurn(Runtime& runtime, std::shared_ptr<void> turn) : state(std::make_shared<State>(std::move(turn))) {
