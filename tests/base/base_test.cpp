@@ -77,7 +77,7 @@ TEST(Text, StripsTheTagsItKnows) {
                                  {"lone [b", "lone [b"}})
         EXPECT_EQ(strip_bbcode(marked), plain);
     std::string brackets(300'000, '[');
-    // must be fast, so this test hangs if it is not
+    // This must be fast: a slow version would take so long that the test hangs.
     EXPECT_EQ(strip_bbcode(brackets + "]").size(), brackets.size() + 1);
 }
 

@@ -15,7 +15,7 @@
 #include "support/temporary_folder.h"
 
 namespace {
-int readable_entries = -1;  // after so many entries of a folder the disk fails; -1 = never
+int readable_entries = -1;  // the disk fails after this many entries of a folder; -1 = never
 }
 
 extern "C" dirent* readdir(DIR* folder) {

@@ -828,7 +828,8 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
 TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
     auto tab = connect();
     auto us = ClientId(tab->session.own_clid);
-    // The first answer interrupts the reading. In simulated time everything behind it has arrived by then.
+    // The program pauses after an "error" line. In simulated time, everything behind that line has arrived
+    // when the pause ends.
     for (int i = 0; i < 2; ++i) server->tell(us, "error id=0");
     for (int i = 0; i < 17; ++i) server->tell(us, std::string(1 << 20, 'x'));
     runtime.run_for(500ms);

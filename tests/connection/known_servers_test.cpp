@@ -24,7 +24,7 @@ TEST(KnownServers, KeepTheirIdsAlsoWithANewKey) {
     TemporaryFolder folder;
     ASSERT_TRUE(remember_server_key(folder.path, "voice.example.org", "one"));
     ASSERT_TRUE(remember_server_id(folder.path, "a+b=", "one"));
-    // the icons of both servers would get the same file names
+    // This id is not stored: the icons of both servers would get the same file names.
     ASSERT_TRUE(remember_server_id(folder.path, "a/b=", "two"));
     EXPECT_EQ(known_server_ids(folder.path), ServerIds({{"a_b_", "one"}}));
     ASSERT_TRUE(remember_server_key(folder.path, "voice.example.org", "new"));

@@ -119,7 +119,7 @@ test('an administrator and a guest', async (t) => {
     await write(form, 'Subject', 'Bye');
     press(form, 'Send').catch(() => {}); // the window closes before the click ends
     await until('the end of the form', () => form.isClosed());
-    await shows(page, '.unsent', 'See you tomorrow'); // until the user discards it
+    await shows(page, '.unsent', 'See you tomorrow'); // the unsent text stays until the user discards it
     assert.equal(await bob.connect(), 'connected');
     const { id } = (await bob.ask('connection:list-offline-messages')).find(({ subject }) => subject === 'Bye');
     const { message } = await bob.ask('connection:get-offline-message', { id });
@@ -231,7 +231,7 @@ test('the windows for administrators', async (t) => {
     await bans.waitForSelector('.dialog', { hidden: true });
 
     assert.equal(await bob.connect(), 'connected');
-    await bob.page.keyboard.press('Escape'); // closes the message that he was banned
+    await bob.page.keyboard.press('Escape'); // closes the message about the ban
     await bob.page.waitForSelector('.dialog', { hidden: true });
   });
 
@@ -265,7 +265,7 @@ test('the windows for administrators', async (t) => {
     await keys.locator('.dialog .field:nth-of-type(2) .select button').click();
     await keys.waitForSelector('[role=option]');
     const groups = await keys.$$eval('[role=option]', (all) => all.map(({ innerText }) => innerText.trim()));
-    // Guest is missing, since everybody is a guest already
+    // The group "Guest" is missing, since everybody is in it already.
     assert.deepEqual(groups, ['–', 'Server Admin', 'Moderator']);
     await keys.locator('::-p-aria([name="Moderator"][role="option"])').click();
     await until('the closed list', async () => !(await keys.$('[role=option]')));

@@ -132,11 +132,11 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await press(manager, 'Somebody else…');
   await manager.locator('.dialog [type=search]').fill('jon');
   await manager.waitForSelector('.found-people [aria-current=true]');
-  // A person who is no longer found is no longer selected.
+  // A person who no longer matches the search is no longer selected.
   await manager.locator('.dialog [type=search]').fill('nobody');
   await press(manager, 'Add');
   await shows(manager, '.dialog', 'Choose somebody first.');
-  // The button that was pressed may take the focus once more, so this is repeated.
+  // The button that was pressed may take the focus once more, so the test types the search again if necessary.
   await until('Jonas', async () => {
     if ((await manager.$eval('.dialog [type=search]', ({ value }) => value)) !== 'jon')
       await manager.locator('.dialog [type=search]').fill('jon');

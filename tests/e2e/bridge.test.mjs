@@ -90,8 +90,8 @@ test("a plugin's page gets no window that can call the program, and could not ca
     assert.deepEqual(site.visits, []);
   });
 
-  // Only a debugger can load another site in such a window. The test also has to inject the script that calls the
-  // program.
+  // Only a debugger can load another site in a window of the program. The test also has to inject the script that
+  // calls the program.
   await t.test('in such a window it gets neither answers nor events', async () => {
     const bridge = await main.evaluate(() => {
       const file = new XMLHttpRequest();
@@ -109,7 +109,8 @@ test("a plugin's page gets no window that can call the program, and could not ca
 
     await ipc(main, 'app:patch-view-preferences', {});
     await until('the event', async () => (await ours()).length > 0);
-    assert.deepEqual(await shell(page, 'window|title'), refused); // the event would have arrived before this answer
+    // an event for this page would have arrived before this answer
+    assert.deepEqual(await shell(page, 'window|title'), refused);
     assert.deepEqual(await stranger(), []);
   });
 });

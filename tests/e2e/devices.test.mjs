@@ -179,7 +179,7 @@ test('sound comes back by itself', async (t) => {
   });
 
   await t.test('and the system tells when its mixer keeps the microphone silent', async () => {
-    // Muted for all programs, or for this one alone.
+    // The user can mute the microphone for all programs, or for this one alone.
     for (const line of [
       ['set-source-mute', 'mic'],
       ['set-source-output-mute', String(recordings()[0].index)],
@@ -221,7 +221,7 @@ test('sound comes back by itself', async (t) => {
       const end = samples.subarray(-2 * 48_000); // the last 2 s: longer than the computer may have stalled
       return [samples.length / 48_000, Math.sqrt(end.reduce((sum, sample) => sum + sample ** 2, 0) / end.length) / 32_768];
     });
-    // On a busy machine both requests can take a while.
+    // On a busy machine, starting and stopping the recording can take a while.
     const [least, most] = [times[2] - times[1], performance.now() - times[0]].map((each) => each / 1000);
     assert.ok(length > least - 2 && length < most + 2, `${length} of ${least} to ${most} s`);
     assert.ok(loudness > humLoudness / 2, `what the user said last stands at its end: ${loudness}`);

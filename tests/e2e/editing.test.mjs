@@ -233,7 +233,7 @@ test('editing together', async (t) => {
     const seen = async (person) => (await person.ask('connection:get-channel-edit-details', { channelId, refresh: true })).description;
     await mira.ask('connection:edit-channel', { channelId, neededPowers: { descriptionView: 70 } });
     assert.equal(await seen(mira), '[b]Welcome[/b] aboard');
-    assert.equal(await seen(ana), null); // with '' in its place, saving a form would delete the description
+    assert.equal(await seen(ana), null); // not '': saving a form would then delete the description
   });
 
   await t.test('each sees the other type', async () => {

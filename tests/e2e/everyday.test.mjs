@@ -128,7 +128,7 @@ test('ways onto a server, and back', async (t) => {
   await t.test('a link fits into the field for the address, and shows all that it brings', async () => {
     const value = (name) => page.$eval(`[name=${name}]`, (field) => field.value);
     await page.locator('[name=address]').fill(`tkqserver://${server.address}?nickname=Guest&channel=Den&token=once`);
-    // Like Ctrl+A, Ctrl+X and Ctrl+V.
+    // Runs the browser's commands for Ctrl+A, Ctrl+X and Ctrl+V.
     for (const command of ['SelectAll', 'Cut', 'Paste']) await page.keyboard.press('F13', { commands: [command] });
     await until('the key', async () => (await page.$('[name=privilegeKey]')) && (await value('privilegeKey')) === 'once');
     assert.deepEqual(await Promise.all(['address', 'nickname', 'defaultChannel'].map(value)), [server.address, 'Guest', 'Den']);

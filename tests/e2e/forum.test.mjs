@@ -152,7 +152,7 @@ test("a server learns the user's forum account if the user wants it", async (t) 
   await shows(main, '.info-panel-shell', 'Early Supporter'); // users see about themselves what others see
   assert.ok(web.asked.some((each) => each.includes('/renew')));
   await ipc(main, 'app:open-connect-window');
-  // still checked, since it was used for this server before
+  // The option is still checked, since the user chose it for this server before.
   await (await program.page('connect')).waitForSelector('[title*="badges"] :checked');
 });
 

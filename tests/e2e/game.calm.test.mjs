@@ -84,7 +84,7 @@ test('30 players who move', async (t) => {
   delays.sort((a, b) => a - b);
   t.diagnostic(`heard after ${delays.map(Math.round).join(', ')} ms`);
   assert.ok(delays[6] < 100, `${delays[6]} ms`);
-  assert.ok(busy - idle < 25, `${busy - idle} % of a core`); // 15 at most when the machine does nothing else
+  assert.ok(busy - idle < 25, `${busy - idle} % of a core`); // usually 15 at most, if the machine does nothing else
 
   await ipc(page, 'plugins:disable', 'game');
   assert.equal((await ipc(page, 'voice:get-spatial-state')).pluginLocked, false);

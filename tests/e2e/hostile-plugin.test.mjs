@@ -67,8 +67,8 @@ test('a hostile plugin finds no way to rights, files, the client or others', asy
     const stored = () => readFileSync(join(victim, 'storage.json'), 'utf8');
     const before = stored();
     assert.deepEqual(await tries('others', JSON.parse(before)), { ok: true });
-    // The plugin has sent fake answers for all calls, also for the one that started this attempt. So its report comes
-    // later.
+    // The plugin fakes the answers to all calls, also to the call that started this attempt. So that answer comes
+    // before the plugin has written its report.
     await until('its report', () => {
       try {
         return report();

@@ -287,7 +287,7 @@ test('new messages and pokes never move under the pointer', async (t) => {
   const { x, y, width } = await tab.boundingBox();
   const aim = (step) => page.mouse.move(x + width / 2 + (step % 2), y + 9);
   await aim(0);
-  await write('Mal'); // the row is full now: the tabs of channels make room, and all others move up
+  await write('Mal'); // the row of tabs is full now: the channels' tabs make room, and all others move up
   for (let step = 0; step < 10; step++) await aim(step).then(() => sleep(20));
   await page.mouse.down();
   await page.mouse.up();

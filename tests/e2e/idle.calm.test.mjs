@@ -22,7 +22,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   await ipc(main, 'connection:connect', { address: server.address });
   await main.waitForSelector('.tree-row.self');
   await program.pageAt('kq://app/index.html#waiting'); // the hidden preloaded page must cost nothing either
-  assert.equal((await ipc(main, 'plugins:enable', 'quiet'))[0].running, true); // nor may the hidden page of a plugin
+  // the hidden page of a plugin must cost nothing either
+  assert.equal((await ipc(main, 'plugins:enable', 'quiet'))[0].running, true);
 
   // Without a graphics card OpenGL stays off, to save memory, and so do animations, to save processor time.
   if (!existsSync('/dev/dri')) {
@@ -34,8 +35,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const named = (name) =>
     readdirSync(threads).find((thread) => readFileSync(`${threads}/${thread}/comm`, 'utf8').startsWith(name));
   const turns = (name) => Number(readFileSync(`${threads}/${named(name)}/schedstat`, 'utf8').split(' ')[2]);
-  // How often a second these threads run when they always have work. The runtime thread would have it by polling for
-  // changes.
+  // How often a second each thread runs if it always has work. The runtime thread would run that often if it polled
+  // for changes.
   const busy = { VizCompositor: 60, 'kq-voice-tx': 50, 'kq-runtime': 20 };
   await sleep(3000);
   const before = Object.keys(busy).map(turns);

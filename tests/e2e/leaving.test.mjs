@@ -43,8 +43,8 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   await press(page, 'Disconnect');
   await stays(unread);
 
-  // Ctrl+W also closes a private conversation, without leaving the server. A user who interrupts a sentence to answer
-  // there can type at once, and goes on with the sentence afterwards.
+  // Ctrl+W also closes a private conversation, without leaving the server. If a user interrupts a message to answer a
+  // private one, they can type the answer at once, and go on with the first message afterwards.
   const field = () => page.$eval('.chat-input-row textarea', ({ ariaLabel, value }) => `${ariaLabel}: ${value}`);
   const isWriting = () => page.evaluate(() => document.activeElement.matches('.chat-input-row textarea'));
   await write(page, 'Message to Lobby', 'half a ');
@@ -61,7 +61,7 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   await page.keyboard.type('sentence');
   assert.equal(await field(), 'Message to Lobby: half a sentence');
   assert.equal(await count(), 2);
-  // Pressing it once more than there were conversations does not leave the server.
+  // Pressing Ctrl+W once more, when no conversation is left, does not leave the server.
   await page.focus('.channel-tree');
   await keys('w');
   await stays('');

@@ -263,7 +263,7 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
         .map(({ url }) => url.slice(1))
         .sort();
     await until('all visits', () => came().length >= expected.length);
-    await sleep(1_000); // time for a visit too many
+    await sleep(1_000); // enough time for a visit that should not happen
     assert.deepEqual(came(), expected, scheme);
   };
   const ways = ['form', 'frame', 'picture', 'picture-in-frame', 'request', 'script', 'worker'];

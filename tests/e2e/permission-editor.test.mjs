@@ -172,7 +172,8 @@ test('the permission editor', async (t) => {
     await heading('Pilots');
     const { id } = await named('Pilots');
     assert.equal(await valueOf(id), undefined);
-    // Its members leave the guests' group, and can do no less than before.
+    // A new group starts with the permissions of the guests' group. Its members leave that group, and must not lose
+    // any rights.
     const valuesOf = (groupId) => ask('permissions:list-values', { kind: 'server-group', groupId });
     const guests = await valuesOf((await named('Guest')).id);
     assert.ok(guests.length > 0);

@@ -42,7 +42,7 @@ test('a guest gets a group and loses it again', async (t) => {
     await until('a menu without bans', async () => !(await isOfferedBans()));
     const { error } = await guest.ask('permissions:add-group-client', membership);
     assert.match(error, /insufficient client permissions/);
-    // The error that his pages show names the missing right.
+    // The error on the guest's pages names the missing right.
     const words = await guest.page.evaluate(
       (of) => window.kq.ipc('permissions:add-group-client', of).catch(({ words }) => words),
       membership,

@@ -56,7 +56,7 @@ test('a plugin runs in a page of its own, serves, stores, and leaves nothing beh
   assert.ok(existsSync(join(folder, 'opened')));
   assert.ok(!program.windows().some(({ title }) => title.includes('greeter')), 'nobody sees the page');
 
-  // Another browser gets nothing, even if it knows the address.
+  // Another browser cannot load the plugin's page, even if it knows the address.
   for (const place of ['index.html', 'runtime.js', 'rpc']) {
     const response = await fetch(new URL(place, address.replace(/[^/]*localhost/, '127.0.0.1')));
     assert.equal(response.status, 404, place);
@@ -461,7 +461,7 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
 
-  // Keeps the main thread busy for as long as it works in some minutes.
+  // Uses as much processor time on the main thread as the program normally uses in some minutes.
   const { pid } = program.child;
   const before = processorTime(`${pid}/task/${pid}`);
   await until('three seconds of work', async () => {

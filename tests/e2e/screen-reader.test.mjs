@@ -140,8 +140,8 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   press('Return');
   await isSaid('You are now in Quiet corner.');
 
-  // When the user goes to the window of a poke, it reads who poked and the message. Otherwise nothing in that window
-  // is read.
+  // When the user goes to the window of a poke, the screen reader reads who poked and the message. Otherwise nothing
+  // in that window is read.
   const pokes = (id, name, text) => order(`notifyclientpoke invokerid=${id} invokername=${name} msg=${text}`);
   await pokes(96, 'Ana', 'Coming?');
   await isSaid('Ana poked you: Coming?');

@@ -164,7 +164,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(ana, 'Show your screen or camera');
     await ana.locator('.pick-source li button').click();
     await shows(mira, '.stage', 'Ana: screen');
-    await sleep(500); // a new list of broadcasts must not end what Ana watches: by now it would have done so
+    await sleep(500); // by now a new list of broadcasts would have ended what Ana watches
     await moves(ana);
     await shows(mira, '.sharing', 'Viewers: 1');
     await press(mira, 'Watch');

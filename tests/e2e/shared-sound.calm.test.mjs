@@ -41,7 +41,7 @@ test('the sound of what is shown', async (t) => {
     const [original, copy, echo] = await Promise.all(ends.map((end) => end()));
     const found = sayings(original).map((saying) => findSaying(original, copy, saying));
     assert.equal(found.length, words.length);
-    // a word that was lost has less than 0.5
+    // the likeness of a lost word is below 0.5
     assert.ok(found.every(({ likeness }) => likeness > 0.6), JSON.stringify(found));
     const delay = found.map((each) => each.delay).sort((a, b) => a - b)[words.length / 2];
     t.diagnostic(`heard after ${delay} ms`);

@@ -71,7 +71,7 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   }
 
   await t.test('when nobody talks no light is on', async () => {
-    // the server does not answer this request either
+    // the server stops answering at once, so this request gets no answer either
     tamara.ask('chat:send-message', { channelId: 'server', text: '!silence 15' }).catch(() => {});
     for (const { people } of [tamara, robin])
       await until('dark lights', async () => (await people()).every(({ flags }) => !flags.includes('talking')));

@@ -209,7 +209,7 @@ test('what a page has just stored is there at the next start', async (t) => {
     const main = await program.page('main');
     assert.equal(await main.evaluate(() => localStorage.getItem('start')), i ? String(i - 1) : null);
     await main.evaluate((value) => localStorage.setItem('start', value), String(i));
-    // When another page sees the value, it has left this one and reached the browser.
+    // Another page can only see the value once it has reached the browser's own process.
     await ipc(main, 'app:prewarm-poke-window');
     const other = await program.page('poke-received');
     await until('the value', () => other.evaluate((value) => localStorage.getItem('start') === value, String(i)));

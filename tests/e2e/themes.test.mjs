@@ -80,7 +80,7 @@ test('themes', async (t) => {
       );
     assert.deepEqual(await written(), ['none', 'none']);
     assert.notEqual(await main.$eval('.dialog-facts dd', (fact) => getComputedStyle(fact).fontSize), '0px');
-    // A theme that is chosen while the question is open cannot do it either.
+    // A theme that is chosen while the question is open cannot write over the address either.
     await ipc(main, 'theme:set-active', { id: 'theme-mask' });
     await until('the theme on the other page', async () => (await seen(settings)) === '#00bb66 dark');
     assert.deepEqual(await written(), ['none', 'none']);

@@ -33,7 +33,8 @@ async function startInPanel(t) {
   return { server, program, main };
 }
 
-// Waits for the tray's menu to follow a change of the window or the connection. The test cannot see when it has.
+// Waits until the tray's menu shows a change of the window or the connection. The test cannot see when that happens,
+// so the time is fixed.
 const menuFollows = () => sleep(1500);
 
 // Chooses an entry in the tray's menu with the keyboard. `isThere` tells which entries are enabled: the keys skip the

@@ -158,7 +158,7 @@ test('menus and dragging', async (t) => {
     await until('the end of the drag', () => page.evaluate(() => window.hasDragged));
     await click(page, 'Quiet corner', 'click', 1);
     await page.waitForSelector(`${row('Quiet corner')}.selected`);
-    // The same slip, but with a window system that is fast enough to start the drag.
+    // The pointer slips during a click again, but this time the window system is fast enough to start a drag.
     await page.$eval(
       row('Talker 3'),
       (person, channel) => {

@@ -77,7 +77,8 @@ test('a visit', async (t) => {
     await drag('dragover', 'drop');
     await shows(page, '.notice.failed', 'You are now in Lobby');
     assert.deepEqual(await files(), []);
-    await drag('dragenter', 'dragover', 'drop'); // the second time the user means this channel
+    // the first drop was refused; by the second time the user knows which channel they are in
+    await drag('dragenter', 'dragover', 'drop');
     await until('the file', async () => (await files()).length === 1);
   });
 

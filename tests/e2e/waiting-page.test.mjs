@@ -35,7 +35,7 @@ test('a new window takes the waiting page, which shows the current settings', as
   );
   await program.window('Instellingen');
 
-  // As a normal window, it gets events, and shows the same after a reload.
+  // The preloaded page is a normal window now: it gets events, and shows the same after a reload.
   await ipc(main, 'app:sync-application-language', { language: 'en' });
   await shows(page, 'h1', 'Settings');
   await page.reload();

@@ -137,7 +137,7 @@ test('people watch a video together', async (t) => {
   await t.test('guests can control the video when they are allowed to', async () => {
     await ana.locator('.stage input[type=checkbox]').click();
     await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
-    await sleep(3000); // a jump directly after the video went on would count as the program's own
+    await sleep(3000); // a jump directly after the video went on would be taken for the program's own
     await inPlayer(mira, 'touch.seekTo(300)');
     await until('the new place', async () => (await times()).every(({ now }) => now > 290));
     await areTogether();

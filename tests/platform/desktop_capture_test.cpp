@@ -126,7 +126,7 @@ class MadeUpDesktop {
     std::jthread ticks;
 };
 
-// The desktop's dialog for screen sharing, in which the user has chosen that screen, or nothing.
+// A fake of the desktop's dialog for screen sharing. The user has chosen the fake screen, or nothing.
 class FakePortal {
   public:
     FakePortal(std::uint32_t node, std::string pipewire) : node(node), pipewire(std::move(pipewire)) {

@@ -33,7 +33,7 @@ TEST(Command, LaterEntriesInheritWhoDidWhat) {
                                                          Pair("reasonid", "1"), Pair("invokername", "Ann")));
     EXPECT_EQ(commands[2].params["ctid"], "8");
 
-    // In lists of bans, the name of the first one's author must not be taken for the others.
+    // In a list of bans, the author of the first ban must not be taken for the author of the others.
     commands = parse_commands("notifybanlist banid=1 invokername=Ann|banid=2");
     EXPECT_THAT(commands[1].params, UnorderedElementsAre(Pair("banid", "2")));
 }

@@ -168,7 +168,7 @@ TEST_F(HttpTest, RefusedAddressesAreNotConnectedTo) {
     EXPECT_EQ(send(request)->body, "end");
     EXPECT_THAT(asked, testing::Contains("127.0.0.1").Times(testing::Ge(2)));
 
-    // Nor is an open connection to a refused address used again after a redirect.
+    // An open connection to a refused address is not used again after a redirect, either.
     EXPECT_EQ(send(get("/open"))->body, "open");
     std::atomic<bool> is_led = false;
     HttpServer other([&](auto) {

@@ -91,7 +91,7 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
         bool repeating = false;
     };
     auto identity = make_identity();
-    // the server knows it already, so that the first real user becomes administrator
+    // Adds the echo partner to the known people, so that the first real user becomes administrator.
     meet(server, *unique_id(identity), "Echo");
     auto echo = HeadlessClient::join(
         runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, "Echo", {}, identity);

@@ -431,7 +431,7 @@ TEST_F(ServerTest, SurvivesSilenceRestartAndARush) {
     ann->heard.clear();
     add_people(runtime, server, 500);
     runtime.run_for(5s);
-    // some come only after others have left
+    // Some people join only after others have left.
     EXPECT_GE(heard(*ann, "notifycliententerview", "clid").size(), 500u);
     server->restart();
     runtime.run_for(20s);

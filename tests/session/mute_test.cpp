@@ -106,7 +106,7 @@ TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
     press('h');
     EXPECT_EQ(std::string({flags(*tab), flags(*second), flags(*third)}), "mmm");
 
-    // Turning the sound on does not do that on the next server either.
+    // Nor does turning the sound on open the microphone on the next server, if the user has muted it since.
     press('u');
     press('d');
     registry.active = "tab-3";
@@ -283,7 +283,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // That also works if they were away from both servers.
+    // The microphone also opens if the user was away from both servers.
     press('a');
     auto first = std::exchange(tab, connect("tab-2", true));
     press('a');
@@ -310,8 +310,8 @@ TEST_F(MuteTest, TheEndOfAConnectionMutesNoOtherServer) {
     EXPECT_EQ(flags(*tab), 'm');
     EXPECT_EQ(flags(*second), '-');
 
-    // Nor does a connection that was lost with an open microphone take it, when the user comes back from away
-    // on all servers.
+    // The first connection was lost with an open microphone. It does not take the microphone from the second
+    // server when the user comes back from away on all servers.
     tab->session.input_muted = false;
     tab->session.state = TabState::error;
     for (auto& each : registry.tabs) mute_for_away(*each);

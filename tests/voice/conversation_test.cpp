@@ -22,7 +22,8 @@ struct Network {
     double loss = 0;
     int jitter_ms = 0;
     int gone_from_ms = 0, gone_until_ms = 0;
-    int held_from_ms = 0, held_until_ms = 0;  // packets sent in this time all arrive at its end
+    // packets that are sent in this time arrive together when it is over
+    int held_from_ms = 0, held_until_ms = 0;
     unsigned seed = 5;
 };
 

@@ -351,8 +351,8 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
-// When a device learns that nothing is playing, it pauses until it is woken. So that may only be said after a
-// fresh look, not because the rest of an old block was silent.
+// When `PlaybackFeed` reports silence, the device pauses until it is woken. So it may report silence only if
+// it has just looked for new sound, not because the rest of an old block was silent.
 TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
     PlaybackFeed feed([](auto left, auto right) {
         std::ranges::fill(left, 0.0f);

@@ -17,7 +17,7 @@ struct Span {
 struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
-    Span busy;  // the microphone's sound of this time arrives at its end
+    Span busy;  // the microphone's sound of this time arrives only when the time is over
     // the loudspeaker asks for this time's sound late, when the recorder has already fetched it itself
     Span asks_late;
 };

@@ -138,7 +138,7 @@ class FileToDrag : public QWidget {
         drag->setMimeData(files);
         const bool accepted = drag->exec() != Qt::IgnoreAction;
         hide();
-        // until then it must answer when the target asks for the path
+        // the target may ask for the file's path only after the drop
         QTimer::singleShot(1000, this, [=, this] {
             on_end(accepted);
             deleteLater();
@@ -224,7 +224,7 @@ TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
     EXPECT_EQ(ways_open_to({.label = "gone", .world = guest.world, .page = guest.elsewhere}), " transport");
     EXPECT_FALSE(diary.find("gone calls", {}));
 
-    // Scripts of the program run only in pages of that site.
+    // The program can run a script in a window only while its page is on its own site.
     auto run = [&](auto label, auto script) {
         return wait_for(desktop->run_script(label, script, guest.world.origin));
     };
@@ -249,7 +249,7 @@ TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
     auto run = [&](auto script) { return wait_for(desktop->run_script("host", script, guest.world.origin)); };
     run("ticks = 0; setInterval(() => ++ticks, 20)");
     std::this_thread::sleep_for(seconds(3));
-    EXPECT_GT(run("ticks").template get<int>(), 60);  // in a page that sleeps there would be one a second
+    EXPECT_GT(run("ticks").template get<int>(), 60);  // a sleeping page would have one tick a second
     run("console.error('lost its way')");
     EXPECT_TRUE(diary.find("log [plugin demo] lost its way"));
 
@@ -469,7 +469,7 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
               {{"show", "Show"}, {"quit", "Quit"}}};
     EXPECT_FALSE(wait_for(desktop->set_tray("", tray)));
 
-    // The panel ends with the screen.
+    // The panel needs no clean-up: it ends when the test's screen closes.
     run("trayer --edge top --align left --widthtype request --height 32 >/dev/null 2>&1 &");
     for (int i = 0; i < 300 && !wait_for(desktop->set_tray("", tray)); ++i)
         std::this_thread::sleep_for(milliseconds(100));

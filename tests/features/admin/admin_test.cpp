@@ -389,7 +389,7 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
                              {"description", ""}}));
     EXPECT_EQ(list[1],
               (Json{{"token", "k0"}, {"type", 1}, {"groupId", 7}, {"channelId", 4}, {"description", ""}}));
-    EXPECT_EQ(list[51]["groupId"], 0);  // on a server with many keys, only some are asked about at a time
+    EXPECT_EQ(list[51]["groupId"], 0);  // not known yet: the server is only asked about 50 keys at a time
     commands.clear();
     EXPECT_EQ(ask("connection:list-privilege-keys")->at(51)["groupId"], 7);
     EXPECT_THAT(commands, ElementsAre("tokenlist", "tokenactionlist token=k50"));

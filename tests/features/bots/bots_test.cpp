@@ -80,7 +80,7 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
                  {"duration", 0}}}}}));
     EXPECT_THAT(commands, IsEmpty());
 
-    // A new track has nothing left of the old one, whichever event announced it.
+    // When a new track begins, no details of the old one stay, whichever event announced the new track.
     const std::pair<const char*, const char*> news[] = {
         {"notifymusicstatus bot_id=70 player_title=Still\\sOne", "Still One"},
         {"notifymusicstatus bot_id=70 song_id=2 song_url=http:\\/\\/b", "http://b"},
@@ -114,7 +114,7 @@ TEST_F(BotsTest, RequestsBecomeCommands) {
         Json payload;
         std::vector<std::string> sent;
     };
-    // Without the commands that only read the bot's state.
+    // The expected commands do not include those that only read the bot's state.
     const Case cases[] = {
         {"create", {{"channelId", "ch-3"}}, {"musicbotcreate cid=3"}},
         {"delete", {{"botId", "17"}}, {"musicbotdelete bot_id=70"}},

@@ -33,7 +33,7 @@ TEST_F(ChatTest, MessagesAreSortedIntoTheirConversations) {
           {"targetmode=2 msg=all invokerid=11", "chat ch-1 all"},
           {"targetmode=3 msg=all invokerid=11", "chat server-root all"}})
         EXPECT_THAT(after("notifytextmessage " + std::string(said)), ElementsAre(shown));
-    // Pages get the author's current channel.
+    // The pages know already that the author has moved, so they get the message alone.
     handle(*tab, "notifyclientmoved clid=12 ctid=3 reasonid=2");
     EXPECT_THAT(after("notifytextmessage targetmode=3 msg=here invokerid=12"),
                 ElementsAre("chat server-root here"));
@@ -257,8 +257,8 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
     handle(*friends, "notifytextmessage targetmode=1 msg=Hi target=30 invokerid=5");
     EXPECT_EQ(events_named("chat:on-message")[0]["channelId"], "pm-uid-far");
 
-    // The partner has a second computer as well. If the server does not answer who has the first client id,
-    // messages still go there.
+    // The partner has a second computer as well. If the server does not answer who has the first computer's
+    // client id, messages still go to that computer.
     handle(*friends, "notifycliententerview clid=31 cfid=0 ctid=1 reasonid=0 client_unique_identifier=far");
     runtime.run_for(std::chrono::minutes(2));
     auto answering = std::exchange(server, [](const Request& request) -> CommandReply {

@@ -418,7 +418,8 @@ TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetworkOrToServicesOfOthers) {
             << announced << " " << port;
 }
 
-// A page of others, like a website, may have given the user these files to drag.
+// The user may have dragged these files from a website, which can offer any file of this computer. So the
+// program recognises hidden files.
 TEST_F(Transfers, HiddenFilesAreRecognisedByTheirPlace) {
     auto folder = fs::canonical(home.path);
     fs::create_directories(folder / ".keys");
@@ -442,7 +443,7 @@ TEST_F(Transfers, HiddenFilesAreRecognisedByTheirPlace) {
         EXPECT_EQ(place_of(path), place) << path;
 }
 
-// The server is a function that can give any ticket.
+// The test plays the server, so that it can send any ticket for a transfer.
 struct Tickets : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab = open_tab("tab-1");
     Tickets() {

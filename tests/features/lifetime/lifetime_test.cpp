@@ -83,7 +83,7 @@ TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
     losses.has_draft = true;
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 1);
-    EXPECT_TRUE(registry.preferred.input_muted);  // the user may have left the computer already
+    EXPECT_TRUE(registry.preferred.input_muted);  // muted, since the user may have left the computer already
     EXPECT_FALSE(desktop.has_quit);
     losses.has_draft = false;
     tell(Kind::close_requested);  // the question from before is still open

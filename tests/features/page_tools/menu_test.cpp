@@ -79,7 +79,7 @@ TEST_F(MenuTest, APictureComesFromWhereTheEntrySays) {
                         {{"iconDataUrl", "data:image/png;base64,broken"}, {"icon", "client-group_300"}},
                         {{"iconId", 5000}, {"icon", "client-group_300"}}}),
               "xx--x");
-    EXPECT_EQ(asked, 1);  // without the server's id, nobody is asked for the last icon
+    EXPECT_EQ(asked, 1);  // only for the first entry: without a server's id, an icon cannot be loaded
     icon = {{"status", "loaded"}, {"spriteId", "client-group_100"}};
     EXPECT_EQ(pictures({{{"iconId", 100}}}), "x");
     icon = {{"status", "error"}, {"url", url_of(16, 16)}};

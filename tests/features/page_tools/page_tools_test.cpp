@@ -39,7 +39,7 @@ TEST_F(PageToolsTest, PageCommandsAreTheOnesInTheTable) {
           "webview|create_webview", "deep-link|register", "window|"})
         EXPECT_EQ(command(name), fail("Command plugin:" + name + " not allowed by ACL"));
 
-    // Commands of all groups are answered.
+    // These commands are allowed, some of each group.
     for (std::string name :
          {"app|identifier", "event|emit", "dialog|open", "dialog|save", "dialog|message", "shell|open",
           "deep-link|get_current", "window|available_monitors", "window|center", "window|current_monitor",

@@ -121,7 +121,7 @@ TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
     // An empty drawing once blocked the painter until the timeout.
     for (const std::string& svg : {deep, std::string()})
         EXPECT_EQ(result(painter.drawing(svg)).error().text, "it has failed before") << svg.size();
-    // without the length that Qt puts before the data
+    // removes the length that Qt puts before the compressed data
     auto packed = qCompress(QByteArray(7 << 20, 'a')).mid(4).toStdString();
     EXPECT_TRUE(result(painter.pixels(with_texts(picture_file("PNG"), 60, packed)))) << "nobody reads them";
     EXPECT_TRUE(result(painter.pixels(picture_file("PNG", {20, 10}))));

@@ -32,7 +32,7 @@ TEST_F(PluginRequestsTest, WhatIsNewInAManifestNeedsTheUsersAgreement) {
     install({}, "other");
     for (auto id : {"demo", "other"}) EXPECT_TRUE(write_plugin_switch(folder.path / "plugins" / id, true));
     EXPECT_FALSE(ask("plugins:list")->at(1).contains("newPermissions"));
-    // the plugin was installed before there were agreements
+    // The plugin was installed by an older version, which did not ask the user to agree to permissions.
     EXPECT_FALSE(entry().contains("newPermissions"));
     install({" voice.sound ", "connection.move"});
     EXPECT_EQ(entry()["newPermissions"], Json({"connection.move"}));

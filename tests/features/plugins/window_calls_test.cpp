@@ -204,7 +204,7 @@ TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
         });
         co_await runtime.sleep_for(milliseconds(200));
         EXPECT_FALSE(first.focused || second.visible || offers || !desktop.opened_with_system.empty());
-        EXPECT_TRUE(first.always_on_top);  // the window still lies where it did
+        EXPECT_TRUE(first.always_on_top);  // the window is still on top of all others
 
         typing.end();
         EXPECT_TRUE(first.focused && second.visible);

@@ -46,7 +46,7 @@ TEST(Bookmarks, ExportAndImportRoundTrip) {
     for (auto label : {"a", "b"})
         ASSERT_TRUE(save_bookmark(
             data, {{"label", label}, {"address", "x"}, {"password", "p"}, {"channelPassword", "c"}}));
-    // Without passwords, to give the file to friends.
+    // Exports the favourites without passwords, so that the user can give the file to friends.
     EXPECT_EQ(export_bookmarks_file(data, data / "out.json", false), (Json{{"count", 2}}));
     EXPECT_FALSE(read_file(data / "out.json")->contains("assword"));
     EXPECT_EQ(export_bookmarks_file(data, data / "out.json", true), (Json{{"count", 2}}));
@@ -98,8 +98,8 @@ TEST(Bookmarks, AnImportedCopyTakesNothingFromTheUsersOwn) {
         EXPECT_EQ(list[0], own);
         EXPECT_NE(list[1]["id"], "a");
     }
-    // Importing from a friend who has made the favourite themselves adds the missing password, and no second
-    // entry.
+    // The user has made a favourite themselves, and imports the same one from a friend. That adds the missing
+    // password, and no second entry.
     ASSERT_TRUE(save_bookmark(folder.path, {{"id", "c"}, {"label", "Clan"}, {"address", "z"}}));
     Json list =
         import({{"id", "t"}, {"label", "Clan"}, {"address", "z"}, {"nickname", "Bob"}, {"password", "in"}});

@@ -63,7 +63,7 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(registry.tabs.size(), 2u);
     EXPECT_EQ(server_of(second), "one");
 
-    // A server that already has a tab keeps it, and the tab keeps its place.
+    // If a server already has a tab, connecting uses that tab, which keeps its place.
     EXPECT_EQ(connect(" TWO:9987"), "connected");
     EXPECT_EQ(registry.active, first);
     EXPECT_EQ(registry.tabs.front()->session.id, first);
@@ -94,7 +94,7 @@ TEST_F(ConnectRequest, ATabThatConnectsAgainHasTheMicrophoneOnceTheOtherServerIs
     const auto second = *registry.active;
     connect("one", {{"reconnect", first}});
     EXPECT_EQ(registry.transmit, second);
-    // A tab whose server is never reached does not change where the microphone is open.
+    // If a tab never reaches its server, the microphone stays open where it was.
     auto third = add_tab(registry, "third", "nowhere", "Ann", true);
     lend_microphone_back(*third);
     finish_disconnect(*third, TabState::disconnected);
@@ -233,7 +233,7 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(registry.find(lost)->session.nickname, "Mira");
     EXPECT_EQ(server_of(other), "two");
 
-    // For a new favourite, pages get what led to this server.
+    // A page that saves the server as a new favourite gets the data of the last login.
     Json favourite{{"address", "one"}, {"nickname", "Mira"}, {"password", "secret"}};
     EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), favourite);
 
@@ -316,7 +316,7 @@ TEST_F(ConnectRequest, ReconnectsWithTheSameIdentity) {
         EXPECT_EQ(text_at(*active_identity(folder.path), "id"), text_at(second, "id"));
     }
 
-    // Never reconnects with another identity.
+    // A tab never reconnects with another identity than before.
     ASSERT_TRUE(delete_identity(folder.path, text_at(first, "id")));
     auto refused = comes_back();
     ASSERT_FALSE(refused);

@@ -54,7 +54,7 @@ TEST_F(ServerRequests, ClosingTheActiveTabGivesItsPlaceToTheLast) {
     EXPECT_EQ(ask("connection:set-active", {{"connectionId", "b"}})->at("activeConnectionId"), "b");
     ask("connection:disconnect", {{"connectionId", "a"}});
     EXPECT_EQ(registry.active, "b");
-    // Pages hear that tab "a" is disconnected, and nothing of the next tab under its id.
+    // The event only says that tab "a" is disconnected. It contains nothing about the tabs that are left.
     EXPECT_EQ(events_named("connection:on-state-changed").back(),
               (Json{{"connectionId", "a"}, {"state", "disconnected"}}));
 

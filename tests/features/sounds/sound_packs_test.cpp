@@ -237,8 +237,8 @@ TEST_F(SoundPackTest, AHugePackIsReadQuicklyAndHasAShortName) {
     EXPECT_EQ(pack["files"], Json({{"a.b", "1.wav"}}));
     EXPECT_EQ(pack["name"], std::string(100, 'N'));
 
-    // Such a pack can also hide its settings among its sounds. They are read each time a page asks for the
-    // list.
+    // The "settings.ini" of a pack can be huge, too. The program reads it each time a page asks for the list
+    // of packs.
     std::string settings = "[info]\nname = Long\n[soundfiles]\nSOUND_PLAYBACK_MUTED = play(\"";
     for (int i = 0; i < 40'000; ++i) settings += "${clienttype}";
     settings += "\")\nSOUND_CAPTURE_MUTED = play(\"a.wav\")\n";

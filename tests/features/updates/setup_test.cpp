@@ -93,7 +93,7 @@ struct ForAll : testing::Test {
         ::setenv("APPIMAGE", (home.path / "bin/talvori-kq").c_str(), 1);
         ::setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
         script("pkexec", "exec \"$@\" 3>&- 4>&- 5>&- 6>&- 7>&- 8>&- 9>&-");
-        // When the program is started again, it writes down its arguments.
+        // A fake program, which writes down the arguments with which it is started again.
         script("bin/talvori-kq", "echo \"$*\" >\"$(dirname \"$0\")/../again\"");
         run("cd " + home.path.string() + " && openssl genpkey -algorithm ed25519 -out private.pem");
         auto helper = *read_file("src/features/updates/install-update.in");

@@ -28,7 +28,7 @@ template <class... Types>
 std::tuple<Types...> values(std::tuple<Types&...> facts) {
     return facts;
 }
-// The silence that the user has asked for last and not ended since.
+// What the user has last chosen: everything on, the sound off, or only the microphone muted.
 enum class Wish { none, no_sound, muted };
 struct State {
     Wish wish = Wish::none;

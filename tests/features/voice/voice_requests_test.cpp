@@ -267,7 +267,7 @@ TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
     runtime.run_for(seconds(6));
     ask("is-recording");
 
-    // What the next start of the program finds.
+    // Acts like the next start of the program, which finds the unsaved recording.
     Recording later(runtime, events, voice.engine.recorder, folder.path);
     EXPECT_TRUE(later.is_waiting());
     auto heard = read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value();

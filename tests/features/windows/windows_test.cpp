@@ -166,7 +166,7 @@ TEST_F(WindowsTest, SecondRequestReusesTheWindow) {
     ask("app:open-dialog-window", {{"view", "admin-tool"}, {"params", {{"mode", "complaintForm"}}}});
     EXPECT_EQ(desktop.states["dialog-admin-tool"].size, (Size{900, 640}));
 
-    // The title changes with the content.
+    // When an open window shows something else, its title changes, too.
     for (auto name : {"Hall", "Bar"})
         ask("app:open-channel-edit-window", {{"channelId", name}, {"name", name}});
     EXPECT_EQ(desktop.states["channel-edit"].title,
@@ -267,7 +267,7 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     poke(9000, std::string(2000, 'x'));
     EXPECT_EQ((*ask("app:get-poke-received-list"))[0]["message"], std::string(1000, 'x') + "…");
 
-    // Closing the window only hides it, and empties the list of pokes.
+    // Closing the window for pokes only hides it, and empties the list of pokes.
     EXPECT_TRUE(desktop.states["poke-received"].always_on_top);
     auto place = desktop.states["poke-received"].position;
     auto& screen = desktop.all_screens.front();
@@ -277,7 +277,7 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     tell(Kind::close_requested, "poke-received");
     EXPECT_FALSE(desktop.states["poke-received"].visible);
     EXPECT_EQ(ask("app:get-poke-received-list"), Json::array());
-    // The window comes up at most every five seconds, and never takes the focus.
+    // The window for pokes comes up at most every five seconds, and never takes the focus.
     auto is_shown_after = [&](seconds wait) {
         runtime.spawn([&]() -> Task<> {
             co_await router.dispatch("app:open-poke-received-window", {{"message", "again"}}, "main");
@@ -293,7 +293,7 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     EXPECT_FALSE(desktop.windows["poke-received"].takes_focus);
     EXPECT_FALSE(desktop.states["poke-received"].focused);
 
-    // It gets the focus when the user asks for it.
+    // The window for pokes gets the focus when the user asks for it.
     ask("app:go-to-pokes");
     EXPECT_TRUE(desktop.states["poke-received"].focused);
 }
