@@ -117,7 +117,7 @@ test('an administrator and a guest', async (t) => {
     await press(page, 'Offline message…');
     const form = await ann.program.page('dialog-admin-tool');
     await write(form, 'Subject', 'Bye');
-    press(form, 'Send').catch(() => {}); // the window closes before the click ends
+    press(form, 'Send').catch(() => {}); // the window closes before the click has finished
     await until('the end of the form', () => form.isClosed());
     await shows(page, '.unsent', 'See you tomorrow'); // the unsent text stays until the user discards it
     assert.equal(await bob.connect(), 'connected');

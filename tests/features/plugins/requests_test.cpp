@@ -64,7 +64,7 @@ TEST_F(PluginRequestsTest, BeforeItsFirstStartAllNeedsTheUsersAgreement) {
     EXPECT_EQ(entry()["newPermissions"], Json::array());
 }
 
-TEST_F(PluginRequestsTest, OneThatHasChangedStartsAnewOrAsks) {
+TEST_F(PluginRequestsTest, AChangedPluginRestartsOrAsksForNewPermissions) {
     install({});
     EXPECT_EQ(error_of("plugins:restart"), "Plugin disabled: demo");
     EXPECT_EQ(error_of("plugins:enable"), "Dem Plugin fehlt seine Datei „main.js“");
@@ -80,7 +80,7 @@ TEST_F(PluginRequestsTest, OneThatHasChangedStartsAnewOrAsks) {
                                                                  (folder.path / "plugins").string()));
 }
 
-TEST_F(PluginRequestsTest, OneThatHasSwitchedItselfOnWaitsForTheUser) {
+TEST_F(PluginRequestsTest, APluginThatHasSwitchedItselfOnWaitsForTheUser) {
     ask("plugins:list");
     install({});
     EXPECT_TRUE(write_plugin_switch(folder.path / "plugins/demo", true));
