@@ -18,7 +18,8 @@ struct PackedFile {
     const char* end;
 };
 
-// The frontend's files inside the program. They stay compressed; each reading unpacks anew. Any thread.
+// The frontend's files inside the program. They stay compressed, and each read unpacks the file again.
+// Thread-safe.
 class Assets {
   public:
     explicit Assets(std::span<const PackedFile> files) : files(files) {}  // sorted by path

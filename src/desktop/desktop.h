@@ -80,12 +80,12 @@ struct WindowEvent {
         destroyed,        // comes exactly once; text = "by user" when the user has closed the window
         page_begun,       // a new page has begun, also after a reload: the old one is gone
         page_loaded,      // the page shows something; also after a reload
-        page_died,        // it crashed, hangs or is empty; text = "by others": others held up the program
-        page_stuck,       // the page reacts, but the user waits in vain for it to be painted
-        page_held_up,     // our pages have to wait: one from outside keeps the whole program busy
-        title_changed,    // text = the page's title, "" when it has none
-        popout_opened,    // `window` is the new one
-        link_preview,     // text = an outside address that the user wants to see within the program
+        page_died,   // the page crashed, hangs or is empty; text = "by others" if others held up the program
+        page_stuck,  // the page reacts, but the user waits in vain for it to be painted
+        page_held_up,   // our pages have to wait: one from outside keeps the whole program busy
+        title_changed,  // text = the page's title, "" when it has none
+        popout_opened,  // `window` is the new one
+        link_preview,   // text = an outside address that the user wants to see within the program
     };
     Kind kind;
     std::string window;
@@ -105,7 +105,8 @@ struct WindowChange {
     std::optional<Size> minimum_size;
     std::optional<Position> position;
     std::optional<std::string> background;
-    std::optional<MenuColors> menus;   // only with `background`; without them, its lightness decides
+    // only with `background`; if missing, the background's lightness decides
+    std::optional<MenuColors> menus;
     std::optional<std::string> route;  // set as the hash of the page's address; the page is not loaded again
     std::optional<std::string> address;  // loads this address, even if the page shows it already
     std::optional<bool> visible;
@@ -232,7 +233,7 @@ class Desktop {
     virtual boost::asio::awaitable<void> copy_text(std::string text) = 0;
     // Opens an address with the system's default program. Callers must have checked the address.
     virtual void open_with_system(std::string address) = 0;
-    // Fails when the system has no program for it.
+    // Fails if the system has no program that opens folders.
     virtual Task<> open_folder(std::string folder) = 0;
 
     // Uses the activation token that the desktop gave to a later start of the program, so that a window of

@@ -213,7 +213,7 @@ int SingleInstance::next_guest() {
         pollfd sources[]{{door, POLLIN, 0}, {lock_changes, POLLIN, 0}};
         poll(sources, std::size(sources), -1);
         if (sources[1].revents) {
-            std::this_thread::sleep_for(300ms);  // the whole folder may be about to go
+            std::this_thread::sleep_for(300ms);  // somebody may be deleting the whole folder at this moment
             char news[4096];
             while (read(lock_changes, news, sizeof news) > 0) {
             }

@@ -53,8 +53,8 @@ class AudioStream {
 // The answer false means: nobody has spoken for long. Until the answer is true again the stream may deliver
 // larger portions, so that the processor can sleep.
 using Record = std::function<bool(std::span<const float> samples, AudioFormat format)>;
-// Fills all samples. The answer false means: this is silence, and no sound is expected soon. Then the stream
-// may go on with silence by itself, so that the processor can sleep, until `wake` is called.
+// Fills in all samples. Returns false for silence if no sound is expected soon. Then the stream may go on
+// with silence by itself, so that the processor can sleep, until `wake` is called.
 using Play = std::function<bool(std::span<float> samples, AudioFormat format)>;
 // The stream has died; called once.
 using StreamLost = std::function<void(std::string reason)>;

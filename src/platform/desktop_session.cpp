@@ -23,7 +23,7 @@ bool is_session_ending() {
                                        "org.kde.KSMServerInterface", "isShuttingDown") < 0)
         return false;
     Message question(made);
-    sd_bus_message_set_auto_start(made, 0);  // other desktops have no such service to start
+    sd_bus_message_set_auto_start(made, 0);  // do not start the service: other desktops have none
     struct Answer {
         bool is_there = false;
         int is_ending = 0;

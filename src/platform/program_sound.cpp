@@ -22,8 +22,9 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t block = 2 * 960;  // samples
 constexpr auto block_time = 20ms;
-// How much sound is buffered for each program: `reserve`, so that sound that comes a little late leaves no
-// gap. Some programs send seconds of sound ahead: it waits here, as it does on its way to the loudspeaker.
+// How much sound is buffered for each program. `reserve` prevents gaps when sound comes a little late.
+// `most_kept` is for programs that send seconds of sound ahead: the sound waits here, as it does on its way
+// to the loudspeaker.
 constexpr std::size_t reserve = 2 * block, most_kept = 250 * block;
 constexpr auto patience = 3 * PA_USEC_PER_SEC;
 constexpr pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 2};

@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-constexpr std::uint32_t sample_rate = 48000;  // the server converts, better than we would
+constexpr std::uint32_t sample_rate = 48000;  // the sound server converts other rates, better than we would
 constexpr auto any = std::uint32_t(-1);       // as a buffer's size: the server may choose
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 // A microphone that brings nothing for this long has stopped: silence comes as samples, too.
@@ -32,8 +32,8 @@ constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
 constexpr pa_usec_t pause_portion = 3 * speech_portion;      // used while nobody speaks
 
-// For silence. The 43 ms beyond two portions make periods of 1024 samples; without them the server would
-// serve the device as often as it can.
+// The sizes for silence. Without the 43 ms beyond two portions, the server would serve the device as often as
+// it can. With them its periods have 1024 samples.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
 
@@ -99,7 +99,7 @@ std::string bluetooth_address(const std::string& id) {
     return address;
 }
 
-// All of libpulse's objects are touched only while this is held, or on the loop's own thread.
+// Locks the loop. libpulse's objects may only be used under this lock, or on the loop's own thread.
 class Lock {
   public:
     explicit Lock(pa_threaded_mainloop* loop_) : loop(loop_) { pa_threaded_mainloop_lock(loop); }

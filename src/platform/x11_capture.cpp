@@ -253,7 +253,8 @@ class X11Capture : public Capture {
         xcb_xfixes_select_cursor_input(connection, screen->root(),
                                        XCB_XFIXES_CURSOR_NOTIFY_MASK_DISPLAY_CURSOR);
         auto input = xcb_get_extension_data(connection, &xcb_input_id);
-        if (!input || !input->present) return;  // then the pointer moves only when the picture changes
+        // without XInput, a moving pointer alone causes no new picture
+        if (!input || !input->present) return;
         auto asked = xcb_input_xi_query_version(connection, 2, 2);
         owned(xcb_input_xi_query_version_reply(connection, asked, nullptr));
         struct {

@@ -46,7 +46,7 @@ class Handshake {
     // Decrypts a text of the other end; none = the other end is not who it claims to be.
     std::optional<std::string> open(std::string_view sealed);
 
-    // After the last step
+    // Call these after the last step.
     SessionKeys client_keys() const;                        // the server swaps them
     const std::string& transcript() const { return hash; }  // 32 bytes that no other wire has
 

@@ -57,7 +57,8 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
 
     resting = dull > seconds_until_rest * rate;
     gap |= resting;
-    // Nobody may hear this sound, even if the microphone opens next.
+    // An infinite `of_interest` means that no sound may open the microphone. So nobody may hear this sound,
+    // even if the user opens the microphone next.
     if (resting && std::isinf(of_interest)) queue.clear();
     bool ready = has_frame(), hurry = dull <= seconds_until_large_portions * rate;
     guard.unlock();

@@ -25,7 +25,7 @@ class CaptureQueue {
     struct Sound {
         std::vector<float> samples;  // mono
         std::uint32_t rate = 48000;
-        bool after_gap = false;  // what came between the last sound and this one was left out
+        bool after_gap = false;  // some sound was left out between the last portion and this one
     };
     // Waits for at least 20 ms of sound and takes all there is; no samples when the time is up.
     void take(Sound& sound, std::chrono::milliseconds patience);

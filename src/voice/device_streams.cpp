@@ -135,14 +135,14 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
 void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device, bool is_told,
                                       Time now) {
     if (input && missing.empty()) spoken_into = hearing;
-    // Without any devices the sound server is gone, not the microphones.
+    // If there are no devices at all, the sound server has gone. Nobody has unplugged the microphones.
     if (devices.inputs.empty() && devices.outputs.empty()) return;
     const std::set<std::string> microphones = plugged_in(devices);
     std::erase_if(there_since, [&](auto& each) { return !microphones.contains(each.first); });
     for (auto& microphone : microphones) there_since.try_emplace(microphone, now);
     if (device.empty() || devices.unplugged_inputs.contains(device)) {
-        // No microphone hears the user now. The next one is new to them, even if it is there for a moment
-        // before the system makes it the default: so it is not added to `seen` yet.
+        // No microphone hears the user now, so the next one will be new to them. It may be plugged in for a
+        // moment before the system makes it the default: do not add it to `seen` yet.
         std::erase_if(seen, [&](auto& microphone) { return !microphones.contains(microphone); });
         return;
     }

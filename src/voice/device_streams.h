@@ -63,9 +63,9 @@ class DeviceStreams {
     }
     bool microphone_runs() const { return input && input->runs(); }
 
-    // If users have muted their microphone in the system's mixer, no other microphone may hear them when it
-    // takes the place of the muted one, because one was unplugged or plugged in. The new one is not opened
-    // until the program's own microphone switch is off.
+    // The user may have muted their microphone in the system's mixer. If another microphone then takes its
+    // place, because one was unplugged or plugged in, it must not hear the user: it is not opened until the
+    // program's own microphone switch is off.
     bool is_muted_in_mixer() const { return muted; }
     bool waits_for_switch() const { return waits; }
     void switch_is_off() { waits = false; }
@@ -115,9 +115,9 @@ class DeviceStreams {
     Time looked_at{};
     Error input_trouble, output_trouble;  // why a stream could not be opened
     // Names of microphones as the user knows them: one device may have several.
-    std::set<std::string> seen;        // microphones that were there when one was last in use, and still are
+    std::set<std::string> seen;        // plugged in when a microphone was last in use, and still there
     std::string hearing, spoken_into;  // the microphone in use, and the last one that was open for a while
-    std::string missing;  // the user has unplugged it, and may not know that another one hears them
+    std::string missing;  // unplugged by the user, who may not know that another microphone hears them
     std::map<std::string, Time> there_since;
     bool muted = false;     // the microphone in use is muted in the system's mixer
     bool silenced = false;  // without `muted` others would have heard the user

@@ -40,7 +40,7 @@ class Mixer {
   public:
     using Time = std::chrono::steady_clock::time_point;
 
-    // Decodes a packet; the answer tells when somebody starts to talk, or to whisper.
+    // Decodes a packet. Returns an update when somebody starts to talk, or to whisper.
     std::optional<TalkUpdate> receive(const std::string& connection_id, const VoicePacket& packet, Time now);
 
     // Fills in the next 10 ms at 48 kHz. Usually allocates nothing. Returns false for silence, while nobody
@@ -84,7 +84,8 @@ class Mixer {
         std::optional<Talker> talker;
 
         std::size_t wanted_store() const { return std::max(latency_ms * 48, 4800u); }
-        // Silent, and without any settings that would be lost.
+        // Whether this client is silent and has only default settings, so that nothing is lost without this
+        // entry.
         bool is_forgettable() const {
             return !talker && volume == 1 && !muted && latency_ms == 0 && position == StereoGains{};
         }

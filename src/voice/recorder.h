@@ -13,7 +13,7 @@
 
 namespace kq {
 
-// What comes later is not recorded.
+// A recording ends at this length. Later sound is not recorded.
 constexpr std::chrono::seconds longest_recording = std::chrono::minutes(30);
 
 // Records both sides of the conversation, what the user says and what they hear. Each side adds its sound on

@@ -33,7 +33,7 @@ class SampleQueue {
         return lost + too_many;
     }
 
-    // Copies the oldest samples; the answer is how many there were.
+    // Copies the oldest samples and returns their number.
     std::size_t peek(std::span<float> out) const {
         std::size_t taken = std::min(out.size(), count);
         std::size_t before_wrap = std::min(taken, room.size() - start);
@@ -41,7 +41,7 @@ class SampleQueue {
         std::copy_n(room.begin(), taken - before_wrap, out.begin() + std::ptrdiff_t(before_wrap));
         return taken;
     }
-    // Moves the oldest samples out; the answer is how many there were.
+    // Moves the oldest samples out and returns their number.
     std::size_t pop(std::span<float> out) {
         std::size_t taken = peek(out);
         drop(taken);

@@ -23,7 +23,7 @@ constexpr int most_concealed = 5;   // packets in a row that are made up
 constexpr int furthest = 100;       // packets from the last one; beyond that the counter has begun anew
 constexpr milliseconds longest_silence(400);    // a pause within a spurt
 constexpr milliseconds longest_wait_alone(60);  // for a missing packet, when no other packet comes
-constexpr std::size_t spare = 14400;  // samples in store beyond what is wanted, before the oldest are dropped
+constexpr std::size_t spare = 14400;  // with this many samples more than wanted, the oldest are dropped
 constexpr std::size_t fade = 120;     // so that speech begins and ends without a click
 // Samples after which a voice repeats itself.
 constexpr std::size_t shortest_period = 120, longest_period = 600;
@@ -81,8 +81,8 @@ void Talker::Arrivals::add(float ahead) {
     uneven += (std::abs(ahead - usual) - uneven) / float(known);
 }
 
-// How much must be in store once the quickest packets have come, because slower ones use it up: what is
-// wanted, or more if the packets' delays differ by more than that.
+// How much sound must be buffered when the quickest packets have arrived, because slower packets use it up:
+// the wanted amount, or more if the delays of the packets differ by more than that.
 float Talker::Arrivals::needed(float in_store) const {
     return std::max(in_store, 8 * uneven);
 }
@@ -152,7 +152,8 @@ void Talker::expect(const VoicePacket& packet, Time now) {
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // Do not wait for packets that are lost in a long gap: they are not made up, and will never be in store.
+    // Do not wait for packets that are lost in a long gap: no sound is made up for them, so they never fill
+    // the buffer.
     auto first = waiting.front().sequence;
     bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
     int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
@@ -160,7 +161,7 @@ void Talker::expect(const VoicePacket& packet, Time now) {
     due = std::max(due, float(store.size()) + float(place * frame));
 }
 
-// Decodes the waiting packets whose turn it is. A missing packet may still come until the store runs out.
+// Decodes the waiting packets whose turn it is. A missing packet may still come until the buffer is empty.
 void Talker::settle(bool all) {
     std::size_t done = 0;
     for (; done < waiting.size(); ++done) {
@@ -265,8 +266,8 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     return count;
 }
 
-// Whether it is time to play the waiting packets. For each frame that is missing in store, playing begins 20
-// ms later.
+// Whether it is time to play the waiting packets. For each frame that the buffer still lacks, playing begins
+// 20 ms later.
 bool Talker::is_due() const {
     if (waiting.empty()) return false;
     int frames = distance(waiting.front().sequence, waiting.back().sequence) + 1;

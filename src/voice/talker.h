@@ -44,12 +44,12 @@ class Talker {
     Time last_heard_of() const { return last_packet; }
 
   private:
-    // How many samples before their turn the packets arrive.
+    // How early the packets arrive: the number of samples that are still to be played before them.
     struct Arrivals {
         float usual = 0;   // the average in this spurt
         float uneven = 0;  // the average distance from `usual`; kept from spurt to spurt
-        // How many packets the averages are made of, in this spurt and in all. So the first ones already tell
-        // what the network is like.
+        // The number of packets in these averages, in this spurt and in all. The fewer there are, the more a
+        // new packet counts. So the first packets already tell what the network is like.
         int count = 0, known = 0;
 
         void begin(float ahead);

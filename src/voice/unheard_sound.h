@@ -13,14 +13,15 @@ class UnheardSound {
   public:
     using Time = std::chrono::steady_clock::time_point;
     static constexpr std::chrono::milliseconds chunk{10};
-    // A pause of the loudspeaker that loses nothing: as much of each talker is kept in store.
+    // The loudspeaker can pause for this long without a loss, because as much sound of each talker is
+    // buffered.
     static constexpr std::chrono::milliseconds patience{250};
 
     void loudspeaker_asks(Time now) { asked = now; }  // may be called on any thread
 
     // How many chunks the recording has to ask for now. Must always be called on the same thread.
     int take(bool is_recording, Time now) {
-        // If this thread was held up, it does not know whether the loudspeaker was, too: begin anew.
+        // If this thread was held up, the loudspeaker may have been held up, too: begin anew.
         bool was_held_up = now - std::exchange(last_call, now) > patience;
         if (!std::exchange(was_recording, is_recording) || was_held_up) from = until = now;
         if (!is_recording || now - std::max(from, asked.load()) < patience) return 0;

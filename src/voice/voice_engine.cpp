@@ -39,7 +39,7 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
       chosen(std::make_shared<VoiceSettings>(std::move(settings))),
       playback(outlets.talk, [this] { wake_devices(); }) {
     audio.follow_devices([this] {
-        // `run_devices` sees it in its next round: devices often come and go several at a time
+        // `run_devices` handles the change in its next round: devices often come and go several at a time
         devices_changed = true;
         if (muted_in_mixer) {
             // Either the user has unmuted the microphone and speaks, or another microphone has taken its

@@ -93,7 +93,7 @@ VoiceSettings load_voice_settings(const fs::path& folder) {
         settings.push_to_talk = fs::exists(folder / settings_file, ignored);
     // An infinite number would be written as null, and then the whole file could not be read.
     if (!std::isfinite(settings.activation_threshold)) settings.activation_threshold = 50;
-    if (file && !stored)  // a damaged file: this keeps it aside
+    if (file && !stored)  // the file is damaged: this call keeps a copy of it
         (void)update_json_file(
             folder, settings_file, [&](Json& value) { value = voice_settings_json(settings); },
             [](const Json&) { return false; });

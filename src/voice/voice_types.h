@@ -16,7 +16,8 @@ struct Audience {
     std::string server;  // where the audience was chosen; on other servers it reaches nobody
     std::vector<std::string> unique_ids;
     std::vector<std::uint64_t> channel_ids;
-    // The channels' names at that time: with another name it is another channel; none = any name.
+    // The channels' names when the user chose them. If a channel has another name now, it is another channel.
+    // Empty = any name.
     std::vector<std::string> channel_names;
 };
 

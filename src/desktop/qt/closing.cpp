@@ -9,7 +9,7 @@ constexpr int most_looks = 4;
 }  // namespace
 
 Closing::Closing(QWidget* window) : QObject(window), window(window) {
-    // Count looks, not time: while this thread is held up, the page's answer cannot arrive.
+    // Count the timer's rounds, not the time: while this thread is held up, the page's answer cannot arrive.
     looks.callOnTimeout(this, [this] {
         if (++looked >= most_looks) close_with_page();
     });

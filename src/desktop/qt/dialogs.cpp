@@ -100,9 +100,9 @@ QList<QUrl> usual_places() {
     return places;
 }
 
-// Makes a file dialog while Qt's settings name no earlier folders. Otherwise a new dialog of Qt first looks
-// at the folder of the last dialog, even of another program, wherever it is to begin, and at the places in
-// the sidebar of that dialog.
+// Makes a file dialog while Qt's settings contain no folders of earlier dialogs. Otherwise a new dialog of Qt
+// first reads the folder of the last dialog, even one of another program, and the places in that dialog's
+// sidebar, wherever the new dialog begins.
 QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     QSettings known(QSettings::UserScope, "QtProject");
     std::map<QString, QVariant> others;
@@ -117,7 +117,8 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     };
     QFileDialog* dialog = make();
     put_back();
-    QObject::connect(dialog, &QObject::destroyed, put_back);  // the dialog leaves its own folders there
+    // the dialog writes its own folders into Qt's settings at its end
+    QObject::connect(dialog, &QObject::destroyed, put_back);
     return dialog;
 }
 

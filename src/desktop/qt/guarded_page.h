@@ -21,7 +21,8 @@ class GuardedPage : public QWebEnginePage {
     // `window` is read anew at each decision, as a page may be there before its window has a name.
     GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent);
 
-    // What these functions would do is refused as long as they are not set.
+    // The page uses these functions for what leads out of it. While one is not set, the page refuses such
+    // requests.
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;
     std::function<QStringList(const FileDialog&)> choose_files;  // waits for the user
     std::function<void(const QString& address)> open_link;

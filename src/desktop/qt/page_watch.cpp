@@ -71,9 +71,9 @@ void PageWatch::set_state(State next, bool by_others) {
     if (next == State::gone) report.gone(by_others);
 }
 
-// Time is counted in looks, not by the clock: a computer that was asleep has not been waiting for the page.
-// If the page waits for a free processor, it does not hang, either. Such a page gets up to twice the time,
-// because the user loses less by waiting than by a reload.
+// Time is counted in rounds of the timer, not by the clock: a computer that was asleep has not been waiting
+// for the page. If the page waits for a free processor, it does not hang, either. Such a page gets up to
+// twice the time, because the user loses less by waiting than by a reload.
 void PageWatch::look() {
     if (state == State::gone) return;
     const auto queued = time_in_queue(window->page()->renderProcessPid());
@@ -119,7 +119,7 @@ void PageWatch::follow_painting(bool is_awaited) {
 void PageWatch::expect_answer() {
     // Repeated calls do not prolong the wait.
     if (state != State::there || silence >= patience - patience_of_user) return;
-    if (silence == 0s) work_before = work_so_far();  // nobody has looked while the page was hidden
+    if (silence == 0s) work_before = work_so_far();  // while the page was hidden, nobody has checked it
     silence = patience - patience_of_user;
     look();
 }

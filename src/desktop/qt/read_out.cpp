@@ -97,8 +97,8 @@ class Voice : public QObject {
     }
 
     // The text may be a private message, so it is not passed as an argument, which all users of this computer
-    // can read. The speaker takes a line for an order if it begins with "!-!", and so it does with the parts
-    // of a line of more than 16 KB: so the text is short and begins with a space.
+    // can read. The speaker takes a line that begins with "!-!" for a command. It splits lines of more than
+    // 16 KB and does the same with each part. So the text is short and begins with a space.
     void say_next() {
         if (waiting.isEmpty()) return;
         const auto text = waiting.takeFirst().simplified().left(longest);

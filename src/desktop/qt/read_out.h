@@ -8,8 +8,8 @@ namespace kq {
 // works.
 void read_out(QWidget& window, const QString& text);
 
-// Does the same with a screen reader that has just been switched on and cannot be told of windows yet. It may
-// take half a minute until it listens.
+// Like `read_out`, for a screen reader that has just been switched on and does not know the program's windows
+// yet. It may take half a minute until that reader listens.
 void read_out_to_new_reader(const QString& text);
 
 // Tells a screen reader what has the focus when the user comes back to a window: the browser only tells when

@@ -387,7 +387,7 @@ void Window::change(const WindowChange& change) {
             windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);  // see `decline_focus`
         // Without an activation token only `come_back` brings the window to the front. Our own windows may
         // use it, because they ask for the focus only if the user wants them, and the user may have minimised
-        // them. A click needs it soon, because the user begins to type.
+        // them. After a click the window has to come back soon, because the user begins to type.
         const bool is_expected = is_window_expected();
         if (was_visible && !isActiveWindow() && !open_question && (is_expected || is_ours(wanted.world))) {
             is_put_away = true;
@@ -556,8 +556,8 @@ void Window::dropEvent(QDropEvent* event) {
     QWebEngineView::dropEvent(event);
 }
 
-// Refuses the focus for a moment. Some window managers give it to every window that appears, unless that
-// window cannot have it. A click into the window comes later.
+// Refuses the focus for half a second, because some window managers give it to every window that appears.
+// Later the window accepts the focus again, so that the user can click into it.
 void Window::decline_focus() {
     auto accept = [this](bool accepts) {
         if (windowHandle()) windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !accepts);
