@@ -149,7 +149,8 @@ int main(int argc, char** argv) {
     }
     remove_unfinished_files(data);
 
-    LogFile log(data, std::getenv("TALVORI_KQ_LOG") != nullptr);  // then the terminal shows it, too
+    // if the variable is set, the terminal shows the log, too
+    LogFile log(data, std::getenv("TALVORI_KQ_LOG") != nullptr);
     Runtime runtime;
     Events events;
     Router router;

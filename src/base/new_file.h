@@ -14,7 +14,7 @@ namespace kq {
 // ever sees half of it. If it is abandoned, nothing is left of it, and the old file stays.
 class NewFile {
   public:
-    // Until `finish` the file's name has this ending, too. Without `rights` the file gets the usual
+    // Until `finish`, the file's name also has this `ending`. Without `rights` the file gets the usual
     // permissions of the user's new files.
     static Result<NewFile> create(const fs::path& place, std::string_view ending,
                                   std::optional<mode_t> rights = {});

@@ -15,8 +15,8 @@ std::string lookup_translation(
     std::string_view key, std::initializer_list<std::pair<std::string_view, std::string_view>> values = {});
 // The German text of a key, whatever the chosen language: programs and pages of others get this one.
 std::string german_text(std::string_view key, const WordValues& values);
-// The text of a key in the chosen language, with the key and its values: from these pages make the text
-// themselves.
+// The text of a key in the chosen language, with the key and the values. Pages make the text themselves from
+// these two.
 Words translated_words(std::string_view key, WordValues values = {});
 
 // The text that our pages would show for `words`, for dialogs of the desktop.

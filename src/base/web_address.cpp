@@ -143,7 +143,7 @@ bool is_secret_way(std::string_view address) {
 }
 
 std::string address_host(std::string_view text) {
-    // Encoded, because letters of other scripts may look like a slash.
+    // The host stays encoded, because letters of other scripts may look like a slash.
     return parse(text).host(QUrl::FullyEncoded).toStdString();
 }
 

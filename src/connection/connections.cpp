@@ -376,7 +376,8 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
     while (!reply && receiver.timed_out() && tab->session.own_clid) {
         auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
         if (runtime.now() >= end) break;
-        if (!tab->session.connected_once) {  // meanwhile the user is heard on the tab before
+        // until the login is complete, the user is heard on the earlier tab
+        if (!tab->session.connected_once) {
             lend_microphone_back(*tab);
             sync_voice_routing(connections.registry);
         }
@@ -469,7 +470,8 @@ void Connection::greet() {
     name_at_login = own_name();
     channel_at_login = session.own_cid;
     find_namesake();
-    if (!namesake && name_at_login != tab->session.nickname)  // the old connection has gone meanwhile
+    // the old connection has gone, so the user can take their name back
+    if (!namesake && name_at_login != tab->session.nickname)
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
     tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),
                                           hash_password(options.default_channel_password));

@@ -79,7 +79,8 @@ void set_tab_state(Tab& tab, TabState state, Error error) {
     session.state = state;
     session.error = std::move(error);
     if (tab.is_closed()) return;  // another tab may have its id by now
-    // Also before the next login: people who talk then may count their packets from any number.
+    // Forget who is talking, also when another login follows: people may then count their packets from any
+    // number.
     if (!session.is_connected()) {
         session.talking.clear();
         session.whispering.clear();

@@ -64,7 +64,7 @@ OpenRequests::Requests::iterator OpenRequests::forget(Requests::iterator request
     return requests.erase(request);
 }
 
-// Drops the requests before `end` for whose answer no caller waits any more, or never did.
+// Drops the requests before `end` that have no waiting caller.
 void OpenRequests::forget_given_up(Requests::iterator end) {
     for (auto older = requests.begin(); older != end;)
         older = older->second.reply.is_awaited() ? std::next(older) : forget(older);

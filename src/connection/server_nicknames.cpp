@@ -116,7 +116,7 @@ void ServerNicknames::refresh_later(bool force) {
 boost::asio::awaitable<void> ServerNicknames::load() {
     if (loaded) co_return;
     auto file = co_await runtime.on_pool([folder = data_dir] { return read_json_file(folder, file_name); });
-    if (std::exchange(loaded, true)) co_return;  // another look-up was quicker
+    if (std::exchange(loaded, true)) co_return;  // another look-up has loaded the file first
     const Json* items = member(*file, "items");
     if (!items || !items->is_object()) co_return;
     entries = read_entries(*items);

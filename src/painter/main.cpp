@@ -45,7 +45,7 @@ void limit(int resource, rlim_t most) {
 }
 
 void paint_one(int pipe) {
-    ::close(STDIN_FILENO);  // the next pictures go to other processes
+    ::close(STDIN_FILENO);  // only the parent process receives the next pictures
     write_all(pipe, &paint_begins, 1);
     PaintRequest wanted;
     if (!read_all(pipe, &wanted, sizeof wanted)) return;

@@ -12,7 +12,7 @@ struct Painted {
     QImage image;
 };
 
-void load_libraries();  // paints nothing: that could start threads, which `fork` does not copy
+void load_libraries();  // does not paint anything: that could start threads, which `fork` does not copy
 
 Painted paint(const PaintRequest& wanted, const std::string& file);
 

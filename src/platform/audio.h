@@ -50,7 +50,7 @@ class AudioStream {
 // Samples are interleaved floats from -1 to 1. These functions run on a thread of the sound system that must
 // never wait: no files, no logging, no long locks.
 //
-// The answer false means: nobody has spoken for long. Until the answer is true again the stream may deliver
+// `Record` returns false if nobody has spoken for long. Until it returns true again, the stream may deliver
 // larger portions, so that the processor can sleep.
 using Record = std::function<bool(std::span<const float> samples, AudioFormat format)>;
 // Fills in all samples. Returns false for silence if no sound is expected soon. Then the stream may go on

@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// JSON answers are parsed on the thread that also carries the voice: with ten times as much the voice would
-// be silent for seconds.
+// JSON answers are parsed on the thread that also carries the voice. An answer ten times as long would
+// silence the voice for seconds.
 constexpr std::size_t longest_json_answer = 2 << 20;
 
 // Gets a JSON text from a service of the maker, within 12 seconds. It is an error if the status is not 200 to

@@ -6,8 +6,9 @@
 
 namespace kq {
 
-// Debouncing: many changes cause one action. It answers all changes that came before it began; later ones
-// cause the next action. Two never run at the same time. Copies share their state. Runtime thread only.
+// Debouncing: many changes cause one action. The action covers all changes that came before it began; later
+// changes cause the next action. Two actions never run at the same time. Copies share their state. Runtime
+// thread only.
 class OneForAll {
   public:
     // Runs the action, a function or a task, after the current step and not before `earliest`.

@@ -32,7 +32,7 @@ class UdpSocket {
     UdpSocket& operator=(UdpSocket&&) noexcept;
     ~UdpSocket();
 
-    // `receiver` is only for a listening socket: the `sender` of a datagram that came.
+    // `receiver` is only for a listening socket: it is the `sender` of a datagram that has arrived.
     void send(std::string_view datagram, std::string_view receiver = {});
     std::uint16_t port() const;  // our own
 

@@ -16,7 +16,7 @@ class WebSocket {
   public:
     struct Message {
         std::string bytes;
-        bool is_text = false;  // then the bytes are UTF-8
+        bool is_text = false;  // text: the bytes are UTF-8
         bool operator==(const Message&) const = default;
     };
 

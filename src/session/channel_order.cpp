@@ -11,8 +11,8 @@
 namespace kq {
 namespace {
 
-// Channels of `parent` that stand directly below the channel `order` stand below the channel `next` from now
-// on. The channel `cid` itself stays as it is.
+// Moves the channels of `parent` that stand directly below the channel `order`: they stand below `next` from
+// now on. The channel `cid` itself does not move.
 void relink(RecordList& channels, std::int64_t cid, std::int64_t parent, std::int64_t order,
             std::int64_t next) {
     for (const auto& channel : channels)

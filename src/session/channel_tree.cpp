@@ -297,7 +297,7 @@ struct ChannelTree::State {
         }
     }
 
-    // These functions return whether the node looks different now.
+    // Each of these functions updates a node, and returns whether it looks different now.
 
     bool show_channel(const Session& session, Channel& channel) {
         using namespace channel_word;

@@ -15,7 +15,7 @@ namespace kq {
 std::shared_ptr<Tab> find_current_tab(const TabRegistry& registry, const IpcRequest& request);
 // Like `find_current_tab`, but if there is no tab, it gives the error "failure.noServer".
 Result<std::shared_ptr<Tab>> current_tab(const TabRegistry& registry, const IpcRequest& request);
-// Like `current_tab`, but also gives that error if the tab is not logged in.
+// Like `current_tab`, but also gives the error "failure.noServer" if the tab is not logged in.
 Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const IpcRequest& request);
 
 // Sends a command to the server for a page's request. If the server has carried it out, the page gets null.

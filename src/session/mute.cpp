@@ -59,8 +59,8 @@ void finish_change(Tab& tab) {
 void deafen(Tab& tab) {
     Session& session = tab.session;
     if (auto& saved = session.mute_before_away) {
-        // While the user is away, both are muted anyway. A change that the user makes now takes effect when
-        // they come back.
+        // While the user is away, microphone and sound are muted anyway. A change that the user makes now
+        // takes effect when they come back.
         if (!saved->output) set_muted_before_deafen(tab, saved->input);
         saved->output = true;
     } else if (!session.output_muted) {
@@ -180,12 +180,12 @@ void give_microphone_back(const Tab& taker) {
     for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
         if (session.microphone_taken_by != taker.session.id) continue;
-        // The taker itself may wait for a third tab, which has taken the microphone from it: this tab then
-        // waits for that one.
+        // A third tab may have taken the microphone from `taker`. Then this tab waits for the third one.
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
-        if (taker_away && !session.away) continue;  // nobody has heard the user until now
+        // the user was away on `taker`, so nobody has heard them until now
+        if (taker_away && !session.away) continue;
         if (auto& saved = session.mute_before_away) saved->input = false;  // for when the user comes back
         if (session.away || session.output_muted) continue;
         session.input_muted = false;
@@ -214,7 +214,7 @@ void lend_microphone_back(Tab& taker) {
         Session& session = (*before)->session;
         id = session.id;
         if (!session.is_connected() && !session.connected_once)
-            continue;  // nobody has heard the user there either
+            continue;  // nobody has heard the user on this tab either
         if (!session.is_connected() || session.away || session.output_muted) return;
         // If that tab closes, the taker gets the microphone back.
         pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));

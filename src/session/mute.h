@@ -24,7 +24,7 @@ bool is_away(const TabRegistry& registry);  // whether the user is away on the a
 // gives the microphone back.
 void take_microphone_for_new_tab(Tab& tab);
 void give_microphone_back(const Tab& taker);
-void keep_microphone(const Tab& taker);  // the taker never gives it back
+void keep_microphone(const Tab& taker);  // `taker` never gives the microphone back
 // For a tab that is opened again while another tab has its microphone: it gets the microphone back from the
 // tab `taken_by`.
 void wait_for_microphone(Tab& tab, const std::string& taken_by);

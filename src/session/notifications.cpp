@@ -208,7 +208,8 @@ void client_moved(Tab& tab, const Command& entry) {
     session.clients.set(clid, "cid", std::to_string(target));
     if (clid == session.own_clid) {
         session.own_cid = target;
-        mark_unseen(session, target, false);  // users see their own channel until the server says no
+        // users see who is in their own channel, until the server says no
+        mark_unseen(session, target, false);
     }
 }
 
@@ -298,7 +299,7 @@ void statistics_requested(Tab& tab, const Command&) {
     send_command(tab, "setconnectioninfo", std::move(answer));
 }
 
-// What these functions change is published after each call.
+// The function for each command of the server. What it changes is published after each call.
 const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handlers = {
     {"initserver", server_greets},
     {"channellist", channel_listed},

@@ -15,10 +15,11 @@ constexpr std::string_view nothing_changed = "nothing-changed";  // everything w
 constexpr std::string_view exists = "exists";                    // exactly the same thing exists already
 constexpr std::string_view name_taken = "name-taken";
 constexpr std::string_view not_allowed = "not-allowed";
-constexpr std::string_view unwelcome = "unwelcome";  // the user as a person, whatever they request
-constexpr std::string_view banned = "banned";        // also for a while, after too many requests
-constexpr std::string_view password = "password";    // the server's password is missing or wrong
-constexpr std::string_view channel = "channel";      // the channel is gone or full
+// the server rejects the user as a person, whatever they request
+constexpr std::string_view unwelcome = "unwelcome";
+constexpr std::string_view banned = "banned";      // also for a while, after too many requests
+constexpr std::string_view password = "password";  // the server's password is missing or wrong
+constexpr std::string_view channel = "channel";    // the channel is gone or full
 constexpr std::string_view channel_password = "channel-password";
 constexpr std::string_view group_unknown = "group-unknown";
 constexpr std::string_view person_unknown = "person-unknown";

@@ -28,8 +28,9 @@ struct Request {
 };
 
 namespace failure {
-constexpr std::string_view unanswered = "unanswered";  // the connection ended first: maybe it was done
-}
+// the connection ended before the answer, so the server may have carried out the command
+constexpr std::string_view unanswered = "unanswered";
+}  // namespace failure
 
 // "Command timeout: <command>": the server has not answered in time.
 Error timeout_error(std::string_view command);

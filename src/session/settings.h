@@ -18,7 +18,7 @@ class Settings {
     void set(const std::string& name, Json value);
 
     const fs::path folder;  // the folder of all files of the user
-    Keeper keeper;          // also for choices that have a file of their own
+    Keeper keeper;          // also used for choices that are stored in other files
 
   private:
     Json values;

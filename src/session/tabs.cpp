@@ -41,7 +41,7 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
 void close_tab(TabRegistry& registry, const std::string& id) {
     auto tab = registry.find(id);
     if (!tab) return;
-    // The next tab may get the same id.
+    // The next tab may get the same id, so forget the microphone that was closed on this tab.
     if (auto& closed = registry.closed_microphone; closed && (closed->tab == id || closed->in_front == id))
         closed.reset();
     std::erase(registry.tabs, tab);

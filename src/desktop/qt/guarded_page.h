@@ -21,8 +21,7 @@ class GuardedPage : public QWebEnginePage {
     // `window` is read anew at each decision, as a page may be there before its window has a name.
     GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent);
 
-    // The page uses these functions for what leads out of it. While one is not set, the page refuses such
-    // requests.
+    // Each function carries out one kind of request. While it is not set, such requests are refused.
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;
     std::function<QStringList(const FileDialog&)> choose_files;  // waits for the user
     std::function<void(const QString& address)> open_link;
