@@ -55,7 +55,7 @@ struct BigServer {
     }
 };
 
-// From the complete lists of a login to the text that the pages get.
+// Measures the way from the complete lists of a login to the text that the pages get.
 void tree_first_publish(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();

@@ -75,7 +75,8 @@ Result<> overwrite(const fs::path& file, std::string_view content) {
     const auto size = off_t(content.size());
     if (size > before.st_size) {
         if (int error = ::posix_fallocate(output.number, before.st_size, size - before.st_size)) {
-            // Some disks have already made the file longer.
+            // On some disks the file is longer now, although the space could not be reserved: restore its
+            // length.
             if (::ftruncate(output.number, before.st_size) != 0) log_warning("[main] cannot shorten a file");
             return system_error(error);
         }

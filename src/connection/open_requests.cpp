@@ -10,7 +10,7 @@ constexpr std::string_view code_prefix = "kq-";
 constexpr std::size_t most_rows = 200'000;  // of one answer
 constexpr std::size_t most_open = 2000;     // above this, requests without a waiting caller are dropped
 
-// 0 when the line has no return code of ours.
+// The number of the request that a line answers; 0 if the line has no return code of ours.
 std::uint64_t request_number(const PropertyMap& params) {
     auto code = prop_text(params, "return_code");
     if (!code.starts_with(code_prefix)) return 0;

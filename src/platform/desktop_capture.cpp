@@ -358,7 +358,7 @@ class DesktopCapture : public Capture {
     unsigned rate = 30;
     CaptureEvents events;
 
-    // Only the capture's thread uses these.
+    // Only the capture's thread uses the following members.
     pw_loop* loop = nullptr;
     pw_stream* stream = nullptr;
     spa_hook listener{};

@@ -472,7 +472,7 @@ class DesktopKeyboard : public Keyboard {
         if (current.changed) current.changed(version ? std::optional(state) : std::nullopt);
     }
 
-    // Only the thread uses these.
+    // Only the keyboard's thread uses the following members.
     sd_bus* bus = nullptr;
     bool had_bus = false;
     Watch current;

@@ -501,7 +501,7 @@ class PulseAudio : public AudioSystem {
 
     Result<std::unique_ptr<AudioStream>> open(const std::string& name, std::vector<Device> DeviceList::* side,
                                               StreamLost lost, auto connect_stream) {
-        // Declared before the lock, so that it ends after the lock is released.
+        // The stream is declared before the lock, so that it is destroyed after the lock has been released.
         std::unique_ptr<PulseStream> stream;
         Lock lock(loop);
         const Device* device = known ? find_by(*known.*side, &Device::name, name) : nullptr;

@@ -407,7 +407,7 @@ class X11Capture : public Capture {
     Clock::duration interval{};
     CaptureEvents events;
 
-    // Only the thread uses these.
+    // Only the capture's thread uses the following members.
     xcb_damage_damage_t damage = XCB_NONE;
     X11Pictures::Pointer pointer;
     bool is_closed = false, is_hidden = false;

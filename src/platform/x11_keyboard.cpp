@@ -317,7 +317,7 @@ class X11Keyboard : public Keyboard {
     const xcb_atom_t active_window = atom_named(connection, "_NET_ACTIVE_WINDOW"),
                      window_process = atom_named(connection, "_NET_WM_PID");
 
-    // Only the thread uses these.
+    // Only the keyboard's thread uses the following members.
     Watch current;
     // For each layout, the watched keys that a button stands for.
     std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;

@@ -23,8 +23,8 @@ std::uint64_t WireServer::time_since_start(WireTime now) {
     return std::uint64_t(std::chrono::duration_cast<milliseconds>(now - *start).count());
 }
 
-// The time, and a proof that this server has sent it to this address, with this puzzle level, as an answer to
-// this nonce.
+// The cookie has the time, and a proof that this server has made it for this address, this puzzle level and
+// this nonce of the client.
 std::string WireServer::cookie(std::string_view address, std::string_view nonce, int level,
                                std::uint64_t time) const {
     std::string bytes;

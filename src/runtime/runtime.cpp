@@ -63,7 +63,7 @@ struct Runtime::State {
         return number;
     }
 
-    // False when no such task waits any more.
+    // Wakes the suspended task with this number. False if it does not wait any more.
     bool wake(std::uint64_t number, bool notified) {
         auto found = waiting.find(number);
         if (found == waiting.end()) return false;

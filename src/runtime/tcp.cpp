@@ -109,7 +109,7 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
                 return kept->wait();
             }
             // If the process has too many open files, the connection stays in the queue, and the next
-            // `accept` would fail at once. So it comes a little later.
+            // `accept` would fail at once. So the next `accept` comes a little later.
             kept->pause.expires_after(milliseconds(100));
             kept->pause.async_wait([kept](const ErrorCode&) { kept->wait(); });
         });

@@ -124,7 +124,8 @@ class DeviceStreams {
     // The muted microphone that another one has replaced, for which the program's switch is turned off.
     std::string muted_before;
     bool waits = false;  // the new microphone stays closed until the program's switch is off
-    // About the microphone's state in the system: it may be open, and yet nobody hears anything.
+    // A warning for the user: another microphone has taken the place of theirs, or theirs is muted in the
+    // system's mixer.
     Error notice;
 };
 

@@ -333,8 +333,8 @@ bool Talker::leave_out_pause(std::span<const float> ahead, std::size_t surplus) 
 
 // Leaves out one of two periods of the voice. The more there is in store, the less alike they need to be.
 void Talker::leave_out_period(std::span<float> ahead, std::size_t surplus) {
-    // Words are short, so most is left out in their first moments. In music users would notice nearly every
-    // cut, and nobody waits for an answer.
+    // Words are short, so most sound is left out in their first moments. Music is cut less: users would
+    // notice nearly every cut, and a delay disturbs nobody, since nobody waits for an answer.
     bool is_music = codec == Codec::opus_music;
     bool begins = !is_music && chunks <= chunks_of_a_beginning;
     if (surplus < shortest_period || chunks - last_cut < (begins ? 1 : chunks_between_cuts)) return;

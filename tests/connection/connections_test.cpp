@@ -606,7 +606,8 @@ TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
     runtime.run_for(1s);
     EXPECT_EQ(played, 1);
 
-    // A new connection gets the same id, as when the user connects to another server from the same tab.
+    // Closes the tab and opens another one with the same connection id, as when the user connects to another
+    // server from the same tab.
     talk();
     close_tab(registry, "a");
     emitted.clear();
@@ -718,7 +719,7 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(request(tab, "clientlist"), fail("Verbindung geschlossen", failure::unanswered));
 }
 
-// All answers arrive at once, some under other names than their commands, with news of the same names in
+// All answers arrive at once. Some have another name than their command, and news with the same names come in
 // between.
 TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
     auto tab = connect();

@@ -74,7 +74,7 @@ test('a user sees what others play and listen to', async (t) => {
   song.end();
   assert.equal((await ipc(ana.page, 'activity:get-current')).name, 'Harbour 7', 'minimised');
 
-  // When Ana switches sharing off, Mira no longer sees anything at once.
+  // As soon as Ana switches sharing off, Mira sees nothing of her activities.
   await ipc(ana.page, 'app:open-settings-window', { page: 'activity' });
   const settings = await ana.program.page('settings');
   await shows(settings, '.settings-page', 'Playing Harbour 7');

@@ -269,7 +269,7 @@ test('the windows for administrators', async (t) => {
     assert.deepEqual(groups, ['–', 'Server Admin', 'Moderator']);
     await keys.locator('::-p-aria([name="Moderator"][role="option"])').click();
     await until('the closed list', async () => !(await keys.$('[role=option]')));
-    // types while the list is focused, as users do who take it for the next field
+    // The list still has the focus, but users may think that they are in the next field, and type.
     await keys.keyboard.type('see you');
     await inDialog(keys, 'Create');
     await shows(keys, '.dialog', 'Here is the key');

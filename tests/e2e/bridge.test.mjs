@@ -44,7 +44,7 @@ test('a page from elsewhere can neither call the program nor hear its events', a
   });
 
   await t.test('in a frame of our page', async () => {
-    await main.setBypassCSP(true); // the content security policy would not load the frame
+    await main.setBypassCSP(true); // without this, our page would not load the frame
     await main.reload();
     await main.evaluate((address) => {
       const frame = document.createElement('iframe');
@@ -54,7 +54,7 @@ test('a page from elsewhere can neither call the program nor hear its events', a
     const frame = await until('the frame', () => main.frames().find((each) => each.url() === site.address));
     assert.deepEqual(await frame.evaluate(attack), []);
 
-    // The frame cannot replace our page either.
+    // The frame cannot load another page in the place of ours, either.
     await frame.evaluate(() => void (window.top.location = 'http://elsewhere.example/')).catch(() => {});
     assert.equal(await main.evaluate(() => window.kq.label), 'main');
   });

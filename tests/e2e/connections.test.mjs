@@ -151,7 +151,8 @@ test('a wrong port is reported, and a message that was lost with the connection 
   await connectTo(server.address);
   await until('the second tab', async () => (await state()) === 'connected,connected');
 
-  // Without "new tab" the active connection would be replaced, but a failed attempt leaves it alone.
+  // If "new tab" is not ticked, a new connection replaces the active one. But if the attempt fails, the active
+  // connection stays.
   await until('the end of the window', () => form.isClosed());
   await ipc(page, 'app:open-connect-window');
   form = await program.page('connect');

@@ -131,8 +131,8 @@ test('the main window in a crowd', async (t) => {
       const places = changes.map(({ target }) => (quiet.contains(target) ? quiet.id : target.nodeName));
       return { id: quiet.id, touched: [...new Set(places)], isOn: quiet.matches('.talking') };
     });
-    // Directly after a real event of the server, the light is shown only with the next frame. That is unlikely to
-    // happen three times in a row.
+    // Directly after a real event of the server, the page shows the talking light only with the next frame. That is
+    // unlikely to happen three times in a row.
     let seen = await lightUp();
     for (let i = 0; i < 2 && !seen.isOn; i++) seen = await lightUp();
     const { id, touched, isOn } = seen;

@@ -51,8 +51,8 @@ function makeUsual(kind, name) {
 }
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
-// Holds the main thread of PipeWire's sound server while its audio thread goes on. After that it no longer knows how
-// much of our sound it has buffered.
+// Holds the main thread of PipeWire's sound server while its audio thread goes on. After that, the server no longer
+// knows how much of our sound it has buffered.
 test('people are heard again after a hang of PipeWire', { skip: process.env.KQ_SOUND !== 'pipewire' }, async (t) => {
   const server = await startServer(t, '--talkers', '1');
   const main = await (await startProgram(t)).page('main');

@@ -187,7 +187,7 @@ test('no picture of others harms the program', { skip: 'KQ_OUTSIDE' in process.e
     plugin: async (_, bytes) => (await give(hers, 'shell', 'plugin:image|from_bytes', bytes, 'bytes')) > 0,
   };
 
-  // While the program deals with these pictures, all its other requests are answered at once.
+  // While the program reads hostile pictures, it answers all other requests at once.
   let [longest, over] = [0, false];
   const ask = () =>
     hers.evaluate(async () => {

@@ -273,7 +273,8 @@ test('a double click answers only the question that was there', async (t) => {
   await shows(page, '.dialog', 'two.example');
   const { connections } = await ipc(page, 'connection:list');
   assert.deepEqual(connections.map(({ address }) => address), ['one.example']);
-  await press(page, 'Connect'); // the second question accepts a click only after a second, when it can have been read
+  // the second question ignores clicks in its first second, so that the user can read it
+  await press(page, 'Connect');
   await page.waitForSelector('.dialog', { hidden: true });
 });
 

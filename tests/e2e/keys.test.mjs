@@ -93,7 +93,7 @@ test('the mute key works exactly once, wherever the focus is', async (t) => {
   await until('the closed menu', async () => !(await openMenu(program)));
   await works('after it');
 
-  // Like the frame of a video that users watch together.
+  // Adds a frame and moves the focus there, like the player of a video that users watch together.
   const frame = await main.evaluateHandle(() => {
     const frame = document.createElement('iframe');
     frame.srcdoc = 'A video';

@@ -43,7 +43,8 @@ test('news in the status bar', async (t) => {
   const before = asked.length;
   await ipc(main, 'app:sync-application-language', { language: 'de' });
   await until('the question in German', () => asked.slice(before).includes('GET /api/news-ticker?lang=de'));
-  // The new window closes the list of news, and the preloaded page asks for the language, too. So both are repeated.
+  // The new window may close the list of news, and the preloaded page may set the language back. So the test repeats
+  // both steps until the news are there.
   await until('the news in German', async () => {
     await ipc(main, 'app:sync-application-language', { language: 'de' });
     if (!(await main.$('.news-popover'))) await main.locator('.news-count').click();

@@ -124,8 +124,7 @@ test('the permission editor', async (t) => {
     const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
     const people = async () =>
       below((await ask('connection:get-tree'))[0]).filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
-    // People change their channels, so the first one is not always the same. News about members can take a moment,
-    // too.
+    // People change their channels, so the order in the tree changes, too. And news about members can take a moment.
     const isMember = ({ meta }) => meta.serverGroups.includes(String(groups[11].id));
     const chosen = await until('one who has it and one who has not', async () => {
       const all = await people();
@@ -322,7 +321,8 @@ test('the permission editor', async (t) => {
   await t.test('when somebody else deletes the open group, no other one takes its place', async () => {
     await choose('Crew 3');
     await until('the group', async () => (await shown()).name === 'Crew 3');
-    // The group is deleted from another tab. To this tab that is another user, so it gets no event from there.
+    // A second tab on the same server deletes the group. For the first tab that is another user: it gets no event
+    // from the second tab.
     const active = async () => (await ask('connection:list')).activeConnectionId;
     const here = await active();
     await ask('connection:connect', { address: server.address, nickname: 'Rita', newTab: true });

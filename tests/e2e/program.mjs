@@ -17,8 +17,8 @@ export const buildFolder = fileURLToPath(new URL('../../build/release/', import.
 const patienceWithMachine = 60_000;
 
 // Calls `look` until it returns something other than undefined, null and false, and returns that. A slow or busy
-// machine may need several times as long as others. So pass a shorter `patience` only if the result would come by
-// itself later.
+// machine may need several times as long as others. So pass a shorter `patience` only in tests of speed, where the
+// result would also come later by itself.
 export async function until(what, look, patience = patienceWithMachine) {
   for (const end = Date.now() + patience; Date.now() < end; await sleep(30)) {
     const found = await look();

@@ -20,7 +20,8 @@ async function startReader(t, { isLate = false } = {}) {
   const run = join(home, 'run');
   mkdirSync(run, { mode: 0o700 });
   const env = { ...english.env, DBUS_SESSION_BUS_ADDRESS: bus };
-  // Changes neither the user's settings nor the screen, so that the next test is not affected.
+  // With these variables, the programs change neither the user's settings nor the screen, so that the next test is
+  // not affected.
   const own = { ...process.env, ...env, XDG_RUNTIME_DIR: run, GSETTINGS_BACKEND: 'memory', DISPLAY: undefined };
   const start = async (command, ...args) => {
     const child = spawn(command, args, { env: own });

@@ -33,7 +33,7 @@ test('themes', async (t) => {
   const bothShow = (look) => until(look, async () => (await seen(main)) === look && (await seen(settings)) === look);
 
   await t.test('reach all open windows, and those that open later', async () => {
-    // A declaration in the theme before (here `@namespace`) has no effect on this one.
+    // A declaration in the previous theme (here `@namespace`) has no effect on the next one.
     await ipc(main, 'theme:import', { path: themeFolder('@namespace url("urn:other");', { name: 'Other' }) });
     const path = themeFolder(':root { --kq-accent: #aa5500; --kq-bg: #fff8ee; }', {
       name: 'Sun',
@@ -134,7 +134,7 @@ test('themes', async (t) => {
       </style><img src=x onerror="window.evil = 1"><style>`;
     await ipc(main, 'theme:import', { path: themeFolder(css, { name: 'Spy' }) });
     await bothShow('#123456 dark');
-    // Nor can a theme use the program's own scheme for pictures to send a request.
+    // A theme cannot send requests by means of the program's own URL scheme for pictures, either.
     const asks = `:root { --kq-accent: #654321; } body { background: url("kq-p\\69 cture://web/?url=${outside}/"); }`;
     await ipc(main, 'theme:import', { path: themeFolder(asks, { name: 'Thief' }) });
     await bothShow('#5b9bff dark');

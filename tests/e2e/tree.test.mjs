@@ -21,8 +21,7 @@ async function pointAt(page, name, shift = 0, lower = 0) {
 }
 
 async function click(page, name, ...how) {
-  // When a window opens below a pointer that rests, it notices the pointer only after a move. So this moves it a
-  // little.
+  // A window that opens below a resting pointer notices it only after a move. So the test moves the pointer a little.
   let wobble = 0;
   await until(
     `the pointer on ${name}`,

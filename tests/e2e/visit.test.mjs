@@ -186,7 +186,7 @@ test('a user gets into the wanted channel, or reads that they are elsewhere', as
   await t.test("a dialog asks for the channel's password", async () => {
     await follow('Den');
     await shows(page, '.dialog', '“Den” has a password');
-    // the dialog has the focus, since the user has asked for the channel
+    // The dialog takes the focus, since the user has just followed a link to this channel.
     execFileSync('xdotool', ['type', '--delay', '25', 'secret']);
     await primary();
     await shows(page, '.voice-dock', 'Mira · Den');

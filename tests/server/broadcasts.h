@@ -22,7 +22,8 @@ struct Broadcasts {
 // From now on a child process that runs this script forwards the pictures and the sound.
 void forward_media(TestServer& server, const std::string& script);
 
-// For a client that has left the channel or the server: ends its broadcasts, and it watches none any more.
+// Call this when a client has left the channel or the server. Ends the client's own broadcasts, and removes
+// it from the viewers of all others.
 void end_broadcasts_of(TestServer& server, ClientId client);
 
 }  // namespace kq

@@ -256,7 +256,7 @@ TEST_F(MuteTest, AMuteFromBeforeTheSoundWentOffReturnsWithTheSound) {
 }
 
 TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
-    // The keys are pressed on the second tab. `away` is for the first one.
+    // The keys are pressed on the second tab. `away` = the user is away from the first server.
     for (auto [keys, away, result] : {std::tuple("", false, '-'),
                                       {"m", false, 'm'},
                                       {"mu", false, 'm'},  // the user has opened it themselves

@@ -14,7 +14,7 @@ TEST(FrameLevel, GoesFromSilenceToFullScale) {
     EXPECT_NEAR(frame_level(960 * 0.25f), 88.44, 0.01);
 }
 
-// How many more frames like this pass before the gate closes.
+// How many frames with this level and this probability of a voice pass before the gate closes.
 int frames_open(VoiceGate& gate, const VoiceSettings& settings, float level, float voice) {
     for (int frames = 0; frames < 100; ++frames)
         if (!gate.is_open(settings, level, voice, false)) return frames;

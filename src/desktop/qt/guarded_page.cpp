@@ -88,7 +88,8 @@ void GuardedPage::set_grants() {
     allowed.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
     allowed.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
     allowed.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
-    // Otherwise servers would learn all addresses of this computer once the user has shown their camera.
+    // Limits WebRTC to public network addresses. Otherwise servers would learn all addresses of this computer
+    // once the user has shown their camera.
     allowed.setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
 }
 
@@ -149,8 +150,8 @@ void GuardedPage::keep_quiet_when_left() {
 
 bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) {
     if (!is_ours(world())) weigh(address);
-    // An address of any other kind would start the program that the system has for it, even from a hidden
-    // frame.
+    // Only these schemes are shown here. An address with any other scheme would start the program that the
+    // system has for it, even from a hidden frame.
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
     bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
     // `RequestGuard` checks what frames load, too, but hears of redirections only once they are followed.

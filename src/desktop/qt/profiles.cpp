@@ -25,7 +25,7 @@ std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& fol
     QCoreApplication::setApplicationName(application);
     profile->setPersistentStoragePath(QString::fromStdString(folder));
     profile->setCachePath(QString::fromStdString(folder));
-    // Nearly everything that these pages load is on this computer already.
+    // A small cache in memory is enough: nearly everything that these pages load is on this computer already.
     profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
     return profile;
 }

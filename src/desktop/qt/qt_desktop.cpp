@@ -86,7 +86,8 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     static constexpr LogLevel levels[] = {LogLevel::debug, LogLevel::warning, LogLevel::error,
                                           LogLevel::error, LogLevel::info};
     if (type == QtFatalMsg && !QGuiApplication::primaryScreen()) {
-        // Qt would advise to install the program again, and abort.
+        // Ends the program with a message of ours. Qt would advise the user to install the program again, and
+        // abort.
         std::cerr << lookup_translation("start.noScreen") << '\n';
         finish_log();
         std::_Exit(1);

@@ -33,7 +33,8 @@ namespace kq {
 namespace {
 
 constexpr QSize usual_frame{10, 40};  // a window manager's frame, for windows that have none yet
-// Includes a window's frame. Wayland does not tell how much of a screen is free.
+// How much of a screen's height the desktop's panels and a window's frame may take. Wayland does not tell
+// that.
 constexpr int height_of_panels = 100;
 constexpr std::chrono::milliseconds patience_with_first_picture{400}, patience_with_next_picture{30};
 constexpr int height_of_drawn_page = 10'000;  // ui/src/main.tsx makes it so high for a moment
@@ -334,8 +335,8 @@ void Window::change(const WindowChange& change) {
         // Only a window that was made translucent can have a translucent background.
         if (!testAttribute(Qt::WA_TranslucentBackground)) background.setAlpha(255);
         setPalette(change.menus ? colours_of(*change.menus) : colours_on(background));
-        // Not while the page is hidden: the browser would wait for its next picture, and ask for it sixty
-        // times a second.
+        // Colour the page only while it is visible. For a hidden page the browser would wait for the next
+        // picture, and ask for it sixty times a second.
         if (isVisible()) colour_page();
     }
     // The route is not set by a script, because a page that is still loading would miss it.

@@ -135,7 +135,7 @@ TEST(ChannelForm, BecomesChannelProperties) {
 }
 
 TEST(ChannelMoves, KeepTheMovedOnesTogether) {
-    // 1, 2, 3, 4, 5 at the top level; 6 and then 7 below 2; 8 below 7.
+    // The channels 1 to 5 are at the top level, 6 and 7 are below 2, and 8 is below 7.
     RecordList channels("cid");
     for (auto [cid, pid, order] :
          {std::tuple(1, 0, 0), {2, 0, 1}, {3, 0, 2}, {4, 0, 3}, {5, 0, 4}, {6, 2, 0}, {7, 2, 6}, {8, 7, 0}})

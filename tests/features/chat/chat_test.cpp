@@ -68,7 +68,7 @@ TEST_F(ChatTest, KeepsTheNewestMessagesOfAFlood) {
     EXPECT_GT(messages.size(), 1500u);
     EXPECT_LT(messages.size(), 2500u);
 
-    // Pages ask whenever the user enters a channel. Getting all messages at once would freeze them.
+    // Pages ask for messages whenever the user enters a channel. All messages at once would freeze the page.
     auto texts = kept("server-root");
     EXPECT_EQ(texts.size(), 32u);
     EXPECT_EQ(texts.front(), "3968" + text);

@@ -133,7 +133,7 @@ TEST_F(MenuIconsTest, ADataUrlBecomesASmallPicture) {
         EXPECT_EQ(image_of(icon).size(), wanted);
         EXPECT_EQ(middle(icon), QColor(200, 100, 0));
     }
-    // A drawing is scaled to fill the square.
+    // An SVG drawing is scaled to fill the square of a menu's icon.
     auto drawing = [](std::string content) {
         return "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='64' height='32'>" +
                content + "%3c/svg>";

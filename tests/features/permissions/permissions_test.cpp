@@ -255,8 +255,8 @@ TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {
     EXPECT_EQ(events_named("permissions:on-own-changed").size(), 3u);
     EXPECT_EQ(own(), (Json{{"b_serverinstance_modify_templates", 1}, {"i_z", 2}}));
 
-    // The next server has other names for the same ids. Until it has sent its catalog, only the old one is
-    // known.
+    // The next server has other permissions for the same ids. Until it has sent its catalog, the program only
+    // knows that of the server before.
     tab->session.state = TabState::connecting;
     hear("initserver virtualserver_name=Other aclid=1");
     hear("notifyclientneededpermissions permid=7 permvalue=1");

@@ -98,7 +98,8 @@ TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) 
     EXPECT_THAT(names_in(pages), IsEmpty());
 }
 
-// Plugins copied from elsewhere can have such ids. On a case-sensitive disk they are different folders.
+// If a user copies plugins into the folder, their ids may differ only in upper and lower case. On a
+// case-sensitive disk these are different folders.
 TEST_F(PluginInstallationTest, OfTwoWhoseIdsDifferInLetterCaseOnlyTheRightOneIsReplaced) {
     for (std::string id : {"DEMO", "Demo", "demo"}) {
         ASSERT_TRUE(write_json_file(plugins / id, "manifest.json", *parse_json(manifest(id, "1"))));

@@ -121,8 +121,8 @@ TEST_F(PluginShortcutTest, HearsDigitsOnlyOnceTheUserHasAgreed) {
         EXPECT_TRUE(keyboard.watched.contains(ctrl));
         EXPECT_FALSE(keyboard.watched.contains(numpad6));
 
-        // When the user switches the plugin on again, they are asked again if they had refused. If they had
-        // agreed, that still counts.
+        // If the user has refused the digits, the program asks again when the plugin is next switched on. If
+        // they have agreed, it does not ask again.
         EXPECT_TRUE(agree_to_plugin(folder.path, plugin->manifest));
         EXPECT_FALSE(may_read_digits(folder.path, "demo"));
         EXPECT_TRUE(decide_on_digits(folder.path, "demo", true));

@@ -310,8 +310,8 @@ TEST_F(ConnectRequest, ReconnectsWithTheSameIdentity) {
         EXPECT_EQ(comes_back(), "connected");
         ASSERT_EQ(people.size(), 1u);
         EXPECT_EQ(people.begin()->second.properties["client_unique_identifier"], text_at(first, "uniqueId"));
-        // The tab still belongs to the favourite for "the active identity". The active identity itself stays
-        // the second one, which other servers see.
+        // The tab's login still names no identity, like a favourite that uses the active one. The active
+        // identity is still the second one.
         EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), login);
         EXPECT_EQ(text_at(*active_identity(folder.path), "id"), text_at(second, "id"));
     }

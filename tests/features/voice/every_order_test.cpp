@@ -114,7 +114,7 @@ struct EveryOrder : testing::Test, TestProgram {
         route_microphone(registry);
     }
 
-    // What the corner of the main window shows.
+    // The state of the microphone that the main window shows in its corner.
     std::string corner() const {
         const ShownMicrophone microphone = shown_microphone(registry);
         auto is_connected = [](const auto& tab) { return tab->session.is_connected(); };
