@@ -32,7 +32,8 @@ export interface SettingsPage {
 export interface Places {
   aboveChat: { server: Server };
   voiceButton: { server: Server }; // beside the switches for the microphone and the sound
-  voiceNote: { server: Server }; // above those switches, for what the user must not forget
+  // above the switches for the microphone and the sound: for what the user must not forget
+  voiceNote: { server: Server };
   // The places below are in the side panel about the row that is selected in the tree.
   person: { server: Server; client: ClientNode; info: UserInfo | null | undefined };
   personButton: { server: Server; client: ClientNode };
@@ -54,7 +55,7 @@ export interface Feature {
     people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or more people, never the user
     // Entries against these people, shown next to the one for kicking them.
     against?: (server: Server, people: ClientNode[]) => MenuEntries;
-    bot?: (server: Server, bot: ClientNode) => MenuEntries; // shown for a bot instead of the two above
+    bot?: (server: Server, bot: ClientNode) => MenuEntries; // in place of `people` and `against`
     channel?: (server: Server, channel: FlatChannel) => MenuEntries;
     server?: (server: Server) => MenuEntries;
     self?: (server: Server | null) => MenuEntries;

@@ -71,7 +71,7 @@ function PrivilegeKeys({ server }: { server: Server }) {
     run(navigator.clipboard.writeText(token).then(() => showNotice(t('privilegeKey.copied'))));
   const edit = async ({ token, description }: PrivilegeKey) => {
     const of = { ...onServer(server), token };
-    // Older servers cannot list what a key gives: there it gives only what its row in the table says.
+    // Older servers cannot list what a key gives. Their keys give only what the row in the table says.
     const actions = await request('connection:get-privilege-key-actions', of).catch(() => []);
     const hasSeveral = actions.length > 1;
     const gone = new Store<number[]>([]);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../dev/playedBackend';
 import * as world from '../../../dev/world';
 
-// These modules need a browser.
+// Mocks the modules that need a browser.
 vi.mock('../../components/Fields', () => ({}));
 vi.mock('./DurationField', () => ({}));
 

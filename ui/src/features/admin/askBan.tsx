@@ -40,7 +40,7 @@ const switches: [keyof Wish & `ban${string}`, BanKind][] = [
 export function askBan(server: Server, people: ClientNode[]): void {
   const twins = thoseOfThisProgram(people).map(({ meta }) => meta.nickname);
   const self = server.tree.self.get()?.meta.uid;
-  // One of them is an old login of the user, left there by a dead connection.
+  // Whether one of these people is an old login of the user, left there by a dead connection.
   const isOwn = people.some(({ meta }) => self && meta.uid === self);
   const wish = new Store({ ...firstWish, banUid: !isOwn, banHwid: twins.length === 0 });
   const neighbours = new Store<string[]>([]); // names of people with the user's own address
@@ -85,7 +85,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
         run: async () => {
           const seen = neighbours.get();
           await Promise.race([looking.catch(() => {}), new Promise((go) => setTimeout(go, patience))]);
-          // A new warning has just appeared, and the user has to read it first.
+          // If a new warning has just appeared, the user has to read it before they can ban anybody.
           if (neighbours.get() !== seen) throw new Error(t('ban.lookAgain'));
           const { banUid, banIp, banHwid, banName } = wish.get();
           if (!banUid && !banIp && !banHwid && !banName) throw new Error(t('ban.needsKind'));

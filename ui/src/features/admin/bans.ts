@@ -12,7 +12,7 @@ export interface Banning {
   bans: Ban[];
 }
 
-const madeTogether = 5; // most seconds between the bans of one person
+const madeTogether = 5; // the bans of one person are at most so many seconds apart
 
 const isAlike = (ban: Ban, last: Ban): boolean =>
   ban.reason === last.reason &&
@@ -65,8 +65,8 @@ export const endOf = ({ created = 0, durationSeconds }: Ban): number =>
   durationSeconds ? created + durationSeconds : 0;
 
 // How long a ban still lasts, in whole minutes, hours or days. Servers cannot change a ban, only create a new
-// one, and an edited ban must not last longer than before. If it is over by our clock, that clock must be
-// wrong.
+// one, and an edited ban must not last longer than before. If our clock says that the ban is over, the clock
+// must be wrong.
 export function timeLeft(ban: Ban, now = Date.now() / 1000): number {
   const left = endOf(ban) - now;
   if (left <= 0) return ban.durationSeconds;

@@ -308,7 +308,7 @@ const Playlist = memo(function Playlist({
   // The Tab key stops at one song only, the arrows lead to the others.
   const [at, setAt] = useState<{ id: number; index: number }>();
   const drawn = songs.slice(first, first + inSight.length);
-  // The song that has taken the place of a removed one.
+  // The song that is now at the position of the last focused one, in case that one was removed.
   const next = at && songs[Math.min(at.index, songs.length - 1)]?.id;
   const stop = [at?.id, next, current].find((id) => drawn.some((song) => song.id === id)) ?? drawn[0]?.id;
   const onKeyDown = (event: KeyboardEvent) => {

@@ -139,7 +139,8 @@ function askTexts(
   });
 }
 
-// The playlist of a bot may have no title, and then needs none.
+// The title and description of a playlist. The playlist of a bot may have no title: then the title is
+// optional.
 function TextFields({ wish, needsTitle }: { wish: Store<Texts>; needsTitle: boolean }) {
   const { title, description } = useStore(wish);
   return (

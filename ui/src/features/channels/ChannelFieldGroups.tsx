@@ -14,7 +14,8 @@ export type ChannelFields = Omit<
 > & {
   passwordSet?: boolean;
   wasDefault?: boolean; // this ends only when another channel becomes the default
-  // The channel stays when it is empty. If the user makes it temporary, its files may be lost.
+  // Whether the channel, as it was last saved, stays when it is empty. If the user makes it temporary, its
+  // files may be lost.
   wasKept?: boolean;
   password?: string; // '' removes the password, undefined keeps it
   neededPowers?: NeededPowers | null; // undefined = a new channel, null = could not be read

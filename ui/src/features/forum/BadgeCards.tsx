@@ -109,8 +109,8 @@ interface ChosenBadgesProps {
 function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
   const [dragged, setDragged] = useState(0); // the id of the badge that is being dragged; 0 = none
   const list = useRef<HTMLDivElement>(null);
-  // A button loses the focus when its row moves, and when it is disabled because the badge cannot move any
-  // further. These are the buttons that may get the focus back.
+  // The names of the buttons that may get the focus back. A button loses the focus when its row moves, and
+  // when it is disabled because the badge cannot move any further.
   const pressed = useRef<string[]>([]);
   useLayoutEffect(() => {
     const buttons = pressed.current.map((name) =>

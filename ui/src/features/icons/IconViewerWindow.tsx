@@ -48,7 +48,8 @@ export default function IconViewerWindow({ params }: WindowProps) {
     work(async () => {
       const { iconId } = await request('icons:upload', source);
       setChosen(iconId);
-      setTimeout(() => take.current?.focus()); // once it is enabled: otherwise Enter would take the old icon
+      // after the button is enabled: otherwise Enter would take the old icon
+      setTimeout(() => take.current?.focus());
     });
   async function pickFile(): Promise<void> {
     const path = await pickPicture(t('icons.upload'));

@@ -18,8 +18,8 @@ function wayTo(tree: ChannelTree, channel: FlatChannel): string {
   return names.some((name) => name.includes('/')) ? `/${channel.meta.cid}` : names.join('/');
 }
 
-// The channels that a path may mean. People type only "chess", and links may have a bare number, so the best
-// match counts. If there are several and the user is in one of them, it is that one.
+// The channels that a path may mean. People type only "chess", and links may have a bare number, so only the
+// best matches count. If the user is in one of these channels, only that one is returned.
 export function channelsAt(tree: ChannelTree, way: string): FlatChannel[] {
   const end = `/${way}`;
   const own = tree.self.get()?.parentId;

@@ -53,7 +53,7 @@ function useClosed(): () => AbortSignal {
 }
 
 // Returns a function that throws if somebody has moved the user to another channel since the dialog opened:
-// what they choose was meant for the people in the old channel.
+// the user's choice was meant for the people in the old channel.
 function useSamePlace({ tree }: Server): () => void {
   const place = () => tree.self.get()?.parentId;
   const known = useRef(place());
@@ -61,8 +61,8 @@ function useSamePlace({ tree }: Server): () => void {
     const [before, now] = [known.current, place()];
     if (!now || now === before) return;
     if (!before) return void (known.current = now);
-    // Once the user has had time to read the message, the next click is meant for the people in the new
-    // channel. The second half of a double click is not.
+    // The first click only shows the name of the new channel. Once the user has had time to read it, a click
+    // is meant for the people there. The second half of a double click comes too early.
     setTimeout(() => (known.current = now), timeToRead);
     throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
   };
@@ -78,8 +78,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
-  // The choices work only after there was time to read them: a theme may lay the button that opens this
-  // dialog under any click.
+  // The choices are disabled until the user has had time to read them. A theme can place the button that
+  // opens this dialog under any click, and the next click would share something.
   const canBeRead = useCanBeRead(true, !!sources);
 
   // Lists the names at once and the thumbnails when they are ready. Runs again when the window gets the
@@ -96,10 +96,11 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   // stands still while the dialog shows them.
   const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
   useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
-  // The viewers would see a still picture for as long as the user works in another window. So the list
-  // disappears when this window loses the focus, and is loaded again when the user is back. A window that is
-  // minimised before it is painted without the list shows the list again when it returns: the animation
-  // frames wait until then, and the shared picture with them.
+  // The list disappears when this window loses the focus: otherwise the viewers would see a still picture for
+  // as long as the user works in another window. The list is loaded again when the user is back. The shared
+  // picture goes on after two animation frames, when the window has been painted without the list. A
+  // minimised window has no animation frames and shows the old list again when it returns, so the picture
+  // waits until then.
   useEffect(() => {
     const hide = () => {
       if (!showsScreen()) return;
@@ -163,7 +164,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
           <Switch
             title={t('media.withSound')}
             isOn={shareSound}
-            disabled={busy} // a share that is just starting would miss the change
+            disabled={busy} // a share that is just starting would ignore this switch
             onChange={setSound}
           />
           <p>{t('media.pick')}</p>
@@ -199,7 +200,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
             className="kq-btn"
             onClick={() => {
               done();
-              setTimeout(() => askForVideo(server), 50); // first this dialog closes and gives the focus back
+              // after this dialog has closed and returned the focus
+              setTimeout(() => askForVideo(server), 50);
             }}
           >
             <Users size={15} aria-hidden /> {t('together.title')}
@@ -270,7 +272,7 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
   const begin = async () => {
     if (!(await work(expectSamePlace))) return;
     const stream = picture!;
-    preview.current.stream = null; // the share stops the camera from now on, unless it has ended already
+    preview.current.stream = null; // from now on the share stops the camera
     if (await work(() => shareCamera(server, stream, closed()))) done();
     else show(null);
   };

@@ -37,7 +37,7 @@ export function Picture({ stream, label, isMirrored, arrived }: PictureProps) {
     shown.srcObject = stream;
     return () => {
       keep(stream, shown);
-      shown.srcObject = null; // otherwise the browser goes on drawing the stream, unseen
+      shown.srcObject = null; // a removed element would go on drawing the stream
     };
   }, [stream]);
   return (

@@ -25,7 +25,7 @@ export function ShareButton({ server }: Places['voiceButton']) {
   );
 }
 
-// While the user shares anything, on any server, they see it here and can stop it with one click.
+// Shows what the user shares, on any server, with a button to stop it.
 export function Sharing() {
   useEffect(followSigns, []);
   return useStore(signs).map((sign) => {

@@ -15,7 +15,7 @@ import { Picture } from './Picture';
 import { leave, setApart, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
-// Stays the same when the person stops sharing and starts again.
+// This key stays the same when the person stops sharing and starts again.
 const sourceOf = ({ clientId, type }: Broadcast) => `${type} ${clientId}`;
 
 // What others in the channel share: a row for each stream, and the pictures of the streams that the user
@@ -66,7 +66,7 @@ function useNameOf(server: Server, { clientId, nickname = '' }: Broadcast): stri
 interface BroadcastRowProps {
   server: Server;
   broadcast: Broadcast;
-  one: Watched | undefined; // undefined if the user does not watch it
+  one: Watched | undefined; // undefined if the user does not watch this broadcast
   isLarge: boolean;
   isOnlyOne: boolean; // the user watches no other stream, neither here nor in a separate window
   enlarge: () => void;
@@ -84,8 +84,9 @@ function BroadcastRow({ server, broadcast, one, isLarge, isOnlyOne, enlarge }: B
           <Picture stream={one.picture} label={text} />
         </button>
       )}
-      {/* Keeps the place of the small picture free. Otherwise a click that enlarges this stream would move
-          the buttons, and the one that stops another stream would come under the pointer. */}
+      {/* While this stream is the large picture, an empty box keeps the place of its small one. Otherwise the
+          click that enlarges the stream would move the buttons, and bring the one that stops another stream
+          under the pointer. */}
       {one?.picture && isLarge && !isOnlyOne && <div className="stage-small" />}
       <Icon size={15} aria-hidden />
       <span id={about} title={text}>
@@ -129,7 +130,8 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
   const { server, broadcast, picture } = one;
   const frame = useRef<HTMLElement>(null);
   const [isSeen, setSeen] = useState(false);
-  // Whether a click began here: the second click of a double click on "Watch" must not fill the screen.
+  // Whether the first click was on this picture, too: the second click of a double click on "Watch" must not
+  // fill the screen.
   const isPressed = useRef(false);
   const wake = useRestingControls(frame);
   const name = useNameOf(server, broadcast);
@@ -265,7 +267,7 @@ function openInWindow(picture: MediaStream, title: string): void {
   const stop = watched.subscribe(() => {
     if (child.closed || !watched.get().some((each) => each.picture === picture && each.isApart)) close();
   });
-  addEventListener('pagehide', close); // without this page nothing would draw into the window any more
+  addEventListener('pagehide', close); // without this page the separate window stays empty
 }
 
 function PoppedOut({ picture, title }: { picture: MediaStream; title: string }) {

@@ -64,7 +64,8 @@ export async function startCapture(
     sourceId: source.id,
     maxWidth: Math.round((height * 16) / 9),
     maxHeight: height,
-    // Only one side has to be within the limits, whatever the shape: scaling down makes letters blurred.
+    // Only the width or the height has to be within the limit, whatever the shape of the picture. More
+    // scaling would make letters blurred.
     oneSide: true,
     fps,
     audio: sound,
@@ -94,7 +95,7 @@ export async function startCapture(
     rest: (isResting) => worker.postMessage(isResting satisfies CaptureHint),
     end() {
       screens.delete(worker);
-      worker.terminate(); // this closes its socket, which ends the capture
+      worker.terminate(); // this closes the worker's socket, which ends the capture
       pictures.stop();
       sounds?.stop();
       send('media:native-capture-stop', { id });

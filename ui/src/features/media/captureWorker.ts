@@ -19,10 +19,10 @@ const colorSpace: VideoColorSpaceInit = {
   transfer: 'iec61966-2-1',
   fullRange: false,
 };
-// A picture that does not change is sent again and again. At first quickly, so that it becomes sharp: once
-// for each recent change, since the changes had to share the bandwidth. Then every second, for new viewers.
-// At last seldom, since each time costs as much as a change; but a viewer who receives nothing for 3 s asks
-// for a complete new picture, which costs more and is less sharp.
+// A picture that does not change is sent again and again. The first repeats come quickly and make the picture
+// sharp: one for each recent change, since the changes had to share the bandwidth. Then there is a repeat
+// every second, for new viewers. Later repeats are rare, since each costs as much as a change. But a viewer
+// who receives nothing for 3 s asks for a complete new picture, which costs more and is less sharp.
 const mostSoon = 10;
 const soon = 100; // ms
 const pauses = [1000, 1000, 1000, 1000];
@@ -106,9 +106,10 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(picture);
   };
 
-  // While the picture is frozen, new ones are still confirmed, also while nobody watches, so that the newest
-  // is there when it goes on. What the viewers must not see disappears only with the next picture, which a
-  // busy computer delivers late: so `goOn` waits up to 3 s for a fresh one.
+  // While the shared picture is frozen, new pictures are still confirmed, even if nobody watches. So the
+  // program goes on sending them, and the newest one is there when sharing continues. What the viewers must
+  // not see disappears only with the next picture, which a busy computer delivers late. So `goOn` waits up to
+  // 3 s for a fresh one.
   let isHeld = false;
   let newest: Picture | null = null;
   let vanishing: ReturnType<typeof setTimeout> | undefined;

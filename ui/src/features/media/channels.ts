@@ -73,7 +73,7 @@ declare module '../../backend/channels' {
         sourceId: string;
         maxWidth: number;
         maxHeight: number;
-        oneSide: boolean; // only one side has to be within the limits
+        oneSide: boolean; // only the width or the height has to be within the limit
         fps: number;
         audio: boolean;
       }>,

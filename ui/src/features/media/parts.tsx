@@ -17,7 +17,7 @@ function AboveChat({ server }: Places['aboveChat']) {
     return () => server.isWatching.set(false);
   }, [server, isWatching || hasJoined]);
   // The chat moves when the first row appears or the last one disappears. So changes to the rows wait while
-  // the user aims at something there with the pointer.
+  // the user moves the pointer over the chat or the rows.
   const count = useStore(watched, (all) => all.filter((each) => each.server === server).length);
   const { rows, onPointerMove } = useCalmRows(useStore(broadcastsOf(server)), `${server.id} ${count}`);
   useEffect(() => {

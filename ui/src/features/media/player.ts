@@ -56,8 +56,8 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (wanted !== rate) order('setPlaybackRate', (rate = wanted));
   };
   let isDeafened = false;
-  // Mutes the player while the user is deafened. Once it runs, it is told only when that changes: the user
-  // may have muted the player itself.
+  // Mutes the player while the user is deafened. A running player gets the command only when that changes,
+  // because the user may have muted the player itself.
   const followDeafen = () => {
     const before = isDeafened;
     isDeafened = !!voice.get()?.deafened;

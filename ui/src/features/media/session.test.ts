@@ -47,7 +47,7 @@ class Connection {
   }
 }
 
-const size = { width: 0, height: 0 }; // of the pictures that come
+const size = { width: 0, height: 0 }; // of the received pictures
 const lost = vi.fn();
 const server = { id: '1' } as Server;
 const track = {} as MediaStreamTrack;

@@ -13,7 +13,7 @@ export interface Quality {
 }
 
 const patience = 10_000; // ms to wait for an answer, or for a connection that has stalled
-// How many addresses a server may name: this computer contacts each of them, whomever it belongs to.
+// How many addresses a server may name. This computer contacts each of them, and they may belong to anybody.
 const mostCandidates = 100;
 const firstBitrate = 4000; // kbit/s; WebRTC begins with 300 otherwise, and text stays blurred for long
 
@@ -160,14 +160,14 @@ export class Session {
     };
     rest();
     const restAndTell = () => {
-      rest(); // a `show` that was still waiting may have opened them meanwhile
+      rest(); // a waiting `show` may have opened the transceivers again
       return this.offer();
     };
     quietly(this.inTurn(restAndTell));
   }
 
-  // `join` asks the server for a broadcast. The server sends the one that was asked for last over the free
-  // transceivers.
+  // `join` asks the server for a broadcast. The server uses the free transceivers for the broadcast that was
+  // requested last.
   watch(kinds: ('video' | 'audio')[], join: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
       await join();

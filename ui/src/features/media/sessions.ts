@@ -19,8 +19,8 @@ export function sessionOf(server: Server): Session {
   return sessions.get(server) ?? begin(server, Promise.resolve());
 }
 
-// If pictures got through recently, a failed session is renewed and they come back: a busy computer, or one
-// that changes its network, may need several attempts.
+// If pictures got through recently, the streams of a failed session start again in a new one. A busy
+// computer, or one that changes its network, may need several attempts.
 const patience = 40_000; // ms since pictures last got through
 
 function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): Session {

@@ -44,7 +44,7 @@ export const shownOn = (server: Server): Video[] =>
 
 const ofCapture = (id: number) => shares.get().find(({ capture }) => capture === id);
 
-const least = 1_000_000; // bit/s; letters need as much even in a small window
+const least = 1_000_000; // bit/s; text needs this much even in a small window
 const bitrateOf = ({ width, height }: Size, fps: number) =>
   Math.max(least, Math.round(width * height * fps * 0.12));
 
@@ -98,7 +98,7 @@ export async function shareScreen(
   await show(share, cancelled);
 }
 
-// Without these wishes the browser records only a quarter of the pixels.
+// If the page does not ask for a size, the browser records only a quarter of these pixels.
 export const cameraSize = { width: { ideal: 1280 }, height: { ideal: 720 } };
 
 export async function shareCamera(

@@ -32,8 +32,8 @@ const isMain = () => window.kq.label === 'main';
 function signOf({ server, video, name, sound, isHidden = false }: Share): Sign {
   const watching = viewers.get().find((each) => each.server === server);
   const count = watching?.[video] ?? 0;
-  // The names are those of all viewers, and some may watch only the user's other video. So they are shown
-  // only if all of them watch this one.
+  // The server names all viewers together, including those who watch only the user's other video. So the
+  // names are shown only if all of them watch this video.
   const names = watching?.names.length === count ? watching.names.join(', ') : '';
   return { connectionId: server.id, video, name, hasSound: sound !== null, isHidden, count, names };
 }

@@ -95,8 +95,8 @@ function followPeople(server: Server): void {
   if (!now) return;
   if (hasEnded(state)) return forget(server);
   if (!self || state !== 'connected') return change(server, { since: Infinity });
-  // No message is needed: the people in the old channel see that the user has left. It would go to the people
-  // in the new channel.
+  // Leaving needs no message: the people in the old channel see that the user has left, and a message would
+  // go to the people in the new channel.
   if (self.parentId !== now.channel) return forget(server);
   const wasLost = now.since === Infinity;
   if (wasLost) {

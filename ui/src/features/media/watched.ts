@@ -154,7 +154,7 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
 
 // If a broadcast that the user watches ends, and the same person shares again soon, it comes back by itself:
 // perhaps only its session was renewed, or a connection was lost.
-const missed = new Map<string, number>(); // when each ended, by `sourceOf`
+const missed = new Map<string, number>(); // when each broadcast ended, by `sourceOf`
 const patience = 30_000; // ms
 function miss(server: Server, broadcast: Broadcast): void {
   drop(server, broadcast);
@@ -179,7 +179,8 @@ async function followList(server: Server): Promise<void> {
 
 export function startWatching(): void {
   onTrack(take);
-  // After a long sleep of the computer nobody may be there to see and hear it.
+  // After a long sleep of the computer all streams end, because the user may not be there to see and hear
+  // them.
   onEvent('voice:on-long-sleep', () => {
     missed.clear();
     for (const { server, broadcast } of watched.get()) quietly(leave(server, broadcast));

@@ -10,9 +10,10 @@ declare global {
   };
 }
 
-// By default WebRTC fills the stream of a screen up to 100 kbit/s: while nothing changes on the screen, it
-// would look 200 times a second for something to fill it with. And while a game needs the processor, WebRTC
-// lowers the frame rate and raises it late. Newer browsers ignore the option against that, see overload.ts.
+// By default WebRTC pads the stream of a screen to 100 kbit/s: while nothing changes on the screen, it would
+// look for padding 200 times a second. The first option prevents that. While a game needs the processor,
+// WebRTC also lowers the frame rate, and raises it late. The second option prevents that, but newer browsers
+// ignore it, see overload.ts.
 export function openConnection(): RTCPeerConnection {
   const Connection = RTCPeerConnection as new (
     options: RTCConfiguration,

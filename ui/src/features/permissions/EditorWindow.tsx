@@ -131,7 +131,8 @@ function Pages({ server, sections, params }: PagesProps) {
   );
 }
 
-// Not the tabs that forms use: those keep all their pages, and take twice as long to draw.
+// The tabs of the editor. They are not the tabs that forms use: those keep all their pages, and take twice as
+// long to draw.
 function PageTabs({ page, open }: { page: PageName; open: (page: PageName) => void }) {
   const move = (event: KeyboardEvent) => {
     const next =

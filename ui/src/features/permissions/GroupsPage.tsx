@@ -32,8 +32,8 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const groups = useGroups(server.id, target);
   const show = ({ id: groupId, name }: Group) => values.show({ kind, groupId }, name);
   const showFirst = () => {
-    // Only if no group was open before: when the open group is deleted, the next click must not change
-    // another one.
+    // Opens the first group if none was open before. When the open group is deleted, no other one is opened:
+    // the user's next click would change it.
     const first = !values.held.get() && firstGroup(groups, kind, params);
     if (first) show(first);
   };

@@ -42,7 +42,7 @@ export function PeoplePage({ editing }: { editing: Editing }) {
     if (meant) run(show(meant));
   }, [isMeant, isComplete]);
   const wanted = params.get('tab') === 'client' ? Number(params.get('clientId')) : 0;
-  // Looked up in the tree, because the list may not contain everybody.
+  // The person is looked up in the tree, because the list may not contain everybody.
   const client = server.tree.client(`u-${wanted}`);
   const first = wanted ? client && personOf(client) : people[0];
   useEffect(() => {
@@ -86,8 +86,8 @@ export function PeoplePage({ editing }: { editing: Editing }) {
         {isMore && <p className="hint">{t('permissions.morePeople')}</p>}
       </div>
       {!person && !first && people.length > 0 && <Gone />}
-      {/* Hidden while the search is still running: the user would type into the values of the person shown
-          before. */}
+      {/* The values are hidden while a search is running: otherwise the user would type into the values of
+          the person shown before. */}
       {person && !isMeant && person.clientDatabaseId > 0 && (
         <PersonValues key={person.key} editing={editing} person={person} twinId={twinId(person)} />
       )}
@@ -179,7 +179,7 @@ function useEffective(
   }>();
   const of = `${clientDatabaseId} ${channel}`;
   const [visits, setVisits] = useState(0);
-  useOnFocus(() => setVisits((count) => count + 1)); // also counts when the page opens
+  useOnFocus(() => setVisits((count) => count + 1)); // runs when the page opens, too
   useEffect(() => {
     if (visits === 0) return;
     let isWanted = true;

@@ -36,8 +36,8 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
   useEffect(() => {
     const row = one && list.current?.querySelector('[aria-current=true]')?.getBoundingClientRect();
     if (!row) return;
-    // Not with `scrollIntoView`: in a window that has just opened, the first Tab would then start behind this
-    // row.
+    // Scrolls to the chosen row without `scrollIntoView`: after that call the first Tab in a new window would
+    // start behind this row.
     const box = list.current!.getBoundingClientRect();
     list.current!.scrollTop += Math.min(0, row.top - box.top) + Math.max(0, row.bottom - box.bottom);
   }, [one]);
@@ -123,7 +123,7 @@ export function SearchField({ label, value, onChange, isFirst, onEnter }: Search
       onChange={({ target }) => onChange(target.value)}
       onKeyDown={(event) => {
         if (event.key === 'Enter' && onEnter) {
-          event.preventDefault(); // otherwise the same press also presses a button that gets the focus now
+          event.preventDefault(); // otherwise Enter also presses a button that gets the focus now
           if (!isHeld(event.nativeEvent)) onEnter();
         }
         if (event.key !== 'Escape' || !value) return;

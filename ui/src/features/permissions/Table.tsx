@@ -32,7 +32,7 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     getScrollElement: () => scroller.current,
     estimateSize: (i) => ('heading' in rows[i]! ? headingHeight : rowHeight),
     // The key of a row is its position: so a search rewrites the existing rows, which is far quicker than
-    // creating new ones. This is a new function each time, so that the virtualizer computes the heights
+    // creating new ones. Each rendering passes a new function, so that the virtualizer computes the heights
     // again.
     getItemKey: (i) => i,
     overscan: useStore(isFirstPicture) ? 0 : 2,

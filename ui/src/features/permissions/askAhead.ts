@@ -14,7 +14,7 @@ export function askAhead(params: URLSearchParams): void {
     const first = firstGroup(groups.get(), kind, params);
     if (first) readAhead(connectionId, { kind, groupId: first.id });
   };
-  if (groups.get()) return ask(); // the window was open before, for another group
+  if (groups.get()) return ask(); // the groups are known if the window was open before
   const stop = groups.subscribe(() => {
     stop();
     ask();

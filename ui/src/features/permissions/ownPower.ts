@@ -18,7 +18,7 @@ const neededForGroup = 'i_group_needed_modify_power';
 const withoutPower = 'b_permission_modify_power_ignore';
 const powers = [
   ...[toChange, toChangeGroups, withoutPower],
-  // Without these the user could no longer even see what they have changed.
+  // Without these permissions the user could no longer even see what they have changed.
   ...['servergroup', 'channelgroup', 'channel', 'client', 'channelclient'].map(
     (whose) => `b_virtualserver_${whose}_permission_list`,
   ),
@@ -47,8 +47,8 @@ const isFrom = ({ type, id1, id2 }: PermissionSource, subject: Subject): boolean
   sourceKinds[type] === subject.kind &&
   (!('groupId' in subject) || subject.groupId === (subject.kind === 'server-group' ? id1 : id2));
 
-// A user can change a permission only with a grant of it. This tells whether a change removes the last one:
-// another group may still give it to them.
+// A user can change a permission only with a grant of it. Returns whether a change removes the user's last
+// grant: another group may still give them one.
 export const isLastGrant = (
   { holder: { subject }, before, after }: Change,
   permissionId: number | undefined,
@@ -62,7 +62,8 @@ async function isOwnHolder(server: Server, subject: Subject): Promise<boolean> {
   const self = server.tree.self.get();
   if (!self) return false;
   if (subject.kind === 'server-group') return self.meta.serverGroups.includes(String(subject.groupId));
-  // The user may enter any channel next and get its permissions and groups.
+  // The permissions and groups of every channel count as the user's own, since they may enter any channel
+  // next.
   if (!('clientDatabaseId' in subject)) return true;
   return (await databaseIdOf(server, personOf(self))) === subject.clientDatabaseId;
 }

@@ -9,7 +9,8 @@ type Item = Record<string, unknown>;
 
 const isItem = (value: unknown): value is Item => typeof value === 'object' && value !== null;
 
-// The first of these members that has a text: services and servers use different names for the same thing.
+// Returns the first of the named members that has a text: services and servers use different names for the
+// same thing.
 const textOf = (item: Item, ...names: string[]): string =>
   names
     .map((name) => item[name])

@@ -47,8 +47,8 @@ export async function playSound(
   }
 }
 
-// For each sound: the events that cause it. If the sound of such an event was just played, this one is
-// skipped, because nobody understands two at once.
+// For each event: other events that cause it. If the sound of one of these was just played, this event has no
+// sound, because nobody understands two sounds at once.
 const causes: Record<string, string[]> = {
   'sound.muted': ['away_activated'],
   'microphone.muted': ['away_activated'],

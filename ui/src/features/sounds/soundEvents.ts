@@ -63,8 +63,8 @@ function followConnections(play: Play): void {
 function followSwitches(play: Play): void {
   let before: VoiceState | null = null;
   let place: string | null = null;
-  // The sound may be off on one server and on on the next. A user who changes the tab has switched nothing,
-  // so there is no announcement.
+  // The sound may be muted on one server, but not on the next. A user who only changes the tab has switched
+  // nothing, so there is no announcement.
   onEvent('connection:on-connections-changed', ({ activeConnectionId, microphone }) => {
     if (before && activeConnectionId !== place) before = { ...before, ...microphone };
     place = activeConnectionId;

@@ -36,8 +36,8 @@ export default function UpdaterWindow() {
 
   useEffect(() => {
     const ends = [
-      // During an installation the page keeps asking for the status. What it shows stays while the backend is
-      // "checking".
+      // During an installation the page keeps asking for the status. While the backend is "checking", the
+      // page still shows the status before that.
       onEvent('updater:on-status', (now) =>
         setStatus((before) =>
           now.phase === 'checking' && before?.canUpdate === false ? before : withNewBuild(now),

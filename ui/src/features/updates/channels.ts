@@ -5,7 +5,7 @@ export interface UpdateStatus {
   currentVersion: string;
   currentTimestamp: number; // Unix milliseconds, like `latestTimestamp`
   channel: string;
-  // Missing while the phase is "checking":
+  // The members below are missing while the phase is "checking".
   latestVersion?: string | null;
   latestTimestamp?: number | null;
   words?: Words; // the reason if the phase is "unavailable"
