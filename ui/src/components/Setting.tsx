@@ -41,7 +41,8 @@ export function Switch({ title, hint, isOn, disabled, onChange }: SwitchProps) {
           </span>
         )}
       </span>
-      {/* No role "switch": screen readers would call it a button and not say whether it is on. */}
+      {/* The checkbox does not have the role "switch": screen readers would call it a button and not say
+          whether it is on. */}
       <input
         type="checkbox"
         className="switch"
@@ -90,7 +91,7 @@ export function Slider({ title, hint, value, min = 0, max, format = percent, onC
           aria-label={title}
           onPointerDown={() => void (isClicked.current = true)}
           onKeyDown={(event) => isClicked.current && scrollPage(event)}
-          // stays true if the user only changes to another window
+          // `isClicked` stays true if the user only changes to another window
           onBlur={() => void (isClicked.current &&= !document.hasFocus())}
           onChange={(event) => onChange(event.target.valueAsNumber)}
         />

@@ -21,8 +21,8 @@ const closeNow = () => tellWindow('plugin:window|close');
 let isAsked = () => false; // whether the question before closing is open
 
 // Closes the window, but asks first if the user would lose what they have written, however they close it. The
-// window may be minimised, so it is restored. A dialog in it may work forever, so the question opens above
-// that.
+// window may be minimised, so it is restored. An open dialog may work forever, so the question opens above
+// that dialog.
 async function closeAsking(): Promise<void> {
   leaveField();
   if (isAtWork()) await finishWork(usualWork);
@@ -48,7 +48,7 @@ function askOrClose(): void {
   else closeNow();
 }
 
-// Some fields store their text when they lose the focus.
+// Takes the focus out of the current field, because some fields store their text only then.
 function leaveField(): void {
   if (!hasUnsaved()) (document.activeElement as HTMLElement | null)?.blur();
 }
@@ -85,8 +85,8 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
 }
 
 // Handlers for title bars: the pointer drags the window, and a double click maximises it, except on buttons
-// and fields. Dragging starts only when the pointer moves: after a mere click the window system could begin
-// it after the release, and the window would follow the pointer until the next one.
+// and fields. Dragging starts only when the pointer moves. If a mere click started it, the window system
+// could begin to drag after the release, and the window would follow the pointer until the next click.
 export const titleBarHandlers = {
   onMouseDown({ button, detail, target }: MouseEvent) {
     if (button !== 0 || (target as Element).closest('button, input, [role]')) return;

@@ -7,11 +7,11 @@ export const leaveFocus = (event: MouseEvent): void => event.preventDefault();
 const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 
 // If a button disappears because the user has pressed it, the focus moves to the next control in its place,
-// or to the one with the same `data-same`, which now does the same elsewhere.
-// Only for keyboard users: the mouse needs no focus, and a push-to-talk key would press a button that the
-// user never chose. Not while another window has the focus: screen readers would speak of this window while
-// the user works in the other. Buttons that give something up (`data-gives-up`) are skipped, since the next
-// Enter may be meant for the button that was there before.
+// or to the control with the same `data-same`, which now does the same elsewhere.
+// This is only for keyboard users: the mouse needs no focus, and a push-to-talk key would press a button that
+// the user never chose. While another window has the focus, nothing happens: screen readers would speak of
+// this window while the user works in the other. Buttons that give something up (`data-gives-up`) are
+// skipped, since the next Enter may be meant for the button that was there before.
 export function keepFocus(): void {
   const root = document.getElementById('root')!; // dialogs and menus are outside of it
   // the place of the last focus, even after the elements there have changed
@@ -24,7 +24,7 @@ export function keepFocus(): void {
   addEventListener('keydown', () => (hasKeys ||= last.isConnected), true);
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', () => {
-    // not `event.target`: a list passes the focus on to its row first
+    // `event.target` may be a list, which passes the focus on to its row first
     last = document.activeElement as HTMLElement;
     list = last.closest('[role=tree], [role=grid]');
     place.selectNode(last);

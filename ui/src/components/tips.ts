@@ -1,8 +1,8 @@
 import { showFace } from './pictures/tipFace';
 
-// Our own tooltips replace the browser's for every `title`: those are yellow, whatever the window looks like.
-// Use `data-tip` for a tooltip that only repeats the element's name for screen readers, since they read a
-// `title`, too.
+// Our own tooltips replace the browser's for every `title`: the browser's are yellow, whatever the window
+// looks like. Use `data-tip` for a tooltip that only repeats the element's name for screen readers, since
+// they read a `title`, too.
 const delay = 500; // milliseconds until a tooltip opens
 
 export function startTips(): void {
@@ -29,7 +29,7 @@ export function startTips(): void {
   function show(x: number, y: number): void {
     if (!owner?.isConnected || (isShown(owner) && !owner.dataset.face)) return;
     tip.textContent = text;
-    // in full screen the browser shows nothing outside of that element
+    // in full screen the browser shows nothing outside of the element that fills the screen
     (document.fullscreenElement ?? document.body).append(tip);
     hideFace = showFace(owner, tip);
     tip.hidden = false;

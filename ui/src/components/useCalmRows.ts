@@ -21,7 +21,7 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
     else shown.current = { rows, own, since: 0 };
   } else {
     current.own = own;
-    current.since = 0; // the rows are again what they were
+    current.since = 0; // the new rows are the shown ones, so no change is waiting
   }
   const isWaiting = shown.current.since > 0;
   useEffect(() => {

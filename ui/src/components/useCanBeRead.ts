@@ -2,8 +2,8 @@ import { useLayoutEffect, useState } from 'react';
 
 export const timeToRead = 1000; // milliseconds
 
-// A question that opens by itself ignores clicks and keys for its first second. Nobody can have read it yet,
-// and they were meant for something else, like the second half of a double click.
+// A question that opens by itself ignores clicks and keys for its first second. Nobody can have read the
+// question yet, so the user meant something else, for example the second half of a double click.
 export function useCanBeRead(comesUnasked: boolean, isOnTop: boolean): boolean {
   const [canBeRead, setCanBeRead] = useState(!comesUnasked);
   useLayoutEffect(() => {

@@ -3,8 +3,8 @@ import { tellWindow } from '../backend/backend';
 
 let showWaiting = () => false;
 
-// Sets what happens instead of closing the window. Its next content may have waited because the user had
-// written something: `show` shows that content, and returns whether there was any.
+// Sets what happens instead of closing the window. While the user was writing, the program may have wanted to
+// show something else in this window: `show` shows that now, and returns whether there was anything.
 export const insteadOfClosing = (show: () => boolean): void => void (showWaiting = show);
 
 // For forms that close their window after their work. If the window shows something else by then, it stays

@@ -1,14 +1,14 @@
 import { useEffect, useRef } from 'react';
 
-// Escape leaves an inner page. Without this it would close the window, which listens further out. Afterwards
-// the focus returns to the list row that the user had opened.
+// Escape leaves an inner page, and the focus returns to the list row that the user had opened. Without this
+// handler Escape would close the whole window.
 export function useEscape(leave: () => void, isInner = true): void {
   const now = useRef(leave);
   now.current = leave;
   const origin = useRef<HTMLElement | null>(null);
   const wasInner = useRef(false);
-  // Remembers the list before the inner page takes the focus. Not the row itself: a hidden list draws its
-  // rows anew, but knows which one is current.
+  // Remembers the list before the inner page takes the focus. The row itself would be of no use: a hidden
+  // list draws its rows anew, but knows which one is current.
   if (isInner && !wasInner.current)
     origin.current = document.activeElement?.closest<HTMLElement>('[role=grid]') ?? null;
   wasInner.current = isInner;

@@ -42,7 +42,7 @@ export function useRows<Row>(options: RowsOptions<Row>) {
     estimateSize: () => rowHeight,
     scrollPaddingStart: headHeight,
     overscan: 8,
-    // Sorted, because elements that React moves lose the focus.
+    // The drawn rows are sorted by their position: if React had to move an element, it would lose the focus.
     rangeExtractor: (range) => {
       const drawn = defaultRangeExtractor(range);
       return rows.length === 0 || drawn.includes(at) ? drawn : [...drawn, at].sort((a, b) => a - b);

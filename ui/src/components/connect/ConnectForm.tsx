@@ -25,7 +25,7 @@ interface ConnectFormProps {
 
 type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
 
-// The field with the mistake, for errors that tell it.
+// For each error about a wrong value: the field that has it.
 const mistakes: Record<string, Field> = {
   'failure.addressUnknown': 'address',
   'failure.serverNameUnknown': 'address',
@@ -164,7 +164,8 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         newTab={values.newTab}
         setNewTab={(newTab) => setValues({ ...values, newTab })}
       />
-      {/* Below the button that shows these fields, so that the button stays under the pointer. */}
+      {/* The additional fields are below the button that shows them, so that the button stays under the
+          pointer. */}
       {showMore && (
         <div className="connect-fields">
           {field('defaultChannel', 'connect.channel')}

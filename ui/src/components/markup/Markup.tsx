@@ -18,7 +18,8 @@ export interface ClientLink {
 
 interface MarkupProps {
   text: string;
-  // for the description of a channel or person on that server, which may have pictures
+  // Set if the text describes a channel or person. Such texts may have pictures; `connectionId` names the
+  // server that they come from.
   description?: { connectionId?: string };
   isOfServer?: boolean; // for a server's message to everybody
   isLog?: boolean;

@@ -48,7 +48,7 @@ export function MarkupEditor({ label, text, connectionId, isFirst, onChange }: M
   function insert(before: string, after: string): void {
     const { selectionStart: start, selectionEnd: end, value } = box.current!;
     box.current!.focus();
-    // The only way to insert text that the user can undo.
+    // `execCommand` is the only way to insert text that the user can undo.
     document.execCommand('insertText', false, before + value.slice(start, end) + after);
     box.current!.setSelectionRange(start + before.length, end + before.length);
   }

@@ -17,8 +17,8 @@ export type Piece =
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
-// Tags that are left out where they have no meaning here: servers write them for other programs, too. The log
-// leaves out the same ones.
+// Servers write these tags for other programs, too. Where a tag has no meaning in our pages, it is left out.
+// The log leaves out the same tags.
 const leftOut = new Set(
   'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(
     ' ',

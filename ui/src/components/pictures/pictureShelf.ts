@@ -14,7 +14,7 @@ interface Entry {
 
 const firstRest = 10_000; // milliseconds; doubled after each further failure
 const longestRest = 300_000;
-const entryWeight = 300; // added to the length of the address
+const entryWeight = 300; // what each entry costs in addition to the length of its address
 
 // A cache for the small pictures of a page: icons and avatars. A server may have thousands and sends them
 // slowly. So only pictures in sight are requested, the latest first, since that is where the user looks. The

@@ -92,7 +92,7 @@ export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
   useEffect(() => {
     const stop = () => send('voice:stop-mic-level-test');
     const forget = onEvent('voice:on-mic-level', ({ level }) => {
-      // Painted without React: this happens 25 times a second.
+      // The level is painted without React, because it changes 25 times a second.
       bar.current!.style.transform = `scaleX(${level / 100})`;
       bar.current!.parentElement!.setAttribute('aria-valuenow', String(Math.round(level)));
       // After a change, levels of the old microphone or volume still arrive for a moment.
@@ -103,7 +103,7 @@ export function LevelMeter({ threshold, volume, toVolume }: LevelMeterProps) {
     const follow = () => (document.hidden ? stop() : send('voice:start-mic-level-test', {}));
     follow();
     document.addEventListener('visibilitychange', follow);
-    // When the page goes away, only this closes the microphone again.
+    // React does not clean up when the page is reloaded or closed, so this listener closes the microphone.
     window.addEventListener('pagehide', stop);
     return () => {
       document.removeEventListener('visibilitychange', follow);
