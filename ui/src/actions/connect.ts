@@ -35,7 +35,7 @@ async function expectIdentity(wanted?: string): Promise<void> {
     throw Object.assign(new Error(t('failure.identityMissing')), { kind: 'identity-gone' });
 }
 
-// The server in front. It is left when the user connects to another one without a new tab.
+// The server of the active tab. The user leaves it when they connect to another server without a new tab.
 export async function inFront(): Promise<ConnectionSummary | undefined> {
   const { activeConnectionId, connections } = await request('connection:list');
   return connections.find(({ id }) => id === activeConnectionId);
@@ -47,8 +47,8 @@ export async function isStillThere({ id, address }: ConnectionSummary): Promise<
   return connections.some((each) => each.id === id && each.address === address);
 }
 
-// Asks the user before they leave the server in front. They may look at other tabs before they answer, so its
-// tab comes to the front again.
+// Asks the user before they leave the server of the active tab. They may look at other tabs before they
+// answer, so this tab is activated again.
 async function takePlace(payload: ConnectPayload): Promise<ConnectPayload> {
   const before = await inFront();
   if (!before || isSameServer(before.address, payload.address)) return payload;
@@ -58,7 +58,8 @@ async function takePlace(payload: ConnectPayload): Promise<ConnectPayload> {
   return payload;
 }
 
-// Tries to connect once. If an earlier attempt at the same address has left its tab, this one takes it over.
+// Tries to connect once. If an earlier attempt at the same address has left its tab, this attempt uses that
+// tab.
 export async function attempt(payload: ConnectPayload): Promise<void> {
   const isAwaited = atPress();
   await expectIdentity(payload.identityId);
@@ -67,7 +68,8 @@ export async function attempt(payload: ConnectPayload): Promise<void> {
   const takesPlace = !failed && !payload.newTab && !payload.reconnect;
   const wish = takesPlace ? await takePlace(payload) : payload;
   await request('connection:connect', failed ? { ...payload, newTab: false } : wish);
-  // Not before this line: a mistyped address should not be proposed the next time.
+  // The address is stored only after the request has succeeded: a mistyped address should not be proposed the
+  // next time.
   rememberAddress(payload);
   // The user wants to see the server, and not the window from which they have connected.
   if (window.kq.label !== 'main') send(isAwaited() ? 'app:focus-main-window' : 'app:call-to-main-window');
@@ -167,7 +169,7 @@ async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean):
     title: t('connect.identityGone', { name: payload.label || payload.address, identity }),
     isUnasked,
     buttons: [
-      // Without a `kind`, so that Enter does not press this button.
+      // This button has no `kind`, so that Enter does not press it.
       { label: t('connect.connect'), run: () => connectAs(payload, identityId) },
       { label: t('common.cancel'), kind: 'primary' },
     ],
@@ -204,7 +206,7 @@ export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
 }
 
 // The backend has tried to connect to a favourite at the start, before there was a page that could ask the
-// user. This does the rest.
+// user. If that has failed, this asks now or shows the error.
 export async function followFavorite({ favorite, failure }: FavoriteTried): Promise<void> {
   if (!failure) return rememberAddress(favorite);
   const error = Object.assign(new Error(), failure);
@@ -231,7 +233,7 @@ export function askAboutServerKey(change: ServerKeyChange): void {
     isUnasked: true,
     isPlain: true,
     buttons: [
-      // Without a `kind`, so that Enter does not press this button.
+      // This button has no `kind`, so that Enter does not press it.
       {
         label: t('serverKey.connect'),
         run: () => connect({ address, reconnect: connectionId, serverKey: key }),
@@ -265,8 +267,8 @@ export function askAddress({ id, address: before }: { id: string; address: strin
   });
 }
 
-// `click` is the click on the button. The next server takes the place of this one at once, and the second
-// half of a double click must not disconnect that one, too.
+// `click` is the click on the button. The next server then moves to the place of this one, and the second
+// half of a double click must not disconnect the next server, too.
 export function disconnect(connectionId: string, click?: { detail: number }): void {
   if (!click || click.detail < 2) run(leave(connectionId));
 }

@@ -55,7 +55,7 @@ test.each([
 test('shortcuts work on keyboards without Latin letters, and follow the letters on all others', () => {
   expect(letterOf(press('л', 'KeyK'))).toBe('k');
   expect(letterOf(press('k', 'KeyV'))).toBe('k'); // Dvorak
-  // Dvorak, too: the key at the place of W must not close the server
+  // on a Dvorak keyboard the key at the place of W must not close the server
   expect(letterOf(press(',', 'KeyW'))).toBe(',');
   expect(letterOf(press('é', 'KeyW'))).toBe('é'); // the French Bépo layout
   expect(letterOf(press('Tab', 'Tab'))).toBe('Tab');

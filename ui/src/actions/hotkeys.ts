@@ -93,9 +93,9 @@ function keyName(key: string, code: string): string | null {
   return /^(F(1[3-9]|2[0-4])|CapsLock)$/.test(code) ? code.toLowerCase() : null;
 }
 
-// The binding of a dead key: an accent that waits for its letter. The page only hears that such a key is
-// released. So nobody could talk with it where the backend does not see the keyboard, and it has no binding
-// there.
+// The binding of a dead key, which is an accent that waits for its letter. The page notices only the release
+// of a dead key, so it cannot open the microphone with one. So dead keys have no binding where the backend
+// does not see the keyboard.
 export async function accentBinding({ key }: KeyEvent): Promise<string | null> {
   return key === 'Dead' && voice.get()?.keysEverywhere !== false
     ? (await window.kq.lastAccent()) || null
@@ -168,9 +168,9 @@ const modifiers: Record<string, string> = {
   vk92: 'meta',
 };
 
-// The action that the user has chosen for a key. If there is none, a held modifier that is also a talk key
-// does not count, so that users can mute themselves while they talk. A key that types something is left out:
-// with a modifier it is a shortcut.
+// The action that the user has chosen for a key. If there is none for the key with all held modifiers,
+// modifiers that are talk keys are ignored, so that users can mute themselves while they talk. Only a key
+// that types something still needs them: with a modifier it is a shortcut.
 export function hotkeyOf(pressed: (string | null)[]) {
   const find = (keys: (string | null)[]) =>
     settings.get().hotkeys.find(({ binding }) => keys.includes(binding));

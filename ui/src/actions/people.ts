@@ -98,9 +98,9 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
 }
 
 // Finds the person whom a dialog is about. People get new client numbers with each login, so the person may
-// have another one by now, and somebody else the old one. `before` = who was there when the dialog opened.
-// Another login of the same identity that was there already is no return of the person, and may be the user's
-// own.
+// have another one by now, and somebody else the old one. `before` = who was there when the dialog opened. If
+// the same identity had another login then, that login is not taken for the person's return: it may be the
+// user's own.
 function inSight(
   { tree }: Server,
   { id, meta: { uid } }: ClientNode,
@@ -330,7 +330,7 @@ export function setLocalAudio(uid: string, part: Partial<LocalAudio>): void {
   changeSettings({ people: { ...people, [uid]: { volume: 100, muted: false, ...people[uid], ...part } } });
 }
 
-// Nobody else on this server hears the user until they take this back.
+// On this server only these people and channels hear the user, until the user ends that.
 export const speakOnlyTo = (server: Server, people: ClientNode[], channelIds: number[] = []) =>
   run(setWhisperList(server, people, channelIds));
 

@@ -31,7 +31,7 @@ export interface ContextMenuItem {
   label?: string;
   enabled?: boolean;
   checked?: boolean;
-  // The icon of the line: the first of these that is set.
+  // The icon of the line: `iconDataUrl`, or else `iconId`, or else `icon`.
   iconDataUrl?: string;
   iconId?: number; // id of an icon on the server
   serverUniqueId?: string;

@@ -25,7 +25,7 @@ export interface LinkPreview {
 declare module './channels' {
   interface Requests {
     'chat:send-message': [OnServer<{ channelId: string; text: string }>, null];
-    // Once connected, this includes the messages that the server has kept.
+    // While connected, the answer also has the messages that the server has kept.
     'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]];
     'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // the server keeps its copies
     'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // private ones

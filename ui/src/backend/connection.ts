@@ -21,7 +21,7 @@ export interface ConnectionSummary {
 export interface ConnectionsSnapshot {
   activeConnectionId: string | null;
   connections: ConnectionSummary[];
-  microphone: Microphone; // its state while this tab is in front
+  microphone: Microphone; // for the server of the active tab
 }
 
 export interface ServerInfo {

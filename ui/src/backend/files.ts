@@ -60,7 +60,7 @@ declare module './channels' {
     ];
   }
   interface Events {
-    // Sent before the server has accepted the transfer.
+    // This event comes before the server has accepted the transfer.
     'connection:on-file-transfer-waiting': TransferProgress;
     'connection:on-file-transfer-progress': TransferProgress;
     // Only sent to the window on which the user has dropped files from the desktop, at about the same time as

@@ -14,7 +14,7 @@ export interface Audience {
   channelIds: number[];
 }
 
-// The people and channels that hear the user on this server. Nobody else there does.
+// The only people and channels that hear the user on this server.
 export interface WhisperList extends Audience {
   connectionId: string;
 }

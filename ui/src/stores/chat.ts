@@ -78,8 +78,8 @@ export class Chat {
   readonly drafts = new Map<string, string>();
   readonly pictures = new Map<string, number>(); // number of pictures that wait to be sent, by conversation
   readonly draftsRead = new Store(false); // the drafts from before this page was loaded are restored
-  // Asks for the focus in the message field. It stays true until the field has the focus, since the server
-  // may not be in front yet.
+  // Asks for the focus in the message field. It stays true until the field has the focus, since the server's
+  // tab may not be active yet.
   readonly wantsToWrite = new Store(false);
   // The unread lines that the user has just come to, by opening their conversation or returning to the
   // window.
@@ -159,8 +159,8 @@ export class Chat {
   }
 
   // Somebody could cover the window with tabs by writing under ever new names. So from a limit on, messages
-  // from new people only go to the log. The same limit holds for messages that the user is said to have
-  // written to ever new people: where they really write, a tab is open already.
+  // from new people only go to the log. The limit also holds for messages that, according to the server, the
+  // user has written to new people: where they really write, a tab is open already.
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;

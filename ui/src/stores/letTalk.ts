@@ -9,8 +9,9 @@ const settling = 2_000; // ms in which a server gives the user their rights in a
 const asked = new WeakMap<Server, number>(); // when the user last wanted to talk there
 export const noteTalkWanted = (server: Server): void => void asked.set(server, Date.now());
 
-// Calls `tell` when somebody allows the user to talk in the channel where they already are, and they have not
-// just asked for it: from now on everybody there hears the sound of their room.
+// Calls `tell` when somebody allows the user to talk in the channel where they are, unless the user has just
+// asked for that. A user who does not expect it may not notice that everybody there hears the sound of their
+// room from now on.
 export function onLetTalk(tell: () => void): void {
   const followed = new WeakSet<Server>();
   const follow = () => {

@@ -24,8 +24,8 @@ export function notHereText(connectionId: string, what: string): string {
   return t('rights.notHere', { channel: tree?.get(tree.self.get()?.parentId ?? '')?.name ?? '', what });
 }
 
-// The lines that the user may use, without the separators that then separate nothing. What only the user's
-// current channel denies is named in one more line.
+// The lines that the user may use. Separators that no longer separate anything are removed. If only the
+// user's current channel denies some of the lines, one more line names these.
 export function offered(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
   const denied = (entry: MenuEntries[number]): entry is MenuEntry =>
     entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));

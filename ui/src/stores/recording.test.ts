@@ -39,7 +39,7 @@ test('the warning that a recording would be lost stays as long as that is true',
   };
   // the recording can be stored on the disk again
   expect([said(true, true), said(true, false)]).toEqual([1, 0]);
-  // A dialog asks where to store it.
+  // A dialog asks where to store the recording.
   expect([said(true, true), said(false, true), said(false, false)]).toEqual([1, 0, 0]);
 });
 

@@ -103,7 +103,8 @@ export async function startRecording(): Promise<void> {
 
 export const stopRecording = (): Promise<void> => finish(false);
 
-// Set until the user has said where to store the recording. A second click on "stop" joins the first.
+// The running end of a recording, until the user has said where to store it. A second click on "stop" joins
+// the first.
 let ending: Promise<void> | null = null;
 const end = (work: () => Promise<void>): Promise<void> =>
   (ending ??= work().finally(() => void (ending = null)));

@@ -8,8 +8,8 @@ export function isSameServer(one: string, other: string): boolean {
 // some Persian names need it.
 export function cleanAddress(entered: string): string {
   const address = entered.replace(/^[\s\u061c\u200f]+|[\s\u061c\u200f]+$/g, '');
-  // These characters change the direction of text. The field then shows another address than the one that
-  // would be left without them, so nothing is removed.
+  // Some characters change the direction of text, so the field shows the address in another order. Without
+  // them the program would connect to an address that the user has not seen. So nothing is removed.
   if (/[\u061c\u200f\u202b\u202d\u202e\u2067]/.test(address)) return entered;
   return address
     .replace(/(?![\u200c\u200d])\p{Cf}/gu, '')

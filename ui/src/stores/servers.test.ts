@@ -129,7 +129,7 @@ test('the end of a ban stays the same time when the tab comes to the front again
     return say(status.get().error).replace(/.*: /, '');
   };
   expect(shown('error', 17, 29, 600)).toBe('ban lasts until 17:40');
-  expect(shown('error', 17, 35, 600)).toBe('ban lasts until 17:40'); // another tab was in front meanwhile
+  expect(shown('error', 17, 35, 600)).toBe('ban lasts until 17:40'); // another tab was active meanwhile
   expect(shown('connecting', 17, 36, 600)).toBe('ban lasts until 17:40');
   // Another attempt has failed, and the server counts the ban anew.
   expect(shown('error', 17, 37, 600)).toBe('ban lasts until 17:48');

@@ -20,14 +20,14 @@ const shown = (transfers: Transfers) =>
 test('speed and time left follow the last seconds', () => {
   let now = 0;
   const transfers = new Transfers(() => now);
-  // Ten bytes a second, then a hundred.
+  // The file arrives at ten bytes a second, then at a hundred.
   for (; now <= 20_000; now += 1000) {
     const done = now <= 10_000 ? now / 100 : 100 + (now - 10_000) / 10;
     transfers.take(progress({ bytesTransferred: done, totalBytes: 2100 }));
   }
   now = 20_000;
   expect(pace(transfers.list.get()[0]!, now)).toEqual({ speed: 100, left: 10 });
-  // Nothing more arrives.
+  // From now on no more bytes arrive.
   expect(pace(transfers.list.get()[0]!, now + 16_000)!.speed).toBe(20);
 });
 

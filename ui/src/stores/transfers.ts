@@ -45,8 +45,8 @@ export class Transfers {
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status === 'finished' || status === 'error';
-    // The backend reports the file now, so its entry replaces the one that `carryOut` has made. That one may
-    // show a failure already, if the answer came before this event.
+    // The backend reports the file now, so its entry replaces the one that `carryOut` has made. The replaced
+    // entry may show a failure already, if the answer came before this event.
     const own = (each: Transfer) =>
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);

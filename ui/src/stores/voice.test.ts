@@ -16,7 +16,7 @@ test.each<[Partial<VoiceState>, string]>([
   [{ pushToTalk: true, pttHeld: true }, 'open'],
   [{ muted: true, pushToTalk: true }, 'muted'],
   [{ muted: true, deafened: true }, 'deafened'],
-  // The server in front hears nothing, but somebody on another server hears every word.
+  // The active server hears nothing, but somebody on another server hears every word.
   [{ micElsewhereActive: true }, 'elsewhere'],
   [
     { micElsewhereActive: true, talking: true, whisperReaches: { clientIds: [2], channelIds: [] } },

@@ -47,7 +47,8 @@ const audience = ({
 
 const isEmpty = ({ clientIds, channelIds }: Audience): boolean => clientIds.length + channelIds.length === 0;
 
-// What happens to the user's voice right now, with the server in front and any behind it connected or not.
+// What happens to the user's voice right now. `front`: the server of the active tab is connected. `behind`: a
+// server in another tab is connected.
 export function microphoneStatus(
   state: VoiceState | null,
   // `isSilenced`: the user may not talk in their channel

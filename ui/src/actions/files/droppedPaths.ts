@@ -21,7 +21,7 @@ interface Dropped {
   origins: string[]; // all paths that the files may have come from
 }
 
-// Finds the paths of files that were just dropped: `files` are all of these or some.
+// Finds the paths of files that were just dropped. `files` may be only some of the dropped files.
 export async function droppedPaths(files: File[]): Promise<Dropped> {
   const names = new Set(files.map(({ name }) => name));
   // If the system's locale lacks a letter of a file's name, the browser gives the file an empty name.

@@ -37,7 +37,7 @@ test('the files in the question are deleted, whatever folder is open by then', a
   backend.answers['connection:delete-channel-file'] = async ({ path, name }) => {
     deleted.push(`${path} ${name}`);
     await browser.open('/copies');
-    // Somebody else has deleted it.
+    // Somebody else has deleted the file.
     if (name === 'a.txt') throw Object.assign(new Error(), { kind: 'file-missing' });
     if (deleted.length === 2) throw new Error('locked');
     return null;

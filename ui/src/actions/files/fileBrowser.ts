@@ -201,8 +201,8 @@ export class FileBrowser {
         request('connection:upload-channel-file', { ...where, ...(await source()), isNew }),
       );
       return sent.then((failure) => {
-        // These errors need no message: the user is asked about the existing file, or has stopped the
-        // transfer.
+        // An existing file and a stopped transfer need no message: the user is asked about the file, or has
+        // stopped the transfer.
         const isKnown = ['file-exists', 'stopped'].includes(errorKind(failure));
         if (failure && !isKnown) this.tellFailure(`${name}: ${errorText(failure)}`);
         return failure;
