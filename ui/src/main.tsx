@@ -53,9 +53,9 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
-// The window is shown when the answers to its first requests are painted, or soon if a server takes its time.
-// So nothing jumps in front of the user. The program recognises that picture by the page's height: an element
-// far below makes the page so high.
+// The window is shown when the answers to its first requests are painted, or after a short wait if a server
+// is slow. So the user does not see the content jump. The program recognises the finished page by its height:
+// an empty element far below makes the page that high.
 function Drawn() {
   useEffect(() => {
     releaseEvents();
@@ -107,16 +107,16 @@ function showNext(): Promise<void> {
   return showRoute();
 }
 
-// When the user's input is saved or gone, this shows the route that waited for it. Returns whether there was
-// one.
+// Shows the route that has waited until the user's input was saved or gone. Returns whether there was such a
+// route.
 function showWaiting(): boolean {
   const isWaiting = isAsking();
   if (isWaiting) void showNext();
   return isWaiting;
 }
 
-// A window is reused for the next thing of its kind. If the user is writing something there, they are asked
-// first.
+// An open window is reused when the user opens the same kind of window for something else. If they are
+// writing something in it, they are asked first.
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
@@ -227,7 +227,8 @@ async function start(): Promise<void> {
   window.addEventListener('hashchange', changeRoute);
   insteadOfClosing(showWaiting);
   Window = await (code ?? loadRoute());
-  // Waits a moment for answers that the program has at hand: drawing takes longer, and would be done twice.
+  // Waits a moment for answers that the program has at hand. Drawing the page takes longer than this wait,
+  // and without the answers it would be drawn twice.
   if (!isMain) await answersWithin(40);
   render();
 }

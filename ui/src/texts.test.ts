@@ -66,7 +66,7 @@ test('the end of a long ban is shown in days, hours or minutes, not in seconds',
     'ban expires in 4 minutes',
   ]);
   expect(said(30)).toBe('ban expires in 30 seconds');
-  // No calendar has that time, and no format accepts it.
+  // The number is too large for any date, so the text stays as it is.
   const endless = `ban expires in ${'9'.repeat(400)} seconds`;
   expect(say(endless)).toBe(endless);
   await loadLanguage('de');

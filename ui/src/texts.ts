@@ -103,8 +103,9 @@ const endOfBan = (text: string): string =>
       });
     });
 
-// For words that stay in view: "in 10 minutes" would soon be wrong, so `say` names the moment instead. It is
-// rounded up to the next minute, since an attempt before the end of the ban fails.
+// For messages that stay in view: "the ban ends in 10 minutes" would soon be wrong, so `say` names the time
+// when it ends instead. That time is rounded up to the next minute, since an attempt before the end of the
+// ban fails.
 export const withEndOfBan = (words: Words): Words =>
   typeof words === 'string'
     ? words.replace(/\bban expires in (\d{1,12}) seconds\b/, (_, seconds: string) => {

@@ -173,7 +173,7 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
         <UnreadCount count={unread} />
       </button>
       {isPrivate(id) && (
-        // For the mouse only: keyboard users press Delete.
+        // The close button is for the mouse only: keyboard users press Delete.
         <button
           className="close"
           tabIndex={-1}

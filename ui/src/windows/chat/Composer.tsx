@@ -51,8 +51,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
       if (document.activeElement === field) interrupted = server;
       queueMicrotask(() => {
         interrupted = null;
-        // To be able to undo, the browser keeps a field that was typed in, and with it everything around it.
-        // Without its parents only the field itself stays in memory.
+        // For its undo history the browser keeps a field that was typed in, and with it all elements around
+        // the field. Once the field is taken out of them, only the field itself stays in memory.
         if (!field.isConnected) field.remove();
       });
     };
@@ -92,8 +92,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   // Clears the field at once, so that the user can write the next message.
   function send(): void {
     if (!canSend) return;
-    // A draft that was here before was written for the people here. If the user sends it unchanged, and has
-    // nothing unsent in the former channel, they mean nobody else.
+    // A draft that was in this conversation before was written for the people here. If the user sends it
+    // unchanged, and has nothing unsent in the former channel, the message is meant for nobody else.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));
@@ -161,7 +161,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={({ target }) => {
               write(target.value);
-              // the user has read the hint and changed their mind
+              // the user has read the hint and emptied the field
               if (isHeldBack && !target.value) endDoubts();
               if (target.value) tellTyping(server, conversation);
             }}

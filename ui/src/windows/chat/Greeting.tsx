@@ -8,7 +8,7 @@ import { Markup } from '../../components/markup/Markup';
 
 const mostKept = 200; // servers whose closed greeting is remembered
 
-// A hash of the greeting: another text almost always has another one.
+// A hash of the greeting, by which the page notices that the server has changed the text.
 const markOf = (text: string): number =>
   [...text].reduce((mark, letter) => (mark * 31 + letter.codePointAt(0)!) | 0, 0);
 

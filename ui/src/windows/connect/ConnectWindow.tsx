@@ -10,7 +10,8 @@ import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
-  // a failed attempt has replaced the server in front; the next one must not replace another
+  // a failed attempt has replaced the active server: the next attempt opens a new tab, so that no other
+  // server is replaced
   const hasTakenPlace = useRef(false);
 
   // After a failure the user tries again in this window. So the tab of the failed attempt is closed: it would

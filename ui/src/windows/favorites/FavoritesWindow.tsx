@@ -30,7 +30,7 @@ export default function FavoritesWindow() {
     setChosen(id);
   }
   // Without favorites the form is for a new one. If an import or another window adds favorites while the user
-  // fills it in, it must not become the form of one of them.
+  // fills in the form, the form must still be for a new favorite.
   const stay = () => void (bookmarks.get().length === 0 && hasUnsaved() && setNew(true));
   useOnFocus(() => {
     stay();

@@ -154,7 +154,7 @@ function ServerDetails({ server }: { server: Server }) {
           </span>
         </a>
       )}
-      {/* At the end, since the height of the banner is known only once it has loaded. */}
+      {/* The banner is at the end, since its height is known only once it has loaded. */}
       {link ? (
         <a className="banner" href={link} title={link} onClick={openLink}>
           {banner}

@@ -10,7 +10,8 @@ export interface Details {
   channel?: ChannelInfo | null;
 }
 
-const rest = 250; // milliseconds before the server is asked: the arrow keys may only pass a node
+// milliseconds before the server is asked: the user may only pass a node with the arrow keys
+const rest = 250;
 const pause = 30_000;
 
 // Calls `take` with what is known about the node, with what the server adds, and with every change. The

@@ -105,8 +105,8 @@ export function MenuBar() {
               className="menu-popover"
               placement="bottom start"
               offset={2}
-              // Without the role of a dialog: screen readers would look for its name, and read out another
-              // part of the window.
+              // The menu does not have the role of a dialog: screen readers would look for the dialog's name,
+              // and read out another part of the window.
               render={(props) => <div {...props} role={undefined} aria-labelledby={undefined} />}
             >
               <div onKeyDownCapture={(event) => onTyping(event, entries)} onKeyDown={onKeyDown}>

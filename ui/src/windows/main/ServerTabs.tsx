@@ -137,7 +137,7 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
           )}
         </span>
       </button>
-      {/* For the mouse only: keyboard users press Delete. */}
+      {/* The close button is for the mouse only: keyboard users press Delete. */}
       <button
         className="close"
         tabIndex={-1}

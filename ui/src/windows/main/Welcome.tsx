@@ -23,7 +23,7 @@ export function Welcome({ tab }: { tab: Server | null }) {
   const saved = useStore(bookmarks);
   const [isFirst] = useState(!settings.get().firstStartDone);
   const hasList = useService('serverList');
-  // Favorites are changed in another window.
+  // Reads the favorites again with each focus, because another window changes them.
   useOnFocus(refreshBookmarks);
   const { preferences } = useAudioPreferences();
   return (

@@ -35,13 +35,14 @@ function HoldUnreadOn({ server }: { server: Server }) {
   const hasUndelivered = useStore(server.chat.state, () => server.chat.hasUndelivered());
   const holds = unread > 0 || hasUndelivered;
   useEffect(() => (holds ? holdWindow() : undefined), [holds]);
-  // after a new connection the backend has to be told again
+  // after a new connection the backend has to be told again what the user would lose
   const state = useStore(server.status, (status) => status.state);
   useEffect(() => tellLosses(server), [server, unread, hasUndelivered, state]);
   return null;
 }
 
-// Asks whether the program may quit. It waits for the answer, so a "no" has to be sent, too.
+// Asks the user whether the program may quit. The backend waits for the answer, so a "no" has to be sent,
+// too.
 export function watchQuitQuestion(): void {
   const answer = async (choice: { quit?: boolean; tray?: boolean }) => {
     await request('app:confirm-quit', choice);
@@ -50,8 +51,8 @@ export function watchQuitQuestion(): void {
   let ofUpdate: OpenDialog | undefined;
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
-    // This window may be in the list only because of unread messages or a recording, which the question names
-    // separately. It counts only if it has an unsaved form.
+    // The backend may list this window as unsaved only because of unread messages or a recording, which the
+    // question names separately. So this window counts only if it has an unsaved form.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;

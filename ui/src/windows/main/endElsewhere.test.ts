@@ -14,7 +14,7 @@ test.each(['connects again', 'closes the tab'])('the notice of a kick goes once 
   const follow = (state: string) =>
     backend.emit('connection:on-state-changed', { connectionId: 'c2', state } as never);
 
-  showEndElsewhere(serverById('c2')!, 'Harbour: kicked'); // it is said before the tab shows it
+  showEndElsewhere(serverById('c2')!, 'Harbour: kicked'); // the notice appears before the tab's state changes
   for (const state of ['connected', 'disconnected', 'connecting']) follow(state);
   expect(notices.get()).toHaveLength(1);
   if (way === 'connects again') follow('connected');

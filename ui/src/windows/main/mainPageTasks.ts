@@ -41,7 +41,7 @@ export function startMainPageTasks(): void {
     const message = say(notice.words);
     if (reconnecting) return showFailure(`${serverName}: ${message}`);
     const server = serverById(connectionId);
-    // A user who is busy on another server stays there.
+    // A user who is busy on another server gets only a notice, and no dialog.
     if (server && server !== connections.get().active)
       return showEndElsewhere(server, `${serverName}: ${message}`);
     const again: DialogButton[] = server
@@ -123,7 +123,7 @@ function askConnectLink(link: ConnectLink): void {
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
   const found = server && link.defaultChannel ? channelsAt(server.tree, link.defaultChannel) : [];
-  // tells the user what is wrong
+  // no channel or several have this name: `goToChannel` tells the user
   if (server && link.defaultChannel && found.length !== 1) return goToChannel(server, link.defaultChannel);
   const channel = server && found[0];
   const isThere = channel && channel.id === server.tree.self.get()?.parentId;

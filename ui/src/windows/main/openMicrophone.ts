@@ -24,8 +24,8 @@ async function tell(): Promise<Notification | null> {
   return notice;
 }
 
-// ms between two notifications, unless the user has seen the last one: a server may let them talk again and
-// again
+// ms between two notifications, unless the user has seen the last one: a server could cause many by letting
+// the user talk again and again
 const pause = 60_000;
 let toldAt = -Infinity;
 async function tellOfLeave(): Promise<void> {

@@ -72,7 +72,8 @@ function followPlace(server: Server): void {
     server.moved = '';
     if (!channel) return;
     const isChosen = joining === channel || !before;
-    // kept after any other move: the change that the user has asked for may still come
+    // `joining` is kept if somebody else has moved the user: the change that the user has asked for may still
+    // come
     if (before && isChosen) server.joining = '';
     if (before) forget(server);
     const shown = along(server);

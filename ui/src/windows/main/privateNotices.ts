@@ -13,13 +13,14 @@ interface Told {
 }
 
 // Tells users about new messages. Screen readers read out the open conversation, and say who writes
-// elsewhere. If the user does not look at the window, the task bar shows that somebody has written. If it
-// cannot, the desktop shows who it is, once for each person until their messages are read.
+// elsewhere. If the user does not look at the window, the task bar shows that somebody has written. If the
+// task bar cannot show that, a desktop notification names the person, once until their messages are read.
 export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
   // Closes the notices of read messages when the window gets the focus. Messages without a tab are in the
-  // log, where nobody can tell whether they were read, so they count as read. `paced`: messages that arrived
-  // while the window was hidden may still be on their way to their conversation.
+  // log, where nobody can tell whether they were read, so they count as read. The check waits for its turn
+  // (`paced`), because messages that arrived while the window was hidden may still be on their way to their
+  // conversation.
   const look = () => told.forEach(({ isSeen, end }) => isSeen() && end());
   window.addEventListener('focus', () => paced(look));
   onEvent('chat:on-message', (message) => {
@@ -34,7 +35,7 @@ export function tellMessages(): void {
     if (!server || told.has(conversation) || ofServer.length >= strangers) return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
-    let wasUnread = false; // the message may reach its conversation only after this
+    let wasUnread = false; // true once the message has reached its conversation
     const forget = server.chat.state.subscribe(() => {
       wasUnread ||= !isSeen();
       if (wasUnread && isSeen()) end();

@@ -118,8 +118,8 @@ function useFavoritesMenu(active: Active): MenuEntries {
 }
 
 function useSelfMenu(active: Active): MenuEntries {
-  // Not the whole voice state: it changes with every word that the user says, and the menus take long to
-  // build.
+  // Subscribes to these two values only. The whole voice state changes with every word that the user says,
+  // and the menus take long to build.
   const muted = useStore(voice, (state) => state?.muted ?? false);
   const deafened = useStore(voice, (state) => state?.deafened ?? false);
   return [

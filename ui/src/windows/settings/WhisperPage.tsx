@@ -14,7 +14,7 @@ import { compareNames, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { TalkKey } from './TalkKey';
 
-// Asks first: without its key everybody would hear the user's next whisper.
+// Asks before a whisper key is deleted: without the key everybody would hear the user's next whisper.
 const askDelete = ({ id, label }: WhisperHold): void =>
   void openDialog({
     title: t('whisper.deleteTitle', { name: label }),

@@ -1,9 +1,9 @@
 import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
-// How many rows were added above the visible ones, which go from `first` to `end`. Below 0: how many were
-// removed. If several people have changed the channel together, the visible rows differ: then the shift of
-// most rows counts, and with two equal halves that of the upper half.
+// How many rows were added above the visible ones, which go from `first` to `end`; below 0 = removed. If
+// several people have changed the channel together, some visible rows have moved further than others. Then
+// the shift of most rows counts, and with two equal halves the shift of the upper half.
 export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end: number): number {
   const places = new Map(now.map(({ id }, i) => [id, i]));
   const shares = new Map<number, number>();

@@ -45,7 +45,8 @@ export function useTreeRows(server: Server) {
   useLeading(server, rows, shown);
   useSight(server, list.ref, rows);
 
-  const hasShown = useRef(false); // the user has not seen what changed while another server was in front
+  // false = the user has not seen yet what changed while another tab was active
+  const hasShown = useRef(false);
   useEffect(() => {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
     const seen: [number, number] = hasShown.current ? [startIndex, endIndex] : [0, -1];
@@ -138,7 +139,8 @@ export function useTreeRows(server: Server) {
 
   return {
     ...shown,
-    // otherwise the view would begin with half a row at the end of the tree
+    // a little more height than the rows need: otherwise the view would begin with half a row at the end of
+    // the tree
     height: shown.height + ((list.ref.current?.clientHeight ?? 0) % rowHeight),
     rows,
     list: {

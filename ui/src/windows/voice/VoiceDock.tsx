@@ -62,7 +62,7 @@ export function VoiceDock() {
   const { active, list } = useStore(connections);
   const live = list.filter((each) => each.state === 'connected');
   const behind = live.some(({ id }) => id !== active?.id);
-  // then the user cannot unmute: coming back turns on what was on before
+  // a user who is away cannot unmute: coming back turns on what was on before
   const isAway = list.some(({ id, away }) => away && id === active?.id);
   const isSilenced = useStore(active?.tree.self ?? nobody, (self) => self?.meta.canTalk === false);
   const front = live.some(({ id }) => id === active?.id);

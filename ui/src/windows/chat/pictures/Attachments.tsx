@@ -14,8 +14,8 @@ import { isPicture, picturesIn } from '../../../actions/pictureFiles';
 import { previewOf } from './chatPictures';
 import { attachmentsOf } from './sendAttachments';
 
-// Whether the text is meant, and not the picture beside it: office programs add a picture of the text that
-// was copied. A picture from a web page comes with its address only.
+// Whether the copied data is a text, and not a picture. Office programs add a picture of the text that was
+// copied, and a picture from a web page has only its address as text.
 const hasText = (data: DataTransfer): boolean =>
   Boolean(
     data.getData('text/plain').trim() &&
