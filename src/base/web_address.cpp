@@ -87,7 +87,7 @@ QUrl read_address(std::string_view text) {
 }
 
 bool has_endless_host(std::string_view address) {
-    // A host has at most 253 letters, but one may be written as "%CC%81".
+    // A host has at most 253 letters, but a single letter may be written as "%CC%81".
     constexpr std::size_t longest = 1 << 10;
     auto scheme = address.find_first_of(":/?#");
     if (scheme != address.npos && address[scheme] == ':') address.remove_prefix(scheme + 1);

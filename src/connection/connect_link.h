@@ -23,7 +23,7 @@ struct ConnectLink {
 
 bool is_connect_link(std::string_view text);  // only looks at its beginning
 std::optional<ConnectLink> parse_connect_link(std::string_view text);
-// For the pages, with the names that "connection:connect" takes.
+// The link as JSON for the pages, with the names that the request "connection:connect" takes.
 Json connect_link_json(const ConnectLink& link);
 
 }  // namespace kq

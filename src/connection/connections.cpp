@@ -34,8 +34,8 @@ constexpr seconds longest_delay(30);        // the back-off does not get longer
 constexpr int most_drops = 60;              // so many logins in a row may end at once
 constexpr seconds time_with_microphone(7);  // until the first login: a network may take so long to start
 
-// After so many attempts, about half an hour, there are only rare ones, but for a whole day: a night without
-// a network must not cost the user their servers.
+// After this number of attempts, which takes about half an hour, the program tries only rarely, but for a
+// whole day: a night without a network must not cost the user their servers.
 constexpr int many_attempts = 60;
 constexpr std::chrono::minutes rare_delay(5);
 constexpr std::chrono::hours patience(24);
@@ -360,8 +360,9 @@ void Connection::ask_for_own_name() {
             {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
-// Whether the user may still be kept out of the channel that they left, because their old connection has its
-// last place. If that stays for minutes, it is no old connection, but another computer of the user.
+// Whether the user may still be kept out of the channel that they left, because their old connection fills
+// its last place. If that connection stays for minutes, it is not an old one, but another computer of the
+// user.
 bool Connection::is_kept_out() const {
     const auto& session = tab->session;
     return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&
@@ -439,7 +440,7 @@ Task<> Connection::read_server() {
         wire->begin_request("clientlist", {}, {"uid", "away", "voice", "groups", "info", "icon", "country"});
 
     auto& session = tab->session;
-    // Not every server shows its variables to everybody.
+    // Not every server shows its variables to everybody, so an error does no harm.
     if (auto rows = co_await answer(variables, "servergetvariables"); rows && !rows->empty())
         apply_server_properties(*tab, rows->front());
     // The new list replaces the old one: after a reconnect some groups may be gone.

@@ -66,8 +66,8 @@ class LiveWire {
     std::deque<std::string> texts;  // commands of the server that are not parsed yet, in order
     std::deque<Command> commands;   // parsed commands that still wait
     std::size_t waiting_bytes = 0;  // in `texts`
-    // Since when some commands have always been waiting for the pages, and how many bytes of commands were
-    // parsed since then.
+    // Since when commands have been waiting for the pages without a break, and how many bytes of commands
+    // were parsed since then.
     std::optional<Time> busy_since;
     std::size_t busy_bytes = 0;
     std::optional<Error> closed;  // why the server has ended the connection; earlier commands may still wait

@@ -120,7 +120,8 @@ struct WindowChange {
     bool focus = false;                 // comes to the front and takes the focus; a dead page is loaded again
     bool close = false;                 // as if the user had closed it: keep_on_close counts
     bool attention = false;             // flashes in the taskbar until it has the focus
-    // The pointer drags the window from now on; resizing by its edges needs no order.
+    // Lets the pointer drag the window from now on. To resize it by its edges, the user needs no such
+    // request.
     bool start_move = false;
     bool operator==(const WindowChange&) const = default;
 };
@@ -158,7 +159,8 @@ struct MessageDialog {
     std::string title;
     std::string text;
     std::vector<std::string> buttons;  // the last one is also the answer when the dialog is closed
-    // The user has not asked for it: a key or click meant for something else can only close it.
+    // The user has not asked for the dialog. A key or click that was meant for something else can only close
+    // it, not press one of its buttons.
     bool is_unasked = false;
     bool operator==(const MessageDialog&) const = default;
 };

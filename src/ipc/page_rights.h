@@ -89,7 +89,8 @@ PageWorld main_page(PageWorld own);
 PageWorld popout_page(const fs::path& data_dir);  // a window into which the main window's page draws
 PageWorld preview_page(const fs::path& data_dir, OpenLink open_link);  // for web pages shown in the program
 
-// Whether pages of both worlds have the same rights in the browser and make their requests at the same door.
+// Whether pages of both worlds have the same rights in the browser, and the same functions answer their
+// requests.
 inline bool has_same_rights(const PageWorld& one, const PageWorld& other) {
     return one.name == other.name && one.origin == other.origin && one.data_folder == other.data_folder &&
            one.grants == other.grants && one.door == other.door;

@@ -86,7 +86,7 @@ DrawingSize size_of(RsvgHandle* drawing) {
     RsvgRectangle box{};
     rsvg_handle_get_intrinsic_dimensions(drawing, &has_width, &width, &has_height, &height, &has_box, &box);
     has_box = has_box && box.width > 0 && box.height > 0;
-    // The library numbers the units as we do, but 50 percent is 0.5.
+    // The SVG library numbers the units like `length_units`, but it gives 50 percent as 0.5.
     auto number = [](const RsvgLength& length) {
         return length.length * (length.unit == RSVG_UNIT_PERCENT ? 100 : 1);
     };

@@ -22,7 +22,7 @@ struct AudioDevices {
     std::string default_output;
     std::set<std::string> muted_inputs;  // in the system's mixer, or at 0 % there
     bool program_is_muted = false;       // the system's mixer mutes all that this program records
-    // These devices are there, but nothing is plugged into them.
+    // Devices that have nothing plugged in.
     std::set<std::string> unplugged_inputs, unplugged_outputs;
     std::set<std::string> bluetooth_outputs_alone;  // headsets whose microphone is not available now
     // For inputs with several microphones: the plugged-in ones, the active one first.
@@ -74,8 +74,8 @@ class AudioSystem {
                                                              StreamLost lost) = 0;
 };
 
-// `names` tells which device has which name, in the form that `keep` was last called with. `keep` is called
-// on a thread that must not wait.
+// Devices keep their names over a restart. `keep` gets the names of all devices as JSON whenever they change,
+// on a thread that must not wait. `names` is what `keep` got last.
 std::unique_ptr<AudioSystem> make_audio_system(const Json& names = {}, std::function<void(Json)> keep = {});
 
 }  // namespace kq

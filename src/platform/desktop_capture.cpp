@@ -365,7 +365,7 @@ class DesktopCapture : public Capture {
     spa_video_info_raw format{};
     pw_buffer* newest = nullptr;
     bool has_begun = false;
-    // If the source has not come back by then, it counts as closed.
+    // When a missing source counts as closed, unless it has come back before.
     std::optional<Clock::time_point> gone;
     std::optional<CaptureEnd> end;
 

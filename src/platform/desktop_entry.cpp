@@ -109,8 +109,8 @@ Result<> register_program(const fs::path& program, const std::map<int, std::stri
 
 fs::path program_file() {
     if (const char* image = std::getenv("APPIMAGE"); image && *image) return image;
-    // Read only once: after an update has replaced the running file, the system adds " (deleted)" to its
-    // name.
+    // The program's path is read only once: after an update has replaced the running file, the system adds "
+    // (deleted)" to its name.
     std::error_code error;
     static const fs::path file = fs::read_symlink("/proc/self/exe", error);
     return file;

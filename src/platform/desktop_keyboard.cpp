@@ -19,7 +19,7 @@ constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org
                      *shortcuts_interface = "org.freedesktop.portal.GlobalShortcuts",
                      *session_interface = "org.freedesktop.portal.Session",
                      *screen_saver = "org.freedesktop.ScreenSaver";
-// The names of the portal's back ends begin like this.
+// The names of the portal's back ends begin with this text.
 constexpr std::string_view services = "org.freedesktop.impl.portal.desktop.";
 constexpr std::uint64_t never = UINT64_MAX;          // microseconds
 constexpr const char* session_token = "talvori_kq";  // some desktops store the user's keys under this name
@@ -375,8 +375,8 @@ class DesktopKeyboard : public Keyboard {
         send(message);
     }
 
-    // Asks which shortcuts the desktop knows already. Plasma answers each `BindShortcuts` by opening its
-    // system settings, which take the focus, so avoid that if it knows them.
+    // Asks which shortcuts the desktop knows already, so that the program does not bind them again. Plasma
+    // answers each `BindShortcuts` by opening its system settings, which take the focus.
     void ask_list() {
         auto message = call("ListShortcuts");
         sd_bus_message_append(message.get(), "oa{sv}", session.c_str(), 1, "handle_token", "s",

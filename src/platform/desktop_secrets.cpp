@@ -24,8 +24,8 @@ class Secrets {
         Secrets secrets;
         secrets.bus.reset(opened);
         sd_bus_set_method_call_timeout(opened, std::chrono::microseconds(std::chrono::seconds(2)).count());
-        // "plain" is enough: only the user's own programs are on this bus, and they may ask for the secrets
-        // themselves.
+        // The method "plain", without encryption, is enough: only the user's own programs are on this bus,
+        // and they may ask for the secrets themselves.
         auto reply = TRY(secrets.call(root, service_interface, "OpenSession", "sv", "plain", "s", ""));
         sd_bus_message_skip(reply.get(), "v");
         secrets.session = read_path(reply);

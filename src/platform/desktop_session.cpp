@@ -8,7 +8,7 @@
 namespace kq {
 
 // The call is asynchronous because `sd_bus_call` would wait for a minute and a half if the bus itself hangs.
-// A flush at the end would, too, so the bus is closed without one.
+// Flushing the bus at the end would wait as long, so the bus is closed without a flush.
 bool is_session_ending() {
     using std::chrono::steady_clock, std::chrono::microseconds;
     using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_close_unref(bus); })>;

@@ -32,7 +32,7 @@ std::string program_of(std::uint32_t process) {
     if (file.filename().string().starts_with("wine"))
         if (auto program = windows_program(folder); !program.empty()) return program;
     std::string path = file;
-    // An update has replaced the file of the running program.
+    // The system adds this text if an update has replaced the file of the running program.
     constexpr std::string_view replaced = " (deleted)";
     if (path.ends_with(replaced)) path.resize(path.size() - replaced.size());
     return path;

@@ -352,7 +352,7 @@ class PulseStream : public AudioStream {
             [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
                 auto self = static_cast<PulseStream*>(data);
                 if (self->state() != PA_STREAM_READY) return self->stop_waiting_for_start();
-                // Running dry now does not mean that the buffer is too small.
+                // After a flush the buffer runs dry in any case. That does not mean that it is too small.
                 self->settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
                 done(pa_stream_flush(self->stream, nullptr, nullptr));
                 self->wait_for_start();

@@ -70,7 +70,8 @@ class WindowPicture {
         return {size->x + inner.x, size->y + inner.y, inner.width, inner.height};
     }
 
-    // Also true while the frame can still be seen: some desktops let it shrink towards their panel first.
+    // Whether the window is minimised. Also true while its frame can still be seen: some desktops let it
+    // shrink towards their panel first.
     bool is_minimised() const {
         constexpr std::uint32_t iconic = 3;
         auto reply = ask_property(connection, client, atom_named(connection, "WM_STATE"), 1).answer();
@@ -165,7 +166,7 @@ class WindowPicture {
         return hidden;
     }
 
-    // Lays a black window over these parts and takes it away, so that the program draws them anew.
+    // Lays a black window over the hidden parts and takes it away, so that the program draws them anew.
     void blacken(xcb_xfixes_region_t parts) {
         auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
         if (size) {

@@ -75,7 +75,8 @@ std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
 
 std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::size_t layout) {
     const auto wanted = symbols_of(code);
-    // X does not say where a key's third layout begins. It is the last one, and most have four columns.
+    // X does not say in which column a key's third layout begins. It is the last layout, and most layouts
+    // have four columns.
     auto third_of = [&](std::size_t row) {
         auto end = table.columns;
         while (end > 8 && table.symbols[row + end - 1] == XCB_NO_SYMBOL) --end;
@@ -93,8 +94,8 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
         }
         return found;
     };
-    // All symbols are names of the same key. X may also list some on extra keys, which hardly any keyboard
-    // has.
+    // A key may have several symbols, which all name the same key. X may also list some of them on extra
+    // keys, which hardly any keyboard has.
     if (code < character_key && wanted.size() > 1) return find(0, 4);
     // If the user has given Caps Lock another function, the key at its usual place counts. Symbols with Shift
     // are not searched, because other keys may have Caps Lock there.

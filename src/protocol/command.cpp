@@ -98,7 +98,7 @@ std::vector<Command> parse_commands(std::string_view text) {
             found != commands[0].params.end() && !found->second.empty())
             common.emplace_back(*found);
 
-    // The request that all entries answer.
+    // The return code of the request. All entries of the answer get it.
     std::string code;
     if (auto found = commands[0].params.find("return_code"); found != commands[0].params.end())
         code = found->second;

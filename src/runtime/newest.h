@@ -14,7 +14,8 @@ template <class T>
 class Newest {
   public:
     // Gives back the item that was replaced: its memory can serve for the next one. None = the other thread
-    // had taken everything. If it does not use `wait`, it has to be told that there is an item again.
+    // had taken everything. In that case the caller has to tell the other thread about the new item, unless
+    // that thread uses `wait`.
     std::optional<T> put(T item) {
         std::optional<T> dropped(std::move(item));
         {

@@ -26,7 +26,7 @@ class SharedAnswers {
         }
         auto others = waiting[question] = std::make_shared<Others>();
         auto answer = co_await work();
-        // The owner may have been reset meanwhile and have asked again: that newer entry stays.
+        // If the owner has been reset meanwhile and has asked again, the newer entry stays.
         if (auto own = waiting.find(question); own != waiting.end() && own->second == others)
             waiting.erase(own);
         for (auto& other : *others) other.send(answer);

@@ -417,7 +417,7 @@ Json ChannelTree::changes() const {
 
 Json ChannelTree::whole() const {
     if (state->round == 0) return Json::array();
-    // From the last channel to the first, so that every channel finds those below it complete.
+    // Goes from the last channel to the first, so that every channel finds those below it complete.
     std::vector<Json> complete(state->order.size());
     auto with_children = [&](const Node& node) {
         Json json = node.json;

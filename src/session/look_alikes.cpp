@@ -30,8 +30,9 @@ std::string skeleton(std::string_view text) {
 }  // namespace
 
 std::string look_of_name(std::string_view name) {
-    // A mark in the name itself does not count, whatever similar dot it has. So a user who writes another
-    // person's mark into their own name still looks like that person, and gets a mark, too.
+    // If the name itself contains a mark, the mark is ignored, even if another character replaces its dot. So
+    // a user who writes another person's mark into their own name still looks like that person, and gets a
+    // mark, too.
     static const std::string dot = skeleton(before_mark);
     auto look = skeleton(first_characters(name, longest_name));
     if (auto mark = look.rfind(dot); mark != look.npos && mark > 0) look.resize(mark);

@@ -216,7 +216,7 @@ void lend_microphone_back(Tab& taker) {
         if (!session.is_connected() && !session.connected_once)
             continue;  // nobody has heard the user on this tab either
         if (!session.is_connected() || session.away || session.output_muted) return;
-        // If that tab closes, the taker gets the microphone back.
+        // If this earlier tab closes, the taker gets the microphone back.
         pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));
         taker.session.microphone_taken_by = session.id;
         session.input_muted = false;
@@ -252,7 +252,7 @@ Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state)
                                 {flag_keys[2], state.mic_muted_before_deafen}};
     auto stored = write_file(file, json.dump(2));
     // If the disk is full, the file still has the last choice, maybe an open microphone, or does not exist.
-    // An empty file needs no space, and makes the next start a muted one.
+    // An empty file needs no space, and mutes the microphone at the next start.
     if (!stored && state.input_muted) (void)write_mark(file);
     return stored;
 }

@@ -73,8 +73,8 @@ Json connections_snapshot(const TabRegistry& registry) {
 }
 
 void publish_tabs(TabRegistry& registry) {
-    // The same event also tells the new state of the microphone. Pages may take long to draw another tab, and
-    // would show the previous tab's state there until a second event came.
+    // The event about the tabs must already have the new state of the microphone. Pages may take long to draw
+    // another tab, and would show the previous tab's state until a second event came.
     VoiceRouting routing = route_microphone(registry);
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
     registry.voice.apply_routing(routing);

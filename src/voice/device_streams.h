@@ -51,7 +51,7 @@ class DeviceStreams {
     // one.
     DeviceStreams(AudioSystem& audio, Record record, std::function<void()> closed, Mix mix);
 
-    // The list of devices or the default devices have changed.
+    // Call this when the list of devices or the default devices have changed.
     void devices_changed() { look_again = true; }
     // To be called at every change, and twice a second. A new `generation` is a request to reopen the
     // devices. `connected`: others may hear the microphone.
@@ -74,7 +74,7 @@ class DeviceStreams {
     }
 
     Error error() const;  // to show to the user; empty text = no problem
-    // The user knows which microphone hears them, and needs no warning any more.
+    // Call this when the user has seen which microphone hears them, and needs no warning any more.
     void user_has_looked() {
         missing.clear();
         muted_before.clear();

@@ -56,7 +56,7 @@ class Microphone {
     MicrophoneFrame finish_frame(const VoiceSettings& settings, const TalkControls& controls);
     void begin_frame();  // starts with the next chunk, and drops a frame that is only half full
 
-    // No more sound from the device: ends the spurt, if there is one.
+    // Call this when the device brings no more sound: ends the spurt, if there is one.
     std::optional<UplinkFrame> stop();
 
   private:

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t chunk = 480;
 constexpr std::size_t most_sounds = 16;
-// 2.5 s; a longer sound is a tune, and others may begin during it
+// 2.5 s: a longer sound is a tune, and other sounds may begin while it plays
 constexpr std::size_t longest_word = 120'000;
 constexpr std::size_t longest_wait = 144'000;  // 3 s
 constexpr std::size_t between_words = 7200;    // 150 ms
@@ -22,7 +22,8 @@ constexpr std::size_t fade = 120;              // 2.5 ms, so that a word ends wi
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both sides
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
 constexpr int chunks_until_forgotten = 500;  // 5 s
-// A loudspeaker may need time to start; a later sound would only surprise.
+// How long a sound waits for a loudspeaker, which may need time to start. Later the sound would only surprise
+// the user.
 constexpr seconds longest_without_loudspeaker{5};
 
 float soft_clip(float sample) {

@@ -25,7 +25,7 @@ constexpr milliseconds longest_silence(400);    // a pause within a spurt
 constexpr milliseconds longest_wait_alone(60);  // for a missing packet, when no other packet comes
 constexpr std::size_t spare = 14400;  // with this many samples more than wanted, the oldest are dropped
 constexpr std::size_t fade = 120;     // so that speech begins and ends without a click
-// Samples after which a voice repeats itself.
+// A voice repeats itself after this many samples.
 constexpr std::size_t shortest_period = 120, longest_period = 600;
 constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8, chunks_of_a_beginning = 15;
 constexpr std::size_t least_left = 2400;  // samples: with less in store nothing is left out
@@ -130,7 +130,7 @@ bool Talker::counts_anew(const VoicePacket& packet, Time now) const {
     return behind > furthest || (behind > 0 && now - last_packet > longest_silence);
 }
 
-// false = the packet is too late, or here already.
+// Adds the packet to `waiting`. false = it is too late, or a duplicate.
 bool Talker::put_in_order(const VoicePacket& packet) {
     if (last_sequence && distance(*last_sequence, packet.sequence) <= 0) return false;
     auto place = std::ranges::find_if(
@@ -275,7 +275,7 @@ bool Talker::is_due() const {
     return due >= arrivals.needed(float(wanted)) + missing;
 }
 
-// Whether enough is in store to begin.
+// Whether enough sound is buffered to begin playing.
 bool Talker::has_waited() {
     if (is_due()) {
         take_first();
@@ -309,13 +309,13 @@ void Talker::begin_to_play() {
     chunks = last_cut = 0;
 }
 
-// When the first packets of a spurt are late, or the network becomes faster, more is in store than is wanted,
-// and the user hears everything later than necessary. To catch up, leave out what nobody misses: a part of a
+// When the first packets of a spurt are late, or the network becomes faster, more sound is buffered than
+// necessary, and the user hears everything later. To catch up, leave out what nobody misses: a part of a
 // pause, or one of two periods of the voice that are alike.
 void Talker::catch_up() {
     ++chunks;
     std::size_t surplus = arrivals.surplus(float(wanted));
-    // Keep a reserve: the less is in store, the sooner a late packet leaves a gap that must be made up.
+    // Keep a reserve: the less sound is buffered, the sooner a late packet leaves a gap that must be made up.
     if (store.size() + waiting.size() * frame < least_left) return;
     std::array<float, 2 * longest_period> ahead;
     if (ended || !surplus || store.peek(ahead) < ahead.size()) return;
@@ -331,7 +331,7 @@ bool Talker::leave_out_pause(std::span<const float> ahead, std::size_t surplus) 
     return true;
 }
 
-// Leaves out one of two periods of the voice. The more there is in store, the less alike they need to be.
+// Leaves out one of two periods of the voice. The more sound is buffered, the less alike they need to be.
 void Talker::leave_out_period(std::span<float> ahead, std::size_t surplus) {
     // Words are short, so most sound is left out in their first moments. Music is cut less: users would
     // notice nearly every cut, and a delay disturbs nobody, since nobody waits for an answer.

@@ -153,8 +153,8 @@ void VoiceEngine::record_unheard() {
         mix(left, right, false);
 }
 
-// Runs on the sound system's thread. While no loudspeaker asks for sound, `record_unheard` calls it for a
-// recording: sound that is not played causes no echo.
+// Runs on the sound system's thread. While no loudspeaker asks for sound, `record_unheard` calls this
+// function for a recording: sound that is not played causes no echo.
 bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, bool is_played) {
     float gain;
     bool echo_matters;
@@ -201,7 +201,8 @@ void VoiceEngine::run_microphone() {
             std::lock_guard guard(played_lock);
             played.clear();
         }
-        // Without a microphone the sound is not sent; sent later, it would be a surprise.
+        // If the microphone is closed, drop the sound file that is sent along: it would surprise the others
+        // later.
         if (is_closed) transmit_sound.clear();
         // Most devices deliver whole frames. With a left-over piece from before, each frame would have to
         // wait for the next one: drop that piece while the user is silent.

@@ -14,7 +14,7 @@ namespace kq {
 // error.
 Result<std::vector<float>> read_wav(std::string_view file, std::size_t seconds = 600);
 
-// A WAV file of mono samples at 48 kHz, and the header alone for so many samples.
+// Makes a WAV file of mono samples at 48 kHz, or only its header, for this number of samples.
 std::vector<std::uint8_t> encode_wav(std::span<const std::int16_t> samples);
 std::vector<std::uint8_t> wav_header(std::size_t samples);
 

@@ -35,8 +35,9 @@ BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
     timer.callOnTimeout(this, &BlobWatch::look);
     lists_end.setSingleShot(true);
     lists_end.callOnTimeout(this, [this] {
-        // Keep a list that is still loading. Once its memory is full, the browser keeps Blobs on the disk:
-        // then this process grows no more, and nothing would start another count.
+        // Keep the browser's list open while it is still loading. Once the memory for Blobs is full, the
+        // browser keeps them on the disk: then this process grows no more, and nothing would start another
+        // count.
         if (is_counting()) return lists_end.start(patience);
         let_go();
     });
@@ -53,7 +54,7 @@ void BlobWatch::begin() {
 void BlobWatch::look() {
     auto profiles = program.profiles();
     if (profiles.empty()) return timer.stop();
-    // A count is still running. Growth since then is for the next look.
+    // If a count is still running, the next round looks at the growth since then.
     if (is_counting()) return;
     auto memory = own_memory();
     if (memory < seen + noticeable) {

@@ -26,7 +26,7 @@ constexpr char checks_at_home[] =
     "PrivateNetworkAccessForWorkers,"
     "PrivateNetworkAccessSendPreflights,"
     "PrivateNetworkAccessRespectPreflightResults,";
-// Without this Qt 6.8 only warns of some forbidden requests.
+// Without this option Qt 6.8 allows some forbidden requests and only logs a warning.
 constexpr char mere_warnings[] =
     "--disable-features="
     "PrivateNetworkAccessForNavigationsWarningOnly,"
@@ -58,7 +58,7 @@ BrowserStart::~BrowserStart() {
     for (auto& [variable, value] : before) qputenv(variable, value);
 }
 
-// Puts our value before the user's: the last one takes precedence.
+// Puts our value before the user's value. The last one takes precedence, so the user's value counts.
 void BrowserStart::prepend(const char* variable, const QByteArray& ours, char separator) {
     QByteArray theirs = qgetenv(variable);
     before.emplace_back(variable, theirs);

@@ -62,7 +62,7 @@ void open_dialog(QDialog* dialog, Window* window) {
 int width_of_title(const QWidget& dialog) {
     constexpr int buttons = 160;
     auto wanted =
-        // The title may be bold.
+        // a fifth wider, since the title may be bold
         dialog.fontMetrics().horizontalAdvance(dialog.windowTitle()) * 6 / 5 + buttons;
     return std::min(wanted, dialog.screen()->availableGeometry().width() / 2);
 }

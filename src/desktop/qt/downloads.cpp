@@ -37,7 +37,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     QObject::connect(&download, &QWebEngineDownloadRequest::receivedBytesChanged, window, [&download, place] {
         if (QStorageInfo(place->path()).bytesAvailable() < left_for_settings) download.cancel();
     });
-    // The window closes, and nobody can be asked any more.
+    // If the window closes, nobody can be asked where to save the file. So the download is cancelled.
     QObject::connect(window, &QObject::destroyed, &download, [&download](QObject* gone) {
         QObject::disconnect(&download, nullptr, gone, nullptr);
         download.cancel();
@@ -47,8 +47,8 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     download.setDownloadFileName("file");
     QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,
                      [this, &download, window, place, name, failure] {
-                         // Otherwise the connected functions would keep the temporary folder until the window
-                         // closes.
+                         // Disconnect the functions. Otherwise they would keep the temporary folder until the
+                         // window closes.
                          QObject::disconnect(&download, nullptr, window, nullptr);
                          if (download.state() != QWebEngineDownloadRequest::DownloadCompleted) {
                              log_warning("[main] a file of " + window->world().name + " has not arrived: " +

@@ -54,7 +54,7 @@ void hide_opengl() {
 
 void prepare_graphics() {
     if (has_graphics_card() || user_has_chosen()) {
-        // The browser draws into the OpenGL contexts of the windows.
+        // The browser draws into the OpenGL contexts of the windows, so these have to be shared.
         QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
         return;
     }

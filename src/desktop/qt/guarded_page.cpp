@@ -81,7 +81,7 @@ void GuardedPage::set_grants() {
     // Pages of others may open windows without a click. Our pages may not, because their frames may be from
     // elsewhere.
     allowed.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, !is_ours(world()));
-    // `acceptNavigationRequest` decides about unknown schemes.
+    // Allows all unknown URL schemes here, because `acceptNavigationRequest` decides about them.
     allowed.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);
     const PageGrants& grants = world().grants;
     allowed.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);

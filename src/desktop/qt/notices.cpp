@@ -36,7 +36,7 @@ Notices::Notices() {
 }
 
 void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
-    // Without a connection the call would never end.
+    // Without a connection to the D-Bus the call would never end.
     if (!QDBusConnection::sessionBus().isConnected()) return otherwise();
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()

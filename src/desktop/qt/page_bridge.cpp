@@ -23,7 +23,7 @@ constexpr std::size_t most_events = 50'000;  // for a page that has no time for 
 constexpr qsizetype most_waiting_text = 32 << 20;
 constexpr std::size_t most_at_once = 250;
 constexpr qsizetype most_text_at_once = 1 << 20;
-// How long to wait for a page that processes no events. After that nobody waits for it any more.
+// How long the program waits for a page that processes no events. After that it goes on without the page.
 constexpr std::chrono::seconds patience(10);
 constexpr std::size_t largest_piece = 3 << 20;
 

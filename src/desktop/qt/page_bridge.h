@@ -68,8 +68,8 @@ class PageBridge : public QObject {
     QString accent;
     Q_INVOKABLE QString last_accent() const { return accent; }
 
-    // While `on`, a click on "close" only causes `closes`, and the page closes the window. The page must
-    // confirm at once that it has heard of it.
+    // While `on`, a click on "close" does not close the window: the signal `closes` tells the page, and the
+    // page closes the window. The page must confirm at once that it has heard of the click.
     Q_INVOKABLE void hold_window(bool on) { holds_window(on); }
     Q_INVOKABLE void closes_itself() { took_closing(); }
 

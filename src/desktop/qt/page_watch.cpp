@@ -46,7 +46,8 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     connect(window->page(), &QWebEnginePage::urlChanged, this, [this] { coming.clear(); });
     connect(window->page(), &QWebEnginePage::loadFinished, this, [this](bool succeeded) {
         coming.clear();
-        // For pages of others the browser shows a page that says what has failed.
+        // A page of others also counts as loaded if it has failed: the browser then shows a page with the
+        // error.
         if (succeeded || !this->is_ours) begin();
     });
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {

@@ -366,7 +366,8 @@ class QtDesktop : public Desktop {
             revived.erase(event.window);
             on_main_thread([this] { end_unused_profiles(); });  // later, when its page has gone, too
         }
-        // Some windows are closed before their page counts as loaded, so both events count.
+        // Preload the next page when a window has loaded its page, or has closed: some windows close before
+        // they have loaded anything.
         if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
             QTimer::singleShot(pause_before_ready_page, qApp, [this] { prepare_page(); });
         if (event.kind == WindowEvent::Kind::page_loaded) guard_tables();
@@ -399,7 +400,8 @@ class QtDesktop : public Desktop {
         for (auto& [label, window] : windows)
             if (!is_ours(window->world())) before[label] = window->work();
         QTimer::singleShot(500, qApp, [this, before = std::move(before)] {
-            // Innocent pages wait for the browser, too, and have done hardly any work.
+            // A page that has done hardly any work is innocent: it only waits for the browser, like all
+            // others.
             std::pair<std::chrono::nanoseconds, Window*> busiest{milliseconds(100), nullptr};
             for (auto& [label, work] : before)
                 if (Window* window = find(label))

@@ -43,7 +43,7 @@ class Voice : public QObject {
     explicit Voice(QObject* parent) : QObject(parent) {
         speaker.setStandardOutputFile(QProcess::nullDevice());  // the speaker repeats all texts there
         connect(&speaker, &QProcess::finished, this, &Voice::say_next);
-        // The speaker waits for ever if the speech service ends meanwhile.
+        // The speaker waits for ever if the speech service ends meanwhile. So it is killed after a timeout.
         patience.setSingleShot(true);
         connect(&patience, &QTimer::timeout, &speaker, &QProcess::kill);
     }

@@ -113,7 +113,7 @@ bool has_begun_too_late(const QDragEnterEvent& event) {
 }  // namespace
 
 // Many desktops do not show a window's own icon, but that of the program to which the window says that it
-// belongs. So the windows of a world with an icon name another program.
+// belongs. So if a world has an icon of its own, its windows name another program.
 void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show) {
     if (world.icon.empty()) return show();
     const QString program = QGuiApplication::desktopFileName(), other = program + ".plugin";
@@ -138,7 +138,7 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     if (world.origin.empty())  // the host is shown beside the title, and has to follow the address
         connect(page, &QWebEnginePage::urlChanged, this,
                 [this] { Q_EMIT this->page()->titleChanged(title()); });
-    // A page can have thousands of titles in a second.
+    // A page can change its title thousands of times a second, so changes are reported at most every 100 ms.
     auto* pause = new QTimer(this);
     pause->setSingleShot(true);
     pause->setInterval(100);
@@ -305,8 +305,8 @@ void Window::open() {
     if (wanted.takes_focus) activateWindow();
 }
 
-// After its rehearsal the window is hidden for a moment, before it appears on the screen. The page must not
-// hear of that, or it would begin its first picture anew.
+// Once the page has drawn outside of the screen, the window is hidden for a moment, before it appears on the
+// screen. The page must not hear of that, or it would begin its first picture anew.
 void Window::hideEvent(QHideEvent* event) {
     if (opens_when_drawn)
         QWidget::hideEvent(event);
@@ -406,7 +406,8 @@ void Window::change(const WindowChange& change) {
         QTimer::singleShot(patience, this, &Window::come_back);
     if (change.attention) QApplication::alert(this, 0);
     if (change.close) closing.close_with_page();
-    // A click may be over before the page has told of it: then the window would stick to the pointer.
+    // Drag the window only while the button is still held. A click may be over before the page has told of
+    // it, and the window would stick to the pointer.
     if (change.start_move && windowHandle() && QGuiApplication::mouseButtons().testFlag(Qt::LeftButton))
         windowHandle()->startSystemMove();
 }
@@ -429,7 +430,8 @@ void Window::paintEvent(QPaintEvent* event) {
     QWebEngineView::paintEvent(event);
 }
 
-// Pages may ask for any size, and know nothing of a small or much enlarged screen.
+// Limits the window to the size of the screen. Pages may ask for any size, and do not know whether the screen
+// is small or much enlarged.
 void Window::place(const WindowChange& change) {
     QScreen* where = change.position ? QGuiApplication::screenAt(pixels(*change.position)) : nullptr;
     QRect free = (where ? where : screen())->availableGeometry();
@@ -525,8 +527,8 @@ void Window::closeEvent(QCloseEvent* event) {
     }
     event->ignore();
     tell(WindowEvent::Kind::close_requested);
-    // The program may leave the answer to the page. So find out whether the page hangs or the user is only
-    // slow.
+    // The program may leave it to the page to ask the user. So find out whether the page hangs, or the user
+    // is only slow.
     page_watch->expect_answer();
 }
 
