@@ -149,7 +149,7 @@ int main(int argc, char** argv) {
     }
     remove_unfinished_files(data);
 
-    // if the variable is set, the terminal shows the log, too
+    // If TALVORI_KQ_LOG is set, the log is also printed to the terminal.
     LogFile log(data, std::getenv("TALVORI_KQ_LOG") != nullptr);
     Runtime runtime;
     Events events;

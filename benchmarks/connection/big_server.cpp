@@ -124,7 +124,7 @@ void voice_gap_while_500_join(benchmark::State& state) {
                 big.server_side.runtime.spawn([&]() -> Task<> {
                     for (int i = 0; i < 500; ++i) {
                         server.add_made_up_client("Guest " + std::to_string(i), server.world.default_channel);
-                        // lets voice packets through in between
+                        // Pauses after every ten people, so that voice packets can go out in between.
                         if (i % 10 == 0) co_await big.server_side.runtime.sleep_for(0ms);
                     }
                     co_return Result<>();

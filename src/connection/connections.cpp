@@ -377,7 +377,7 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
     while (!reply && receiver.timed_out() && tab->session.own_clid) {
         auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
         if (runtime.now() >= end) break;
-        // until the login is complete, the user is heard on the earlier tab
+        // Until the login is complete, the user is heard on the earlier tab.
         if (!tab->session.connected_once) {
             lend_microphone_back(*tab);
             sync_voice_routing(connections.registry);
@@ -471,7 +471,7 @@ void Connection::greet() {
     name_at_login = own_name();
     channel_at_login = session.own_cid;
     find_namesake();
-    // the old connection has gone, so the user can take their name back
+    // The old connection has gone, so the user can take their name back.
     if (!namesake && name_at_login != tab->session.nickname)
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
     tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),

@@ -105,7 +105,8 @@ struct WindowChange {
     std::optional<Size> minimum_size;
     std::optional<Position> position;
     std::optional<std::string> background;
-    // only with `background`; if missing, the background's lightness decides
+    // The colours of menus count only together with `background`. If they are missing, the background's
+    // lightness decides.
     std::optional<MenuColors> menus;
     std::optional<std::string> route;  // set as the hash of the page's address; the page is not loaded again
     std::optional<std::string> address;  // loads this address, even if the page shows it already

@@ -596,8 +596,7 @@ class X11CaptureSystem : public CaptureSystem {
 }  // namespace
 
 std::unique_ptr<CaptureSystem> make_capture_system() {
-    // On Wayland there may be an X server for programs that need one, as Qt may, but it shows nothing of the
-    // screen.
+    // On Wayland there may be an X server for programs that need one. But it shows nothing of the screen.
     if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland)
         return make_desktop_capture_system();
     return std::make_unique<X11CaptureSystem>();

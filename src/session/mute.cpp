@@ -184,7 +184,7 @@ void give_microphone_back(const Tab& taker) {
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
-        // the user was away on `taker`, so nobody has heard them until now
+        // The user was away on `taker`, so nobody has heard them until now.
         if (taker_away && !session.away) continue;
         if (auto& saved = session.mute_before_away) saved->input = false;  // for when the user comes back
         if (session.away || session.output_muted) continue;

@@ -15,7 +15,7 @@ constexpr std::string_view nothing_changed = "nothing-changed";  // everything w
 constexpr std::string_view exists = "exists";                    // exactly the same thing exists already
 constexpr std::string_view name_taken = "name-taken";
 constexpr std::string_view not_allowed = "not-allowed";
-// the server rejects the user as a person, whatever they request
+// The server does not want this user, whatever they request.
 constexpr std::string_view unwelcome = "unwelcome";
 constexpr std::string_view banned = "banned";      // also for a while, after too many requests
 constexpr std::string_view password = "password";  // the server's password is missing or wrong

@@ -28,7 +28,7 @@ struct Request {
 };
 
 namespace failure {
-// the connection ended before the answer, so the server may have carried out the command
+// The connection ended before the answer came, so the server may have carried out the command.
 constexpr std::string_view unanswered = "unanswered";
 }  // namespace failure
 

@@ -81,7 +81,8 @@ std::vector<std::uint8_t> Recorder::stop() {
     return encode_wav(take);
 }
 
-// How long each side should be by now. The last `count` samples have just come.
+// How long the recording of each side should be at this moment, when its last `count` samples have just
+// arrived.
 std::size_t Recorder::due_at(Time now, std::size_t count) {
     if (!beginning) beginning = now - std::chrono::microseconds(count * 1'000'000 / second);
     auto elapsed = std::chrono::duration_cast<std::chrono::microseconds>(now - *beginning).count();

@@ -86,7 +86,7 @@ TEST(Text, WhatIsNoUtf8IsReplaced) {
     EXPECT_EQ(valid_text("a\xff\xfe"
                          "b"),
               "a\ufffd\ufffdb");
-    // half of a surrogate pair, which pages cannot put into an address
+    // Half of a surrogate pair is no valid character, and pages cannot put it into an address.
     auto half = valid_text("a\xed\xa0\xbd");
     EXPECT_EQ(half.substr(0, 4), "a\ufffd");
 }

@@ -106,7 +106,7 @@ TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
 
     emitted.clear();
     runtime.run_for(3s);
-    // the online time changes every second
+    // The pages get one event a second, because the online time changes.
     EXPECT_EQ(events_named("connection:on-server-info-changed").size(), 3u);
 }
 
@@ -181,7 +181,8 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     first->session.away = true;
     first->session.away_message = "Tea";
 
-    // tabs whose talkers were reset, so that after the next login everybody is heard from the first word
+    // The tabs whose talkers were reset. Without the reset, the first words after the next login would be
+    // lost.
     std::set<std::string> silenced;
     registry.voice.remove_connection = [&](const std::string& id) { silenced.insert(id); };
     server->silent = true;
@@ -281,7 +282,7 @@ TEST_F(ConnectionsTest, AChannelPasswordIsNeededOnlyOnce) {
     };
     EXPECT_EQ(enter("3"), refusal::channel_password);
     for (const auto& line : events_named("connection:on-event-log"))
-        // a missing password is no error, since the page asks for it
+        // A missing password is no error in the log, since the page asks for the password.
         EXPECT_NE(line["level"], "error") << line;
     EXPECT_EQ(enter("3", "secret"), "");
     EXPECT_EQ(enter("1"), "");
@@ -351,8 +352,8 @@ TEST_F(ConnectionsTest, AServerThatClaimsTheIdOfAnotherGetsOneOfItsOwn) {
     const auto other = connect({.address = "elsewhere"}, "b")->session.server_uid;
     EXPECT_THAT(other, StartsWith(id + "~"));
 
-    // The forger keeps its own id, even if the honest server is not connected, and the honest server keeps
-    // the real one.
+    // The server that claims the other one's id keeps the id that it got from the program, even if the honest
+    // server is not connected. The honest server keeps the real one.
     close_tab(registry, "a");
     close_tab(registry, "b");
     runtime.run_for(5s);
@@ -699,7 +700,7 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}),
               std::unexpected(Error{"insufficient client permissions", 2568, refusal::not_allowed}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
-    // refused for another reason than a missing permission
+    // Here the server refuses a kick for another reason than a missing permission.
     server->refusals["clientkick"] = {9999, "forbidden"};
     EXPECT_FALSE(request(tab, "clientkick", {{"clid", "1"}}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("forbidden")));

@@ -18,7 +18,7 @@ struct RunningRuntime {
     Runtime runtime;
     std::thread thread;
     ~RunningRuntime() { stop(); }
-    // Call it when all objects that belong to the runtime thread have been created.
+    // Call this when all objects that belong to the runtime thread have been created.
     void start() {
         thread = std::thread([this] { runtime.run(); });
     }

@@ -41,7 +41,7 @@ TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_fre
                   (std::vector<std::string>{"tkqserver://host?password=ä", "--autostart"}));
         EXPECT_EQ(second.get(), Role::handed_over);
 
-        // the lock in a copy of the data folder does not count: that is a separate program
+        // A copy of the data folder belongs to a separate program, so the copied lock file does not count.
         TemporaryFolder copy;
         fs::copy_file(folder.path / "talvori-kq.lock", copy.path / "talvori-kq.lock");
         EXPECT_EQ(SingleInstance(copy.path, copy.path / "x", {}).role, Role::first);
@@ -110,7 +110,7 @@ TEST(SingleInstance, the_door_opens_again_when_all_file_handles_were_in_use) {
     // descriptor is free.
     EXPECT_EQ(::write(guest, "{}", 2), 2);
     ::close(guest);
-    // no file descriptor is free for the next connection
+    // For a moment, the first process has no free file descriptor and cannot accept the next connection.
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     ::setrlimit(RLIMIT_NOFILE, &usual);
     EXPECT_EQ(start(), Role::handed_over);

@@ -109,7 +109,7 @@ test("a plugin's page gets no window that can call the program, and could not ca
 
     await ipc(main, 'app:patch-view-preferences', {});
     await until('the event', async () => (await ours()).length > 0);
-    // an event for this page would have arrived before this answer
+    // If the page could hear events, this one would have arrived before the answer to the next call.
     assert.deepEqual(await shell(page, 'window|title'), refused);
     assert.deepEqual(await stranger(), []);
   });
@@ -144,7 +144,7 @@ test('no page records the screen or the microphone, and only the main window the
   const others = [await program.page('settings'), await program.pageAt('kq://app/popout.html')];
   assert.deepEqual(await allowed(main), ['notices', 'camera']);
   for (const page of others) assert.deepEqual(await allowed(page), ['notices']);
-  // refusing the other pages has not changed the rights of this one
+  // The main window still has its own rights, although the other pages were refused them.
   assert.deepEqual(await allowed(main), ['notices', 'camera']);
 });
 

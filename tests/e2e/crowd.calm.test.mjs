@@ -280,7 +280,7 @@ test('the main window in a crowd', async (t) => {
       window.focused = [];
       addEventListener('focusin', ({ target }) => focused.push(target.id));
     });
-    // a first round, so that everything created only once exists already
+    // The first round does not count: it creates what is created only once.
     await page.evaluate(wander, 5, someone.slice(4));
     await staysFlat(step, '500 moves', async () => {
       const work = await workOf(1, () => page.evaluate(wander, 10, someone.slice(4)));

@@ -197,7 +197,7 @@ test('sound comes back by itself', async (t) => {
     await sleep(2000);
     const list = (what) => execFileSync('pactl', ['list', 'short', what], { encoding: 'utf8' }).split('\n');
     const [speaker] = list('sources').find((each) => each.includes('headset.monitor')).split('\t');
-    // nobody records the loudspeaker's monitor
+    // No program records from the loudspeaker's monitor.
     assert.deepEqual(list('source-outputs').filter((each) => each.split('\t')[1] === speaker), []);
     await hearsAndIsHeard(part);
     makeUsual('source', 'mic');

@@ -44,7 +44,7 @@ test('events are heard', async (t) => {
   const spoken = (event) => join(copies, readdirSync(copies)[0], 'speech/en', `${event}.wav`);
 
   await connect(main, 'Ada');
-  // a second window, which must not play sounds as well
+  // Opens a second window. It must not play the sounds a second time.
   await ipc(main, 'app:open-settings-window', { page: 'sounds' });
   const settings = await program.page('settings');
   await sleep(8000); // long enough for the program to close the idle loudspeaker

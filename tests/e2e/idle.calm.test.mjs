@@ -22,7 +22,7 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   await ipc(main, 'connection:connect', { address: server.address });
   await main.waitForSelector('.tree-row.self');
   await program.pageAt('kq://app/index.html#waiting'); // the hidden preloaded page must cost nothing either
-  // the hidden page of a plugin must cost nothing either
+  // The hidden page of a plugin must not use processor time, either.
   assert.equal((await ipc(main, 'plugins:enable', 'quiet'))[0].running, true);
 
   // Without a graphics card OpenGL stays off, to save memory, and so do animations, to save processor time.

@@ -160,7 +160,7 @@ test('an evening without a mouse', async (t) => {
     await overhearMenus(page);
     press('shift+F10');
     await until('the menu', () => openMenu(program));
-    // without the first "Down": the menu opens with its first entry selected
+    // The menu opens with its first entry selected, so one "Down" fewer is needed.
     const [, ...down] = await downTo(page, 'Whisper to this person');
     press(...down, 'Return');
     await page.waitForSelector('.voice-dock-only');
@@ -228,7 +228,7 @@ test('an evening without a mouse', async (t) => {
     press('ctrl+t'); // the shortcut that the first menu entry shows
     const other = await program.page('connect');
     await other.waitForSelector('.connect-form input:focus');
-    // the main window must lose the focus, even though a menu was open
+    // The main window must notice that it has lost the focus, even though a menu was open.
     await until('the page behind it to know', () => page.evaluate(() => !document.hasFocus()));
     type('elsewhere'); // replaces the last address, which is selected
     await until('the new address', () => other.$eval('.connect-form input', ({ value }) => value === 'elsewhere'));

@@ -87,6 +87,6 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   await until('the closed tab', async () => (await count()) === 1);
   servers[0].child.kill('SIGCONT');
   await keys('w');
-  // closes without a question, since nothing would be lost
+  // The last tab closes without a question, since the user would lose nothing.
   await until('the other one', async () => (await count()) === 0);
 });

@@ -60,7 +60,8 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   await clear();
   await loaded;
   await shows(main, '.chat-area', 'Is anybody here?');
-  // loading may have taken so long on a busy machine that the microphone was closed
+  // On a busy machine the page may have loaded so slowly that the program has closed the microphone. So the test
+  // opens it again.
   await ipc(main, 'voice:set-muted', false);
 
   await clear();

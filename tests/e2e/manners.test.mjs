@@ -77,7 +77,7 @@ test('a share goes on in other channels and behind a hidden window, and the user
   await shows(main, '.dialog', 'What you show is still on');
   assert.equal(await main.$('.dialog .check'), null, 'there is no "Always do this"');
   await press(main, 'Stay in the background');
-  // minimized, since there is no panel with a tray icon
+  // The window is minimized and not hidden, since there is no panel with a tray icon.
   await until('the hidden window', () => shell(main, 'window|is_minimized'));
   assert.ok(await main.$('.sharing'), 'they may want to show a game');
 });

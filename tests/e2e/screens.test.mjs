@@ -77,14 +77,14 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button').click();
     await shows(mira, '.sharing', 'Viewers: 0');
-    // this button would only be there if Mira had wanted to share the sound
+    // The button "Go on without the sound" would only be there if Mira had wanted to share the sound.
     assert.equal(await mira.$('.sharing [aria-label="Go on without the sound"]'), null);
     assert.equal(await aiming, y);
   });
 
   await t.test('viewers get moving pictures in full size', async () => {
     await shows(ana, '.stage', 'Mira: screen');
-    // the second click lands on the picture, where a double click must not start full screen
+    // The second click of this double click lands on the picture, and must not start full screen.
     await ana.locator('.stage .kq-btn').click({ count: 2 });
     await moves(ana);
     assert.equal(await ana.evaluate(() => document.fullscreenElement), null);

@@ -117,7 +117,8 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
     await program.page('main');
     program.child.kill();
     await program.exit;
-    // this line comes from the debugger that the test needs
+    // The line "DevTools listening" comes from the debugger that the test needs. Otherwise the program prints
+    // nothing.
     assert.equal(program.output.replace(/^DevTools listening.*/gm, '').trim(), '');
   }
   const elsewhere = files().filter((file) => !/^(run|\.cache|\.local\/share\/Talvori KQ)\//.test(file));
@@ -234,7 +235,7 @@ test('when the screen goes away first, the program leaves its servers and ends q
   await main.waitForSelector(row('Mira'));
   await main.locator('::-p-aria([name="Log"][role="tab"])').click();
   screen.kill('SIGKILL');
-  // without a good-bye, the server would have reported a lost connection later
+  // The program has said good-bye to the server. Otherwise the server would report a lost connection, and only later.
   await shows(main, 'body', 'Mira left the server');
   assert.equal(await program.exit, 1); // an orderly exit, not a crash
 });

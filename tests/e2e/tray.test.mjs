@@ -57,7 +57,7 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   await menuFollows();
 
   const place = () => shell(main, 'window|outer_position');
-  // like a user who moves the window with the mouse
+  // Moves the window, like a user with the mouse.
   execFileSync('wmctrl', ['-r', 'Talvori KQ', '-e', '0,40,50,-1,-1']);
   await until('the moved window', async () => (await place()).x === 40);
   await choose(program, 'hide');

@@ -170,7 +170,7 @@ test('menus and dragging', async (t) => {
       },
       row('Games'),
     );
-    // the server answers in order, so by now it has handled everything before
+    // The server answers requests in order. So after this answer it has also handled all earlier requests.
     await ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' });
     assert.equal(await channelOf('Talker 3'), 'Lobby');
   });
@@ -292,7 +292,7 @@ test('menus and dragging', async (t) => {
       for (const key of ['h', 'i', 'Enter'])
         channel.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     });
-    // the server answers in order, so by now it has handled everything before
+    // The server answers requests in order. So after this answer it has also handled all earlier requests.
     await ipc(page, 'connection:list-channel-files', { channelId: 'ch-1', path: '/' });
     assert.equal(await page.$eval('.voice-dock', ({ innerText }) => innerText), place);
 
@@ -305,7 +305,7 @@ test('menus and dragging', async (t) => {
     await tree.waitForSelector(`${row('Chess')}.selected`);
     await tree.locator(row('Chess')).click({ count: 2 });
     await shows(page, '.voice-dock', 'Chess');
-    // no notice, since the user went there on purpose
+    // The program shows no notice about the new channel, since the user went there on purpose.
     assert.doesNotMatch(await page.$eval('.notices', (notices) => notices.innerText), /You are now in Chess/);
     await itsOwnWindow.click();
   });

@@ -77,7 +77,7 @@ test('a visit', async (t) => {
     await drag('dragover', 'drop');
     await shows(page, '.notice.failed', 'You are now in Lobby');
     assert.deepEqual(await files(), []);
-    // the first drop was refused; by the second time the user knows which channel they are in
+    // The first drop was refused. By the second one, the user knows which channel they are in.
     await drag('dragenter', 'dragover', 'drop');
     await until('the file', async () => (await files()).length === 1);
   });

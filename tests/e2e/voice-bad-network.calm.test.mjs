@@ -10,7 +10,7 @@ const sentence = `When the sunlight strikes raindrops in the air, they act as a 
   look for it all over the world, in every season and in every kind of weather.`;
 
 test('a bad network does not tear a sentence apart', async (t) => {
-  // on the way to the server, and once more on the way back
+  // Packets are lost and late on the way to the server, and once more on the way to the listener.
   const { speaker } = await twoPeople(t, '--loss', '3', '--jitter', '15');
   const [said, heard] = await converse(speech([sentence]));
   const [[first, last]] = sayings(said);

@@ -139,7 +139,8 @@ test('users hear what is meant for them, as loud and from where they want', asyn
       await ipc(speaker, 'voice:configure-whisper-holds', { holds: [key] });
       const hold = () => ipc(speaker, 'voice:set-held-keys', { held: [key.id] });
       await hold();
-      // repeats the message like a page does: the program releases the key if the page stops
+      // Repeats the message about the held key, like a page does. If these messages stop, the program releases the
+      // key.
       const holding = setInterval(hold, 500).unref();
       near(await loudness(), wanted, `a key for a channel of ${server}`);
       clearInterval(holding);

@@ -85,7 +85,8 @@ class FakePortal {
         std::lock_guard guard(lock);
         remembered = std::move(keys);
     }
-    // whether the desktop has a menu entry of the program; without one it does not know the program
+    // Whether the desktop has a menu entry of the program. Without one, the desktop does not know the
+    // program.
     std::atomic<bool> has_entry = true;
 
   private:

@@ -22,7 +22,7 @@ struct KeyboardTest : testing::Test {
     std::mutex lock;
     std::condition_variable arrived;
     std::vector<PressedKeys> reports;
-    // last member, so that it is destroyed first: it calls `watch`'s callback until then
+    // The last member is destroyed first. Until then it may call the callback that `watch` got.
     std::unique_ptr<Keyboard> keyboard = make_keyboard();
 
     void watch(Keys keys) {

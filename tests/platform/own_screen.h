@@ -72,7 +72,7 @@ class ScreenClient {
         xcb_change_property(connection, XCB_PROP_MODE_REPLACE, window, atom->atom, type, std::uint8_t(format),
                             std::uint32_t(count), data);
         std::free(atom);
-        // any answer means that the server has handled the request before
+        // Asks the server for anything. When it answers, it has handled all earlier requests.
         std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
     }
 };

@@ -153,7 +153,7 @@ TEST(Wire, ReplayedDatagramsOpenNothing) {
     Course other;
     for (int end : {0, 1})
         for (auto& datagram : course.sent[end]) {
-            // some datagrams even come back to their sender
+            // Some datagrams even come back to their sender, which must ignore them.
             EXPECT_FALSE(other.client.receive(datagram, other.now));
             EXPECT_FALSE(course.door.receive("client", datagram, course.now).wire);
             EXPECT_FALSE(other.door.receive("client", datagram, other.now).wire);

@@ -115,7 +115,7 @@ Refusal ban_client(CommandCall& call) {
     auto reason = text_of(call.params, "banreason"), time = text_of(call.params, "time");
     auto uid = text_of(banned->second.properties, "client_unique_identifier");
     auto added = add_ban(call, {{"uid", uid}, {"time", time}, {"banreason", reason}});
-    // an existing ban is no reason to keep the client here
+    // If there is such a ban already, the client is removed from the server all the same.
     if (added.id && added.id != duplicate.id) return added;
     call.server.leave(id, 6, reason, call.client, number_of(call.params, "time"));
     return ok;

@@ -30,7 +30,7 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
     void send(std::string_view command);
     // Sends one Opus frame. An empty frame ends the sentence.
     void speak(std::string_view frame, std::optional<WhisperTargets> whisper = {});
-    // a frame every 20 ms
+    // Sends these Opus frames, one every 20 ms.
     Task<> speak(std::vector<std::string> frames, std::optional<WhisperTargets> whisper = {});
     void leave();
 

@@ -84,7 +84,7 @@ Result<> serve(const Options& options) {
     sigemptyset(&ends);
     sigaddset(&ends, SIGTERM);
     sigaddset(&ends, SIGINT);
-    // before any thread starts, so that all threads inherit the mask
+    // Blocks the signals before any thread starts, so that all threads inherit the mask.
     pthread_sigmask(SIG_BLOCK, &ends, nullptr);
 
     Runtime runtime;

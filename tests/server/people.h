@@ -30,7 +30,7 @@ Person* find_person(TestServer& server, DatabaseId id);            // null = was
 DatabaseId database_id(TestServer& server, ClientId client);
 std::vector<ClientId> visits(TestServer& server, DatabaseId id);  // the person's clients that are online
 
-// with the default group, if it applies
+// The person's server groups. A person without any group is in the default group.
 std::set<GroupId> server_groups_of(TestServer& server, DatabaseId id);
 GroupId channel_group_of(TestServer& server, DatabaseId id, ChannelId channel);
 std::string listed(const std::set<GroupId>& groups);  // like "6,7"

@@ -50,7 +50,7 @@ struct Permissions {
     PermissionRanges ranges;
     std::unordered_map<std::string, std::uint64_t> ids;
     std::map<Holder, PermissionValues> values;
-    // the values that each client was last told
+    // The permissions that each client was last told, with their values.
     std::map<ClientId, std::map<std::uint64_t, std::int64_t>> told;
 };
 Permissions& permissions(TestServer& server);

@@ -140,7 +140,7 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     enter(id, channel);
     note(*this, "Client Connected", id);
     if (auto token = text_of(params, "client_default_token"); !token.empty())
-        // a wrong key does not stop the login
+        // Uses the client's privilege key. A wrong key does not stop the login.
         (void)command(id, build_command_text("tokenuse", {{"token", token}}));
     return ok;
 }

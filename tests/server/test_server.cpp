@@ -176,7 +176,7 @@ void TestServer::shut_down() {
 void TestServer::tell(ClientId client, std::string_view text) {
     auto speaker = speakers.find(client);
     if (speaker == speakers.end()) return;
-    // when sending fails, the connection closes itself
+    // If sending fails, the connection closes itself, so the result is ignored.
     (void)speaker->second->wire.send_command(text, runtime.now());
     touch(*speaker->second);
 }

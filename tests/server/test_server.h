@@ -104,7 +104,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     // Sends the answer to the command that is being run: each row carries its return code.
     void answer(ClientId client, std::string_view name, std::vector<PropertyMap> rows);
 
-    // may a client with this password enter?
+    // Whether a client with this password may enter the channel.
     Refusal admit(ChannelId channel, const std::string& password) const;
     std::string signature(ClientId invoker) const;  // " invokerid=... invokername=... invokeruid=..."
     PropertyMap author(ClientId client) const;      // "name", "uid", "cldbid", "time" (of the wall clock)
@@ -148,7 +148,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     std::int64_t started_at;  // seconds since 1970
     std::int64_t last_message = 0;
     WireServer door{lasting_key};
-    // by the password's hash; kept because computing a key is slow
+    // The keys that are made from passwords, by the password's hash. They are kept because computing a key is
+    // slow.
     std::map<std::string, std::string> password_keys;
     std::optional<UdpSocket> socket;
     std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // clients without a socket, by address

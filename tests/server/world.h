@@ -63,7 +63,7 @@ struct World {
 
     ChannelId default_channel = 0;
 
-    // places it below the sibling that "channel_order" names
+    // Adds a channel below the sibling that "channel_order" names.
     ChannelId add_channel(ChannelId parent, PropertyMap properties);
     void move_channel(ChannelId id, ChannelId parent, ChannelId order);
     void remove_channel(ChannelId id);

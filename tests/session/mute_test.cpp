@@ -59,7 +59,7 @@ TEST_F(MuteTest, EachSequenceOfKeysLeadsToTheRightFlags) {
                                 {"ax", "d-"},
                                 {"mx", "mm"},
                                 {"b", "-"},
-                                // what the user presses while away still holds when they come back
+                                // Keys that the user presses while away still count when they come back.
                                 {"amb", "dDm"},
                                 {"adbh", "ddd-"},
                                 {"madbh", "mdDDm"}}) {

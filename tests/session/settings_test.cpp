@@ -55,7 +55,7 @@ TEST_F(SettingsTest, CountAtOnceAndLeaveWhatOthersWriteIntoTheFile) {
 // Servers know the user by the "hwid" in the settings. It must not be replaced because a disk was mounted
 // late.
 TEST_F(SettingsTest, ThatCannotBeReadAtTheStartAreNotReplaced) {
-    // a folder in place of the file cannot be read, not even by root
+    // Makes the settings unreadable: not even root can read a folder as a file.
     fs::create_directory(folder.path / "settings.json");
     Settings settings(runtime, folder.path);
     EXPECT_EQ(update_channel(settings), "beta");

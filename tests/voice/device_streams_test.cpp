@@ -196,7 +196,7 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
     EXPECT_EQ(after(built_in), pulled_out);
     room.streams.user_has_looked();
     EXPECT_EQ(after(built_in), "");
-    // the user undocks a laptop, and all devices of the dock disappear one after another
+    // The user undocks a laptop, and all devices of the dock disappear one after another.
     room.microphone_wanted = false;
     after(with_headset);
     room.microphone_wanted = true;

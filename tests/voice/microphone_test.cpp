@@ -68,11 +68,11 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
     EXPECT_EQ(course(speaker.say(0.3f).packets), "Es");
     EXPECT_EQ(course(speaker.say(0.3f).packets), ".");
     auto listeners = speaker.controls.whisper = std::make_shared<Audience>();
-    // whispers are sent even if the voice activation hears nothing
+    // Whispers are sent even if the voice activation hears nothing.
     EXPECT_EQ(course(speaker.say(0.0f).packets), ".");
     speaker.controls = {.can_transmit = true};
     auto end = speaker.say(0.0f).packets;
-    // the end goes to the whisper's listeners only, so nobody else sees the user talk
+    // The end of a whisper goes only to the whisper's listeners, so nobody else sees the user talk.
     EXPECT_EQ(course(end), "e");
     EXPECT_EQ(end[0].whisper, listeners);
 }

@@ -92,7 +92,7 @@ TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
              {{0, 1, 2, 3, 4, 5, 6, 7}, 16},  // the sequence number overflows
              {{0, 1, 1, 2, 3, 4, 3, 5}, 12},  // packets that arrive twice
              {{2, 0, 1, 4, 3, 6, 5, 7}, 16},  // packets that overtake each other
-             // a packet that comes too late: its sound was made up already
+             // Packet 3 comes too late: its sound was made up already.
              {{0, 1, 2, 4, 5, 6, 7, 8, 3}, 18},
              {{0, 1, 2, 3, 4, 7, 8}, 18},  // two lost packets
              {{0, 1, 2, 3, 4, 11}, 12},    // a real pause stays a pause
@@ -260,7 +260,7 @@ TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
 
 TEST(Mixer, TheLastPacketsInStoreArePlayedWhole) {
     Listener listener;
-    // more packets than the jitter buffer needs, and then none
+    // More packets arrive than the jitter buffer needs, and then none.
     for (auto& packet : packets(8)) listener.receive(packet);
     EXPECT_EQ(listener.store(), 19);  // including 100 ms that are made up
 }
@@ -277,7 +277,7 @@ TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
             sent[i].codec = codec;
             if (i >= 20) sent[i].sequence = std::uint16_t(sent[i].sequence + jump);
             listener.receive(sent[i]);
-            // skips some steps, so that 60 ms more pile up in the jitter buffer
+            // Plays nothing in some steps, so that 60 ms more pile up in the jitter buffer.
             if (i < 5 || (i > 30 && i < 34)) continue;
             listener.hear(2);
             chunks += 2;
@@ -465,7 +465,8 @@ TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
                         steepest = std::max(steepest, std::abs(sample - std::exchange(last, sample)));
                 }
             }
-            // a tone of 440 Hz with an amplitude of 0.3 rises by 0.017 a sample at most
+            // From one sample to the next, a tone of 440 Hz with an amplitude of 0.3 changes by 0.017 at
+            // most. A click would change more.
             EXPECT_LT(steepest, 0.03f) << at_once << ends;
         }
 }

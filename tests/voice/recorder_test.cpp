@@ -18,7 +18,8 @@ struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
     Span busy;  // the microphone's sound of this time arrives only when the time is over
-    // the loudspeaker asks for this time's sound late, when the recorder has already fetched it itself
+    // In this time the loudspeaker asks for its sound late, when the recorder has already fetched the sound
+    // itself.
     Span asks_late;
 };
 

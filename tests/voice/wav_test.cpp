@@ -46,7 +46,7 @@ TEST(Wav, ReadsTheKindsOfFilesThatAreAround) {
     EXPECT_FLOAT_EQ(first(format(1, 1, 48000, 24) + chunk("data", number(0xC00000, 3))), -0.5f);
     EXPECT_FLOAT_EQ(first(format(1, 1, 48000, 32) + chunk("data", number(0x40000000, 4))), 0.5f);
     EXPECT_FLOAT_EQ(first(format(3, 1, 48000, 32) + chunk("data", float_bits(0.75f))), 0.75f);
-    // limited, so that it cannot hurt the ears
+    // Samples that are too loud are limited, so that they cannot hurt the ears.
     EXPECT_FLOAT_EQ(first(format(3, 1, 48000, 32) + chunk("data", float_bits(3e38f))), 1);
     std::string extensible = format(0xFFFE, 1, 48000, 32).substr(8) + std::string(8, '\0') + number(3, 2);
     EXPECT_FLOAT_EQ(first(chunk("fmt ", extensible) + chunk("data", float_bits(0.5f))), 0.5f);

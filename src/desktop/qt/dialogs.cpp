@@ -62,7 +62,7 @@ void open_dialog(QDialog* dialog, Window* window) {
 int width_of_title(const QWidget& dialog) {
     constexpr int buttons = 160;
     auto wanted =
-        // a fifth wider, since the title may be bold
+        // Adds a fifth to the width of the text, since window managers may show the title in bold.
         dialog.fontMetrics().horizontalAdvance(dialog.windowTitle()) * 6 / 5 + buttons;
     return std::min(wanted, dialog.screen()->availableGeometry().width() / 2);
 }
@@ -117,7 +117,8 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     };
     QFileDialog* dialog = make();
     put_back();
-    // the dialog writes its own folders into Qt's settings at its end
+    // When the dialog ends, it writes its own folders into Qt's settings. So the old values are restored once
+    // more.
     QObject::connect(dialog, &QObject::destroyed, put_back);
     return dialog;
 }

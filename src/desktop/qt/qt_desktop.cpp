@@ -119,8 +119,8 @@ void watch_end_signals(QObject* parent, std::function<void()> wanted) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
 }
 
-// Takes the event with which some desktops tell that the session ends. Qt would first close all windows, and
-// each of them may refuse.
+// Handles the event with which some desktops tell that the session ends. Qt itself would first close all
+// windows, and each of them may refuse.
 class EndOfSession : public QObject {
   public:
     EndOfSession(QObject* parent, std::function<void()> came) : QObject(parent), came(std::move(came)) {}

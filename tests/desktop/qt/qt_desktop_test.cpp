@@ -138,7 +138,8 @@ class FileToDrag : public QWidget {
         drag->setMimeData(files);
         const bool accepted = drag->exec() != Qt::IgnoreAction;
         hide();
-        // the target may ask for the file's path only after the drop
+        // The dragged file stays for another second, since the target may ask for its path only after the
+        // drop.
         QTimer::singleShot(1000, this, [=, this] {
             on_end(accepted);
             deleteLater();
@@ -304,7 +305,7 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
     TemporaryFolder home, disk;
     const auto share = disk.path / "silent-share";
     fs::create_directory(share);
-    // two of the user's usual folders are on the share
+    // Two of the user's usual folders are on a network share.
     const auto places = fs::path(getenv("HOME")) / ".config";
     fs::create_directory(places);
     write_file(places / "user-dirs.dirs",
@@ -382,7 +383,7 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
         make_room(room);
         EXPECT_TRUE(run(fmt::format(
             "xdotool search --name 'Demo gives' windowactivate --sync sleep 0.5 key ctrl+a type '{}' && "
-            // the dialog asks whether to replace the file
+            // The dialog asks whether to replace the existing file. The keys confirm that.
             "xdotool key Return sleep 0.5 key shift+Tab key Return",
             file.string())));
     };

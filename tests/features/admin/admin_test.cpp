@@ -459,7 +459,7 @@ TEST_F(AdminTest, OfflineMessagesHaveNames) {
     EXPECT_FALSE(list[0].contains("message"));
     commands.clear();
     ask("connection:list-offline-messages");
-    // asks only about the unknown sender
+    // The program asks the server only for the name of the unknown sender.
     EXPECT_THAT(commands, ElementsAre("messagelist", "clientgetnamefromuid cluid=b"));
 
     // A server disconnects clients that send a hundred queries at once.

@@ -38,7 +38,7 @@ struct MediaTest : testing::Test {
     }
     void hear(const std::string& text) {
         hear_at_once(text);
-        // long enough to end the list of broadcasts and to tell the pages
+        // Waits until the list of broadcasts is complete and the pages have got it.
         program.runtime.run_for(milliseconds(300));
     }
     Json ask(const std::string& channel, Json payload = nullptr, const std::string& window = "main") {

@@ -121,7 +121,7 @@ TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
     // An empty drawing once blocked the painter until the timeout.
     for (const std::string& svg : {deep, std::string()})
         EXPECT_EQ(result(painter.drawing(svg)).error().text, "it has failed before") << svg.size();
-    // removes the length that Qt puts before the compressed data
+    // `mid(4)` removes the length that Qt puts before the compressed data.
     auto packed = qCompress(QByteArray(7 << 20, 'a')).mid(4).toStdString();
     EXPECT_TRUE(result(painter.pixels(with_texts(picture_file("PNG"), 60, packed)))) << "nobody reads them";
     EXPECT_TRUE(result(painter.pixels(picture_file("PNG", {20, 10}))));
@@ -136,7 +136,7 @@ TEST_F(PainterTest, LargeOnesLeaveAPlaceToTheOthers) {
     ASSERT_TRUE(writer.write(image));
     auto slow = buffer.data().toStdString();
     const auto last = slow.rfind("\xFF\xDA"), end = slow.size() - 2;
-    // a progressive JPEG with 300 more passes
+    // Repeats the last pass of a progressive JPEG 300 times.
     slow.insert(end, repeated(slow.substr(last, end - last), 300));
 
     std::string order;

@@ -12,7 +12,7 @@ using testing::StartsWith;
 
 struct PluginHostTest : RealTimeTest {
     TemporaryFolder folder;
-    // the calls that the program has run, and the pages that it has lost
+    // The plugin calls that the program has run, and the keys of the plugin pages that it has lost.
     std::vector<std::string> done, lost;
     std::optional<PluginHost> host;
 

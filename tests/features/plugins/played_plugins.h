@@ -18,7 +18,7 @@ struct DesktopWithPages : FakeDesktop {
 
     Task<> open_window(WindowOptions options) override {
         CO_TRY(co_await FakeDesktop::open_window(options));
-        // not a plugin's hidden page, but a window that the plugin opens
+        // A window without an origin is not a plugin's hidden page, but one that the plugin opens.
         if (options.world.origin.empty()) co_return Result<>();
         auto key = options.page.substr(options.world.origin.size() + 6, 32);
         auto page =

@@ -228,8 +228,8 @@ TEST(PluginFileDialog, BeginsWhereThePluginMayRead) {
     for (auto& folder : {own / "sounds", music / "old", root / "private"}) fs::create_directories(folder);
     fs::create_symlink(root, own / "up");
     const std::tuple<fs::path, fs::path, fs::path> cases[] = {
-        // path from the plugin, start of an "open" dialog, start of a "save" dialog; "" = the folder of the
-        // last choice
+        // Each case: the path that the plugin names, the folder or file where an "open" dialog begins, and
+        // the same for a "save" dialog. "" = the folder of the last choice.
         {"", "", ""},
         {"a.txt", "", "a.txt"},
         {"sounds", own / "sounds", own / "sounds"},

@@ -77,7 +77,7 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         EXPECT_TRUE(CO_TRY(co_await ask("isRegistered", "F8")));
         EXPECT_FALSE(CO_TRY(co_await ask("isRegistered", "F9")));
         co_await runtime.sleep_for(milliseconds(200));
-        // the key was already held when the plugin registered it
+        // The plugin gets no event, because the key was already held when the plugin registered it.
         EXPECT_THAT(desktop.events(), testing::IsEmpty());
 
         keyboard.release(f8);

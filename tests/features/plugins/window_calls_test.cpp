@@ -246,7 +246,7 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         co_await runtime.sleep_for(seconds(2));
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "Zu viele Fenster");
 
-        // the user opens the plugin and so wants its windows again
+        // Acts as if the user had opened the plugin: then they want its windows again.
         plugins.find("demo")->unwanted_until = {};
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "");
         co_return Result<>();

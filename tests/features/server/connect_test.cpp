@@ -342,7 +342,7 @@ TEST_F(ConnectRequest, ForgetsThePasswordsOfTabsThatWereClosedLongAgo) {
 TEST_F(ConnectRequest, AReconnectTakesNothingFromAnotherConnection) {
     EXPECT_EQ(connect("one"), "connected");
     auto first = *registry.active;
-    // takes the place of "one" in the same tab
+    // The new connection replaces the one to the server "one" in the same tab.
     EXPECT_EQ(connect("two", {{"password", "secret"}}), "connected");
     std::string login;
     servers["one:9987"]->on_command = [&](auto, const std::string& text) {

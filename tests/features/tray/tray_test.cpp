@@ -186,7 +186,8 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
     EXPECT_TRUE(desktop.states["main"].visible);
     EXPECT_TRUE(desktop.windows.contains("connect"));
     choose("Quit", open);
-    // a normal request to close, since there may be a question to ask
+    // "Quit" in the tray's menu is a normal request to close the window, so that the program can ask a
+    // question first.
     EXPECT_TRUE(desktop.changes.back().second.close);
 }
 

@@ -51,7 +51,7 @@ struct EveryOrder : testing::Test, TestProgram {
     const Info info{registry, ""};
     SoundKeys keys{registry};
     Wish wish = Wish::none;
-    // by tab: was its microphone open when the sound went off?
+    // For each tab: was its microphone open when the user turned the sound off?
     std::map<std::string, bool> open_before_silence;
     bool sound_may_open = true;  // may turning the sound on now open the microphone, too?
     std::map<std::string, std::shared_ptr<Tab>> tabs;  // reused for each state; only closed tabs are replaced

@@ -178,7 +178,7 @@ TEST_F(WindowsTest, WindowBelongsToItsConnectionUntilItIsGone) {
     router.add("which", [](IpcRequest& request) -> Task<Json> { co_return request.connection_id; });
     ask("app:open-server-edit-window", {{"connectionId", "tab-1"}});
     EXPECT_EQ(ask("which", nullptr, "server-edit"), "tab-1");
-    // a window opened from this one belongs to the same server
+    // A window that is opened from another one belongs to the same server.
     ask("app:open-channel-edit-window", nullptr, "server-edit");
     EXPECT_EQ(ask("which", nullptr, "channel-edit"), "tab-1");
     ask("app:open-permission-editor-window");
@@ -379,7 +379,7 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
     tell(Kind::destroyed, "channel-tree");
     EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], false);
     EXPECT_EQ(take_events("app:on-channel-tree-popout-changed").back()[1], Json::array({{{"open", false}}}));
-    // the main window was hidden, so without it no window would be left
+    // The main window was hidden and is shown again. Otherwise no window would be left.
     EXPECT_TRUE(desktop.states["main"].visible);
 }
 
@@ -501,7 +501,7 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_EQ(desktop.changes[0].first, "main");
 
     tell(Kind::link_preview, "settings", "https://example.org/#part");
-    // the open window loads the page again
+    // The preview window is open already, and loads the page again.
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");
     follow("url-preview", "https://example.org/next");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
@@ -530,7 +530,7 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_TRUE(desktop.opened_with_system.empty());
     desktop.chosen_button = desktop.messages[0].buttons[0];
     follow("url-preview", mail);
-    // refused without a question: the user needs time to close the window
+    // The second link is refused without a question, so that the user has time to close the window.
     EXPECT_EQ(desktop.messages.size(), 1);
     runtime.run_for(seconds(10));
     follow("url-preview", mail);

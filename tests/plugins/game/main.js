@@ -30,7 +30,7 @@ export async function activate(ctx) {
   }
 
   async function answer(request, response) {
-    // a web page in the browser, not the game
+    // Requests with an "origin" come from a web page in the browser, not from the game.
     if (request.headers.origin) return response.writeHead(403).end();
     try {
       let text = '';
