@@ -7,13 +7,14 @@ namespace kq {
 
 inline constexpr std::string_view product_name = "Talvori KQ";
 inline constexpr const char* program_identifier = "com.talvori.kq";  // the program's name for the desktop
-inline constexpr std::string_view build_channel = "beta";  // of updates, unless the user chooses another
+// the channel of updates, unless the user chooses another
+inline constexpr std::string_view build_channel = "beta";
 
 // The build takes these values from the top CMakeLists.txt.
 extern const std::string_view client_version;  // "4.3.4"
 extern const std::int64_t build_timestamp;     // Unix milliseconds
 extern const std::string_view build_services;  // JSON, like the member "services" of the settings
 extern const std::string_view update_service;  // "https://updates.example.org"; "" = none
-extern const std::string_view update_key;      // whose signature updates need: Ed25519, Base64
+extern const std::string_view update_key;      // updates must be signed with this key: Ed25519, Base64
 
 }  // namespace kq

@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-constexpr int most_marks = 4;  // on one letter; Hebrew with all its signs needs so many
+constexpr int most_marks = 4;  // combining marks on one letter; Hebrew with all its signs needs that many
 constexpr char32_t no_joiner = 0x200c, joiner = 0x200d, black_flag = 0x1f3f4, empty_braille = 0x2800;
 
 bool is_tag(char32_t c) {

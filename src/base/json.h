@@ -37,7 +37,7 @@ std::optional<std::int64_t> lenient_integer_at(const Json& object, std::string_v
 std::optional<double> number_at(const Json& object, std::string_view key);
 bool flag_at(const Json& object, std::string_view key, bool fallback = false);
 std::vector<std::int64_t> integers_at(const Json& object,
-                                      std::string_view key);                  // non-negative ones, in order
+                                      std::string_view key);  // the non-negative integers of a list, in order
 std::vector<std::string> texts_at(const Json& object, std::string_view key);  // the texts of a list, in order
 
 // The value itself when it is a text, else its member `key`, else "".

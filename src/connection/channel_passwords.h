@@ -28,7 +28,7 @@ class ChannelPasswords {
   private:
     std::map<std::string, std::string> known;  // by channel id
     std::map<std::pair<std::string, std::string>, std::string>
-        wanted;  // of new channels, by parent and name: they have no id yet
+        wanted;  // passwords of new channels, by parent and name, since these channels have no id yet
 };
 
 }  // namespace kq

@@ -29,10 +29,11 @@ constexpr seconds request_limit(12);  // for each answer of the login
 // line is dead, the connection ends by itself.
 constexpr seconds list_limit(60);
 constexpr std::chrono::minutes longest_list(10);
-constexpr seconds first_delay(1);           // back-off before a new attempt; doubles until a login succeeds
-constexpr seconds longest_delay(30);        // the back-off does not get longer
-constexpr int most_drops = 60;              // so many logins in a row may end at once
-constexpr seconds time_with_microphone(7);  // until the first login: a network may take so long to start
+constexpr seconds first_delay(1);     // back-off before a new attempt; doubles until a login succeeds
+constexpr seconds longest_delay(30);  // the back-off does not get longer
+constexpr int most_drops = 60;        // this many connections in a row may end right after the login
+// a new tab keeps the microphone for so long without a login: a network may take that time to start
+constexpr seconds time_with_microphone(7);
 
 // After this number of attempts, which takes about half an hour, the program tries only rarely, but for a
 // whole day: a night without a network must not cost the user their servers.
@@ -234,7 +235,8 @@ OpenRequests::Answered Connection::remember_new_password(const Request& request)
 
 void Connection::leave() {
     if (std::exchange(has_left, true)) return;
-    auto words = text_at(connections.registry.settings.all(), "quitMessage");  // the newest text
+    // read now, since the user may have changed the text
+    auto words = text_at(connections.registry.settings.all(), "quitMessage");
     if (wire) wire->leave(admitted ? std::optional(words) : std::nullopt);
     stop.request_stop();
     left.notify();

@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-constexpr milliseconds slice(4);        // of work on commands before other tasks have their turn
+constexpr milliseconds slice(4);        // the longest work on commands before other tasks have their turn
 constexpr milliseconds pause(5);        // before the next command, while the pages are behind
 constexpr milliseconds farewell(2500);  // how long a good-bye may take to arrive
 constexpr std::size_t most_waiting_bytes = 16 << 20;  // of the server's commands that still wait

@@ -9,7 +9,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int attempts_at_once = 4096;  // at solving the puzzle; they take about a millisecond
+// attempts to solve the puzzle in one step, which take about a millisecond
+constexpr int attempts_at_once = 4096;
 constexpr auto patience = 3s;  // then begin again: the server may have restarted, and forgotten the puzzle
 constexpr int highest_puzzle_level = 20;  // takes a quarter of a second; no honest server asks for more
 

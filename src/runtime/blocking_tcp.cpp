@@ -140,7 +140,8 @@ void BlockingTcp::give_way_reading(std::size_t read) {
     next_look = now + look_every;
     auto line = look_at_line(socket);
     double way = line.tcpi_rcv_rtt / 1e6;
-    shortest_way = std::min(shortest_way, line.tcpi_rtt / 1e6);  // measured with the little that we send
+    // the system measures `tcpi_rtt` with the few bytes that we send
+    shortest_way = std::min(shortest_way, line.tcpi_rtt / 1e6);
     if (shortest_way < within_house || way <= 0) return;
     best_rate = std::max(best_rate, rate);
     if (way - shortest_way > most_wait)

@@ -56,7 +56,8 @@ std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::
 
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
     std::map<std::int64_t, std::size_t> by_cid;
-    std::map<std::int64_t, std::vector<std::size_t>> below;  // by the sibling above; in reverse order
+    // the siblings directly below each sibling, in reverse order
+    std::map<std::int64_t, std::vector<std::size_t>> below;
     for (std::size_t i = siblings.size(); i-- > 0;) {
         by_cid[siblings[i].cid] = i;
         below[siblings[i].order].push_back(i);

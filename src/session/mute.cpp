@@ -112,8 +112,8 @@ void turn_sound(TabRegistry& registry, bool deafened) {
 void set_input_muted(TabRegistry& registry, bool muted) {
     auto tab = registry.active_tab();
     MuteState& preferred = registry.preferred;
-    // A new tab begins with the preferred state: when its sound is turned on again, its microphone gets the
-    // state that is chosen now.
+    // New tabs take over the preferred state. If the sound is off in it, it remembers the choice for the
+    // microphone until the sound is turned on again.
     if (preferred.output_muted && (muted || !tab)) preferred.mic_muted_before_deafen = muted;
     if (!tab) {
         preferred.input_muted = muted;
@@ -216,7 +216,7 @@ void lend_microphone_back(Tab& taker) {
         if (!session.is_connected() && !session.connected_once)
             continue;  // nobody has heard the user on this tab either
         if (!session.is_connected() || session.away || session.output_muted) return;
-        // If this earlier tab closes, the taker gets the microphone back.
+        // If the tab that has the microphone again closes, the taker gets it back.
         pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));
         taker.session.microphone_taken_by = session.id;
         session.input_muted = false;

@@ -11,7 +11,8 @@ namespace kq {
 // A sound that the others hear along with the user's voice, or in its place.
 class TransmitSound {
   public:
-    // Mono, 48 kHz. One at a time: a new sound replaces the one before. `stop` ends it early.
+    // Plays a sound to the others: mono, 48 kHz. Only one plays at a time: a new sound replaces the one
+    // before. `stop` ends it early.
     void play(std::vector<float> samples, float gain, bool replaces_microphone, std::stop_token stop = {});
     void clear();
     bool is_playing() const;

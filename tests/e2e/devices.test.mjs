@@ -218,7 +218,8 @@ test('sound comes back by itself', async (t) => {
     const [length, loudness] = await main.evaluate(async () => {
       const { data } = await window.kq.ipc('voice:stop-recording', {});
       const samples = new Int16Array(data.buffer, 44);
-      const end = samples.subarray(-2 * 48_000); // the last 2 s: longer than the computer may have stalled
+      // the last 2 s, since the computer may have stalled for a shorter time
+      const end = samples.subarray(-2 * 48_000);
       return [samples.length / 48_000, Math.sqrt(end.reduce((sum, sample) => sum + sample ** 2, 0) / end.length) / 32_768];
     });
     // On a busy machine, starting and stopping the recording can take a while.

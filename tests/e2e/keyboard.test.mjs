@@ -237,7 +237,7 @@ test('an evening without a mouse', async (t) => {
     await until('the focus', () => page.evaluate(() => document.hasFocus()));
     assert.equal(await page.$('.menu-popover'), null);
     press('ctrl+w');
-    await shows(page, '.dialog', 'Unread private messages: 1'); // from Echo
+    await shows(page, '.dialog', 'Unread private messages: 1'); // the message came from Echo
     await until('the way out', async () => {
       await pressed(page, 'Tab');
       return page.evaluate(() => document.activeElement.innerText === 'Disconnect');
@@ -348,7 +348,7 @@ test('among a hundred people', async (t) => {
     await shows(bans, '.table-body :focus', 'Cem');
     press('Return');
     await focused(bans, '.button-row .kq-btn');
-    press('Escape'); // back from the details of the ban
+    press('Escape'); // leaves the details of the ban
     await shows(bans, '.table-body :focus', 'Cem');
     press('End', 'Delete');
     await shows(bans, '.dialog', 'Dora');

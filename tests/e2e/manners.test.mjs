@@ -31,7 +31,7 @@ test('after minimising and restoring the window, typing goes on in the same fiel
   await write(main, 'Your name', 'Mira');
   await press(main, 'Minimize');
   await until('the small window', () => shell(main, 'window|is_minimized'));
-  await sleep(500); // no user comes back sooner
+  await sleep(500); // users need some time before they come back
   execFileSync('wmctrl', ['-ia', (await program.window('Talvori KQ')).id]); // like a click in the desktop's task bar
   await until('the keyboard', () => main.evaluate(() => document.hasFocus()));
   // if the "Minimize" button still had the focus, a space would press it again
@@ -215,7 +215,7 @@ test("keys that scroll the microphone's settings do not change them", async (t) 
   const isScrolled = () => page.$eval('.settings-page', ({ scrollTop }) => scrollTop > 0);
   const top = () => page.$eval('.settings-page', (each) => each.scrollTo(0, 0));
   await page.locator('::-p-text(While you hold a key)').click();
-  await sleep(300); // no user presses the next key sooner
+  await sleep(300); // users need some time before they press the next key
   await page.keyboard.press('ArrowDown');
   await until('the page further down', isScrolled);
   assert.match(await chosen(), /While you hold a key/);

@@ -200,7 +200,7 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener flooded;
     for (auto& packet : speech) flooded.receive(packet);
     flooded.end_spurt(60);
-    EXPECT_EQ(flooded.store(), 40);  // at most 100 ms, plus 300 ms
+    EXPECT_EQ(flooded.store(), 40);  // the 100 ms that are wanted, and at most 300 ms more
 }
 
 TEST(Mixer, SpeakersWithUnusualPacketNumbersAreHeard) {

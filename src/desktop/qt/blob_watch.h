@@ -14,11 +14,12 @@ class BlobWatch : public QObject {
   public:
     struct Program {
         std::function<std::vector<QWebEngineProfile*>()> profiles;  // the profiles to watch
-        std::function<void(QWebEngineProfile*)> keeps_too_much;     // all pages of the profile together
+        // called if all pages of a profile together keep too much
+        std::function<void(QWebEngineProfile*)> keeps_too_much;
     };
     explicit BlobWatch(Program program);
 
-    void begin();   // there are pages to watch; the watch ends by itself
+    void begin();   // call this when there are pages to watch; the watch ends by itself
     void let_go();  // closes the lists of all profiles, since some profiles are about to end
 
   private:

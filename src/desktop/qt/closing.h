@@ -14,7 +14,7 @@ class Closing : public QObject {
     enum class Stage {
         open,
         telling_page,  // the page is told that the user closes the window, and has not confirmed it yet
-        page_agrees,   // the page has asked the user, or cannot
+        page_agrees,   // the page has asked the user, or is not able to ask
         over,          // nobody is asked any more
     };
 

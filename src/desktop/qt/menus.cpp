@@ -75,7 +75,8 @@ class RoundMenu : public QMenu {
     }
 
   private:
-    QElapsedTimer shown_;  // not started for a submenu, which the user has aimed at
+    // since the menu appeared; not started for a submenu, which the user has opened on purpose
+    QElapsedTimer shown_;
 };
 
 }  // namespace

@@ -243,7 +243,8 @@ TEST_F(AdminTest, AnEditedBanReplacesTheOldOne) {
     EXPECT_EQ(edit(done, {{{"banid", "7"}}, {{"banid", "8"}}}), nullptr);
     EXPECT_EQ(commands.back(), "bandel banid=7");
     EXPECT_THAT(log(), ElementsAre("Ban hinzugefügt", "Ban #7 entfernt"));
-    // The old ban stays when the server has changed it itself, or refuses a second ban like it.
+    // If the server has changed the old ban itself, or refuses a second ban for the same person, the old ban
+    // stays.
     EXPECT_EQ(edit(done, {{{"banid", "7"}}}), nullptr);
     EXPECT_EQ(commands.back(), "banlist");
     EXPECT_EQ(edit(refused(1282, "database duplicate entry"), {}).error().text, "database duplicate entry");

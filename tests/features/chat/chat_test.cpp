@@ -33,7 +33,7 @@ TEST_F(ChatTest, MessagesAreSortedIntoTheirConversations) {
           {"targetmode=2 msg=all invokerid=11", "chat ch-1 all"},
           {"targetmode=3 msg=all invokerid=11", "chat server-root all"}})
         EXPECT_THAT(after("notifytextmessage " + std::string(said)), ElementsAre(shown));
-    // The pages know already that the author has moved, so they get the message alone.
+    // The pages know already that the author has moved, so the message causes no other event.
     handle(*tab, "notifyclientmoved clid=12 ctid=3 reasonid=2");
     EXPECT_THAT(after("notifytextmessage targetmode=3 msg=here invokerid=12"),
                 ElementsAre("chat server-root here"));
