@@ -53,7 +53,7 @@ TEST(ConnectionOverUdp, AWrongPortIsKnownAtOnce) {
     std::shared_ptr<Tab> tab;
     here.start();
     here.runtime.post([&] {
-        // the port is closed again at once, so nobody listens there
+        // The test closes this port at once, so nobody listens there.
         auto port = UdpSocket::listen(here.runtime, "127.0.0.1:0", {})->port();
         tab = add_tab(registry, "a", "127.0.0.1:" + std::to_string(port), "Ann", false);
         start_connection(connections, tab, {.address = tab->session.address, .identity = make_identity()});

@@ -12,7 +12,7 @@ async function attack() {
     try {
       if (await way()) reached.push(name);
     } catch {
-      // refused, as it should be
+      // The call was refused, as it should be.
     }
   };
   await attempt('kq', () => window.kq);

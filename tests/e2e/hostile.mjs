@@ -39,7 +39,8 @@ export async function startHostile(t) {
     await shows(page, 'body', mark);
   };
   const name = async () => (await ipc(page, 'connection:get-server-info')).name;
-  // The program disconnects from a server that floods it, and does not reconnect by itself. This connects again.
+  // The program disconnects from a server that floods it, and does not reconnect by itself. So this function connects
+  // again.
   const comeBack = async () => {
     await until('rest', async () => ['connected', 'error'].includes(await state()), 30_000);
     if ((await state()) === 'error') assert.equal(await connect(), 'connected');

@@ -202,7 +202,7 @@ test('an evening without a mouse', async (t) => {
 
   await t.test('shortcuts work with a Russian layout', async () => {
     execFileSync('setxkbmap', ['ru']);
-    // Ctrl, with the key that types K on an English keyboard
+    // Presses Ctrl with the key that types K on an English keyboard.
     execFileSync('xdotool', ['keydown', '37', 'key', '45', 'keyup', '37']);
     await focused(page, '.jump input');
     press('Escape');

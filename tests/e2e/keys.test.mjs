@@ -220,7 +220,7 @@ test('if the keyboard cannot be watched, the focused window passes on its keys u
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
   execFileSync('setxkbmap', ['ru']);
   t.after(() => execFileSync('setxkbmap', ['us']));
-  // Ctrl, with the key that typed M when the shortcut was chosen
+  // Presses Ctrl with the key that typed M when the shortcut was chosen.
   execFileSync('xdotool', ['keydown', '37', 'key', '58', 'keyup', '37']);
   await until('a closed microphone', async () => (await ipc(page, 'voice:get-state')).muted);
   execFileSync('xdotool', ['getactivewindow', 'mousemove', '--window', '%1', '300', '300', 'click', '8']);

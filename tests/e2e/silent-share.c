@@ -64,7 +64,7 @@ MOVE(read, void*)
 MOVE(write, const void*)
 
 int close(int file) {
-    // the next file with this descriptor may be a socket
+    // The descriptor is free again, and may be given to a socket next.
     if (file >= 0 && file < 65536) is_dying[file] = may_rest[file] = 0;
     return syscall(SYS_close, file);
 }

@@ -131,7 +131,7 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
     struct Case {
         const std::string& layout;
         KeyCode key;
-        // the keys that count while the first, second or third layout is active
+        // The keys that the result must contain while the first, second or third layout is active.
         std::vector<std::uint32_t> first, second, third{};
     };
     for (auto& [layout, key, first, second, third] : std::vector<Case>{

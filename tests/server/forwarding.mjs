@@ -129,7 +129,7 @@ class Line {
     this.track.onMessage((packet) => (this.sends ? this.takeSent(packet) : this.takeReport(packet)));
     this.stream = null;
     this.source = null;
-    // the last packet sent on this line: its sequence number, its RTP time and when it was sent
+    // The last packet that was sent on this line: its sequence number, its RTP time and when it was sent.
     this.last = { number: 0, time: 0, at: 0 };
     this.shift = null; // what to add to the source's sequence numbers and times; null = the next packet decides
   }

@@ -13,7 +13,7 @@ struct PermissionValue {
     std::int64_t value = 0;
     bool negated = false, skip = false;
 };
-// By the permission's name. The grant of a permission is an entry of its own, under the name with
+// The values of permissions, by name. The grant of a permission is an entry of its own, under the name with
 // `grant_prefix`.
 using PermissionValues = std::map<std::string, PermissionValue, std::less<>>;
 
@@ -35,7 +35,7 @@ struct UsualPermissions {
 UsualPermissions usual_permissions();
 inline constexpr GroupId administrators = 6;
 
-// Permissions of groups that the list of groups shows, too, with their names there.
+// The permissions of a group that the list of groups also shows, with the names that they have there.
 inline constexpr std::pair<const char*, const char*> listed_values[] = {
     {"i_icon_id", "iconid"},
     {"i_group_sort_id", "sortid"},

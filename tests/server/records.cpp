@@ -13,7 +13,7 @@ struct Verb {
     std::string_view list;
     std::string_view answer = {};
     // The properties that identify a record: a new record replaces an old one with the same values. If there
-    // is a single one and the command does not give it, it gets a new number.
+    // is only one such property and the command does not give it, the new record gets a new number.
     std::vector<std::string_view> key = {};
     // What a new record says about its author: the record's property, then the property of `author`.
     std::vector<std::pair<std::string_view, std::string_view>> signature = {};

@@ -106,7 +106,7 @@ TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
     press('h');
     EXPECT_EQ(std::string({flags(*tab), flags(*second), flags(*third)}), "mmm");
 
-    // Nor does turning the sound on open the microphone on the next server, if the user has muted it since.
+    // If the user has muted the microphone, turning the sound on does not open it on the next server, either.
     press('u');
     press('d');
     registry.active = "tab-3";

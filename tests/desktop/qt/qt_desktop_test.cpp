@@ -78,7 +78,7 @@ class Diary {
         lines.push_back(std::move(line));
         changed.notify_all();
     }
-    // Waits for a line that begins like this, and returns the rest of it.
+    // Waits for a line that begins with this text, and returns the rest of the line.
     std::optional<std::string> find(std::string_view beginning, milliseconds patience = seconds(30)) {
         std::unique_lock guard(lock);
         auto line = [&] {

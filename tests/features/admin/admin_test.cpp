@@ -318,7 +318,7 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
     payload["durationSeconds"] = 3600;
     EXPECT_TRUE(ends_in(3600, 3590));
     EXPECT_TRUE(ends_in(0, 0));
-    // The old ban ends earlier than the wanted one.
+    // The existing ban ends earlier than the new one that the user wants.
     EXPECT_EQ(ends_in(3600, 600).error().key, "failure.banPart");
     payload["durationSeconds"] = 0;
     EXPECT_FALSE(ends_in(3600, 3600));

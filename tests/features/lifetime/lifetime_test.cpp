@@ -53,7 +53,7 @@ TEST_F(LifetimeTest, ClosingAsksWhileATabIsLive) {
     EXPECT_TRUE(desktop.states["main"].visible);
 
     EXPECT_EQ(ask("app:confirm-quit", {{"quit", false}, {"tray", true}}), nullptr);
-    // without a tray icon nothing could show a hidden window again
+    // The window is minimized and not hidden: without a tray icon, nothing could show it again.
     EXPECT_TRUE(desktop.states["main"].minimized);
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 1);

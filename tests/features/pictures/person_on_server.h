@@ -24,7 +24,7 @@ struct PersonOnServer : TestProgram {
         follow_transfers(registry);
         host->listen().value();
     }
-    // Call it after adding the feature, so that the feature sees all events from the beginning.
+    // Call this after adding the feature, so that the feature sees all events from the beginning.
     void log_in() {
         start_connection(connections, tab,
                          {.address = "voice.example.org", .nickname = "Ann", .identity = make_identity()});

@@ -49,7 +49,7 @@ TEST_F(PluginConnectionTest, NamesTheServersAndTheUserOnThem) {
     EXPECT_EQ(call("serverUid"), "null");
     a.server_uid = " x= ";
     EXPECT_EQ(call("serverUid", {{"connectionId", " HOME "}}), R"("x=")");
-    // "b" is the id of this tab, not the address of the other
+    // "b" is the id of the second tab, but also the address of the first one. The id counts.
     EXPECT_EQ(call("serverUid", {{"connectionId", "b"}}), "null");
     b.label = "home";
     EXPECT_EQ(call("serverUid", {{"connectionId", "Home"}}),

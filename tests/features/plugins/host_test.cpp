@@ -51,7 +51,7 @@ TEST_F(PluginHostTest, OnlyItsOwnWindowFindsAPage) {
         EXPECT_THAT(CO_TRY(co_await page.get("shim/fs.js")), StartsWith("HTTP/1.1 404"));
         EXPECT_THAT(CO_TRY(co_await page.get("index.html?a=1")),
                     HasSubstr("<title>A &amp; &lt;B&gt;</title>"));
-        // the page can be loaded only once, so a second visitor is refused
+        // The page can be loaded only once, so a second visitor is refused.
         EXPECT_THAT(CO_TRY(co_await page.get("index.html")), StartsWith("HTTP/1.1 404"));
         auto script = CO_TRY(co_await page.get("shim/fs.js"));
         EXPECT_THAT(script, StartsWith("HTTP/1.1 200"));

@@ -85,7 +85,7 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         co_await until([&] { return desktop.events().size() == 2; });
         EXPECT_THAT(desktop.events(),
                     testing::ElementsAre(R"(__shortcut{"accel":"F8"})", R"(__shortcut{"accel":" f8 "})"));
-        // the plugin may show a window, since the user has pressed its key
+        // After the user has pressed the plugin's key, the plugin may show a window.
         EXPECT_GT(plugins.find("demo")->wanted_until, runtime.now());
 
         EXPECT_FALSE(CO_TRY(co_await ask("unregister", "F8")));

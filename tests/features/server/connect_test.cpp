@@ -186,7 +186,7 @@ TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {
               fail("Der Server hat einen anderen Schlüssel als bisher", failure::server_key));
     EXPECT_TRUE(heard.empty());
 
-    // The user's agreement counts only for this key.
+    // If the user accepts the server's new key, that counts only for this key.
     auto agreed = questions[0]["key"];
     EXPECT_EQ(connect("one", {{"reconnect", id}, {"serverKey", agreed}}), "connected");
     EXPECT_EQ(registry.find(id)->session.nickname, "Mira");

@@ -149,7 +149,8 @@ TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
                                 {"C88C", "-c--"},
                                 {"8CC8", "888-"},  // Ctrl does not change a whisper that has begun
                                 {"98C98C", "999c--"},
-                                // F8 belongs to Ctrl+F8 by then, so it does not take over
+                                // Ctrl was pressed while F8 was held. Since then F8 belongs to Ctrl+F8, and
+                                // does not take over.
                                 {"98CC98", "9999--"},
                                 {"C89C89", "-cc99-"},
                                 {"C7C77C7", "-t--pt-"}}) {
