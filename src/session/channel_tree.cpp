@@ -222,7 +222,7 @@ struct ChannelTree::State {
     }
 
     // Puts the channels into the order in which they are shown, from the top to the bottom, and collects the
-    // next children of each node.
+    // new list of children for each node.
     void place_channels(const std::vector<Channel*>& all) {
         order.clear();
         root.next_children.clear();

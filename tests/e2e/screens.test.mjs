@@ -110,7 +110,8 @@ test('a screen is shown, watched and stopped', async (t) => {
       await ana.keyboard.press('Tab');
       reached.add(await inUse());
     }
-    // The tab order ends with "BODY". It has no slider for the volume, since the video has no sound.
+    // Two places may be reached or not: "BODY", the end of the tab order, and the volume, which is only there if the
+    // video has sound.
     for (const perhaps of ['BODY', 'Volume for me']) reached.delete(perhaps);
     assert.deepEqual([...reached].sort(), ['Full screen', 'In a window of its own', 'Stop watching']);
     await ana.evaluate(() => document.exitFullscreen());

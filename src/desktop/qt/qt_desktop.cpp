@@ -338,7 +338,7 @@ class QtDesktop : public Desktop {
     template <class T, class Question>
     Awaitable<T> ask(Question question) {
         auto [sender, receiver] = make_reply<T>(runtime);
-        // The sender belongs to the runtime thread: it is used and dropped there.
+        // Only the runtime thread may use or destroy the sender of the answer.
         std::shared_ptr<ReplySender<T>> reply(
             new ReplySender<T>(std::move(sender)), [&runtime = runtime](ReplySender<T>* last) {
                 runtime.post([owned = std::unique_ptr<ReplySender<T>>(last)] {});
@@ -467,8 +467,8 @@ class QtDesktop : public Desktop {
         co_return Result<>();
     }
 
-    // Opens a window when it is its turn: pages of others begin anew only after the earlier ones of their
-    // world, and their profile, have ended.
+    // Opens a window. If earlier windows of its world, or their profile, are just closing, the new window
+    // waits for that. Windows with our own pages never wait.
     void make_in_turn(const WindowOptions& options, const std::function<void(std::string)>& answer) {
         const PageWorld& world = options.world;
         bool is_closing = !is_ours(world) && std::ranges::any_of(windows, [&](auto& each) {
