@@ -39,7 +39,7 @@ export interface ChatState {
 const keptLines = 500;
 // The browser lays out all lines at once: more letters than this would freeze the page for seconds.
 const keptLetters = 125_000;
-export const strangers = 20; // limit for private conversations that the user has not looked at yet
+export const mostUnseenPrivates = 20; // limit for private conversations that the user has not looked at yet
 const typingLasts = 8_000; // ms after the last sign that the partner is typing
 // Limits the tabs of channels that the user has left. Open ones and undelivered messages do not count.
 const keptLeft = 10;
@@ -164,7 +164,7 @@ export class Chat {
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
-    return privates.filter((each) => isOwn || conversations[each]!.unread > 0).length >= strangers;
+    return privates.filter((each) => isOwn || conversations[each]!.unread > 0).length >= mostUnseenPrivates;
   }
 
   private addToLog({ id, timestamp, author, text, connectionId }: ChatMessage): void {

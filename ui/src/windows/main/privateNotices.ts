@@ -1,6 +1,6 @@
 import { callUser } from '../../actions/desktopNotice';
 import { onEvent, quietly, request, send } from '../../backend/backend';
-import { strangers } from '../../stores/chat';
+import { mostUnseenPrivates } from '../../stores/chat';
 import { announce, run } from '../../stores/dialogs';
 import { paced } from '../../stores/paced';
 import { activateServer, connections, isRead, isWatched, serverById } from '../../stores/servers';
@@ -32,7 +32,8 @@ export function tellMessages(): void {
     if (isWatched()) return announce(t('chat.hasWritten', { name: author }));
     const conversation = `${connectionId} ${channelId}`;
     const ofServer = [...told.keys()].filter((each) => each.startsWith(`${connectionId} `));
-    if (!server || told.has(conversation) || ofServer.length >= strangers) return send('app:flash-frame');
+    if (!server || told.has(conversation) || ofServer.length >= mostUnseenPrivates)
+      return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
     let wasUnread = false; // true once the message has reached its conversation
