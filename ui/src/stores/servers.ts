@@ -39,7 +39,7 @@ interface TreePlace {
 export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
   treePlace: TreePlace | null = null; // kept until the tree shows this server again
-  homes: ReadonlyMap<string, string> = new Map(); // the channel in which each selected person was
+  channelsAtSelection: ReadonlyMap<string, string> = new Map(); // by the id of the selected person
   // The row to which `reveal` has led the user last.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
   // The ids of the visible rows of the tree; null = this window has no tree.
@@ -130,7 +130,7 @@ export class Server {
       collapsed.delete(above);
     }
     if (takesFocus) {
-      this.homes = new Map();
+      this.channelsAtSelection = new Map();
       this.treeView.set({ selected: new Set([id]), collapsed, current: id });
     } else {
       this.treeView.change({ collapsed });

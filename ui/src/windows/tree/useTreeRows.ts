@@ -51,8 +51,8 @@ export function useTreeRows(server: Server) {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
     const seen: [number, number] = hasShown.current ? [startIndex, endIndex] : [0, -1];
     hasShown.current = true;
-    const next = stillSelected(tree, rows, selected, server.homes, seen);
-    server.homes = new Map([...next].map((id) => [id, tree.client(id)?.parentId ?? '']));
+    const next = stillSelected(tree, rows, selected, server.channelsAtSelection, seen);
+    server.channelsAtSelection = new Map([...next].map((id) => [id, tree.client(id)?.parentId ?? '']));
     if (next !== selected) treeView.change({ selected: next });
   }, [rows, selected]);
 
