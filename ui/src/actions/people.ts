@@ -101,7 +101,7 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
 // have another one by now, and somebody else the old one. `before` = who was there when the dialog opened. If
 // the same identity had another login then, that login is not taken for the person's return: it may be the
 // user's own.
-function inSight(
+function findAgain(
   { tree }: Server,
   { id, meta: { uid } }: ClientNode,
   before?: ReadonlySet<string>,
@@ -116,7 +116,7 @@ const loginOf = ({ id, meta }: ClientNode): string => `${id} ${meta.uid}`;
 export const whoIsThere = ({ tree }: Server): ReadonlySet<string> => new Set(tree.clients().map(loginOf));
 
 export function numberOf(server: Server, person: ClientNode, before?: ReadonlySet<string>): number {
-  const client = inSight(server, person, before);
+  const client = findAgain(server, person, before);
   if (!client) throw new Error(t('failure.partnerOffline'));
   return client.meta.clid;
 }
@@ -126,7 +126,7 @@ export function numberOf(server: Server, person: ClientNode, before?: ReadonlySe
 export function whoExactly(server: Server, person: ClientNode, before: ReadonlySet<string>): WhoExactly {
   const { uid, clid } = person.meta;
   return {
-    clientId: uid ? (inSight(server, person, before)?.meta.clid ?? clid) : numberOf(server, person),
+    clientId: uid ? (findAgain(server, person, before)?.meta.clid ?? clid) : numberOf(server, person),
     uniqueId: uid,
   };
 }
