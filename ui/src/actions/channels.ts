@@ -1,7 +1,7 @@
 import { request } from '../backend/backend';
 import type { FlatChannel } from '../backend/tree';
 import { type Landing, landingAfter, liesIn, type Step } from '../stores/channelMoves';
-import { visibleRows } from '../stores/channelTree';
+import { expandedRows } from '../stores/channelTree';
 import { openDialog, run, showNotice } from '../stores/dialogs';
 import { onServer, type Server } from '../stores/servers';
 import { namesText, t } from '../texts';
@@ -58,7 +58,7 @@ export function askDeleteChannels(server: Server, selected: string[]): void {
   const nameOf = (id: string) => tree.get(id)?.name ?? '';
   // Channels inside a selected channel are deleted with it.
   const channelIds = selected.filter((id) => !liesIn(tree, tree.get(id)?.parentId, new Set(selected)));
-  const all = channelIds.flatMap((id) => visibleRows(tree, new Set(), id));
+  const all = channelIds.flatMap((id) => expandedRows(tree, new Set(), id));
   const channels = all.filter(({ id }) => tree.channel(id)).length;
   const people = all.length - channels;
   // The server does not tell who is in channels that the user is not subscribed to.

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { channel, client, server } from '../../dev/world';
 import { landingAfter, landingAt, lineOf } from './channelMoves';
-import { ChannelTree, visibleRows } from './channelTree';
+import { ChannelTree, expandedRows } from './channelTree';
 
 const tree = new ChannelTree();
 tree.replace([
@@ -12,7 +12,7 @@ tree.replace([
     channel(6, 'Attic'),
   ]),
 ]);
-const rows = visibleRows(tree, new Set());
+const rows = expandedRows(tree, new Set());
 const at = (name: string) => rows.findIndex(({ id }) => tree.get(id)?.name === name);
 
 test('dragged channels land where the pointer is, and a line or a frame shows it', () => {

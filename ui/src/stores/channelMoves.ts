@@ -1,4 +1,4 @@
-import { type ChannelTree, rootId, type TreeRow, visibleRows } from './channelTree';
+import { type ChannelTree, rootId, type TreeRow, expandedRows } from './channelTree';
 
 // Where moved channels go: before or after another channel, or into it as the first.
 export interface Landing {
@@ -66,7 +66,7 @@ export function lineOf(rows: TreeRow[], { target, mode }: Landing): { index: num
 
 // The channels among these nodes, from top to bottom: they keep this order at their new place.
 export const channelsAmong = (tree: ChannelTree, ids: ReadonlySet<string>): string[] =>
-  visibleRows(tree, new Set()).flatMap(({ id }) => (ids.has(id) && tree.channel(id) ? id : []));
+  expandedRows(tree, new Set()).flatMap(({ id }) => (ids.has(id) && tree.channel(id) ? id : []));
 
 export type Step = 'up' | 'down' | 'in' | 'out';
 

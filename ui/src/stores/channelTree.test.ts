@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import * as world from '../../dev/world';
-import { ChannelTree, visibleRows } from './channelTree';
+import { ChannelTree, expandedRows } from './channelTree';
 
 const nobody = new Set<string>();
 const names = (tree: ChannelTree, collapsed = nobody) =>
-  visibleRows(tree, collapsed).map(({ id, depth }) => `${depth} ${tree.get(id)!.name}`);
+  expandedRows(tree, collapsed).map(({ id, depth }) => `${depth} ${tree.get(id)!.name}`);
 
 function smallTree(): ChannelTree {
   const tree = new ChannelTree();

@@ -52,7 +52,7 @@ export class ChannelTree {
 
   // All channels, in the order of the tree from top to bottom.
   channels(): FlatChannel[] {
-    return visibleRows(this, new Set()).flatMap(({ id }) => this.channel(id) ?? []);
+    return expandedRows(this, new Set()).flatMap(({ id }) => this.channel(id) ?? []);
   }
 
   clientByUid(uid: string): ClientNode | undefined {
@@ -126,7 +126,7 @@ export class ChannelTree {
 
   // Counts the people in the channels inside this one, too.
   countPeople = (id: string): number =>
-    visibleRows(this, new Set(), id).filter((row) => this.client(row.id)).length;
+    expandedRows(this, new Set(), id).filter((row) => this.client(row.id)).length;
 
   private changed(ids: Set<string>): void {
     const self = this.self.get();
@@ -176,7 +176,7 @@ export interface TreeRow {
 }
 
 // The visible rows, from top to bottom, without what lies below collapsed nodes.
-export function visibleRows(tree: ChannelTree, collapsed: ReadonlySet<string>, top = rootId): TreeRow[] {
+export function expandedRows(tree: ChannelTree, collapsed: ReadonlySet<string>, top = rootId): TreeRow[] {
   const rows: TreeRow[] = [];
   const waiting: TreeRow[] = [{ id: top, depth: 0 }];
   const seen = new Set<string>();

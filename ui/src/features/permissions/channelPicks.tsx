@@ -1,6 +1,6 @@
 import { Hash } from 'lucide-react';
 import { folded, searchFor } from '../../components/search';
-import { visibleRows } from '../../stores/channelTree';
+import { expandedRows } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import type { Pick } from './PickList';
 
@@ -14,7 +14,7 @@ export const channelNumber = (nodeId: string): number => Number(nodeId.replace('
 
 // The channels in the order of the tree.
 export const channelPicks = ({ tree }: Server, hasSpacers = true): ChannelPick[] =>
-  visibleRows(tree, none).flatMap(({ id, depth }) => {
+  expandedRows(tree, none).flatMap(({ id, depth }) => {
     const channel = tree.channel(id);
     return channel && (hasSpacers || !channel.flags.includes('spacer'))
       ? [

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { smallServer } from '../../../dev/world';
-import { ChannelTree, rootId, visibleRows } from '../../stores/channelTree';
+import { ChannelTree, rootId, expandedRows } from '../../stores/channelTree';
 import { goTogether, selectRange, stillSelected } from './treeChoice';
 
 const tree = new ChannelTree();
 tree.replace(smallServer());
-const rows = visibleRows(tree, new Set());
+const rows = expandedRows(tree, new Set());
 const at = (name: string) => rows.findIndex(({ id }) => tree.get(id)!.name === name);
 
 test('a range selects the people in it, or the channels if it goes from one channel to another', () => {

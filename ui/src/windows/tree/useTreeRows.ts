@@ -5,7 +5,7 @@ import { joinChannel, openPrivateChat, showDetails } from '../../actions/people'
 import { useCalmRows } from '../../components/useCalmRows';
 import { useRows } from '../../components/useRows';
 import { channelsAmong, landingAfter, type Step } from '../../stores/channelMoves';
-import { type TreeRow, visibleRows } from '../../stores/channelTree';
+import { type TreeRow, expandedRows } from '../../stores/channelTree';
 import { announce } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -163,7 +163,7 @@ type Shown = ReturnType<typeof useRows<TreeRow>>;
 function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
   const shape = useStore(tree.shape);
   const ownChannel = useStore(tree.self, (self) => self?.parentId);
-  const rows = useMemo(() => visibleRows(tree, collapsed), [tree, shape, collapsed]);
+  const rows = useMemo(() => expandedRows(tree, collapsed), [tree, shape, collapsed]);
   return useCalmRows(rows, `${ownChannel} ${[...collapsed].join()}`);
 }
 
