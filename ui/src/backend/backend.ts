@@ -41,7 +41,7 @@ export function request<C extends keyof Requests>(
   channel: C,
   ...[payload]: Payload<C>
 ): Promise<Requests[C][1]> {
-  const asked = ahead.size > 0 && takeAhead(keyOf(channel, payload));
+  const asked = prefetched.size > 0 && takeAhead(keyOf(channel, payload));
   if (asked) return asked as Promise<Requests[C][1]>;
   const answer = window.kq.ipc(channel, payload ?? null) as Promise<Requests[C][1]>;
   unanswered.add(answer);
@@ -50,12 +50,12 @@ export function request<C extends keyof Requests>(
   return answer;
 }
 
-const ahead = new Map<string, Promise<unknown>>();
+const prefetched = new Map<string, Promise<unknown>>();
 const keyOf = (...call: unknown[]) => JSON.stringify(call);
 
 function takeAhead(key: string): Promise<unknown> | undefined {
-  const answer = ahead.get(key);
-  ahead.delete(key);
+  const answer = prefetched.get(key);
+  prefetched.delete(key);
   return answer;
 }
 
@@ -65,8 +65,8 @@ export function askAhead<C extends keyof Requests>(channel: C, ...payload: Paylo
   const key = keyOf(channel, payload[0]);
   const answer = request(channel, ...payload);
   answer.catch(() => {}); // the caller who takes the answer gets the error, too
-  ahead.set(key, answer);
-  setTimeout(() => ahead.delete(key), 1000);
+  prefetched.set(key, answer);
+  setTimeout(() => prefetched.delete(key), 1000);
 }
 
 const unanswered = new Set<Promise<unknown>>();
