@@ -41,7 +41,7 @@ export function request<C extends keyof Requests>(
   channel: C,
   ...[payload]: Payload<C>
 ): Promise<Requests[C][1]> {
-  const asked = prefetched.size > 0 && takeAhead(keyOf(channel, payload));
+  const asked = prefetched.size > 0 && takePrefetched(keyOf(channel, payload));
   if (asked) return asked as Promise<Requests[C][1]>;
   const answer = window.kq.ipc(channel, payload ?? null) as Promise<Requests[C][1]>;
   unanswered.add(answer);
@@ -53,7 +53,7 @@ export function request<C extends keyof Requests>(
 const prefetched = new Map<string, Promise<unknown>>();
 const keyOf = (...call: unknown[]) => JSON.stringify(call);
 
-function takeAhead(key: string): Promise<unknown> | undefined {
+function takePrefetched(key: string): Promise<unknown> | undefined {
   const answer = prefetched.get(key);
   prefetched.delete(key);
   return answer;
