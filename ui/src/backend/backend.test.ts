@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { answersWithin, askAhead, request } from './backend';
+import { answersWithin, prefetch, request } from './backend';
 
 let asked: string[];
 let answer: () => Promise<unknown>;
@@ -16,19 +16,19 @@ beforeEach(() => {
 });
 
 test('a request sent ahead answers the first equal request, but only for a short time', async () => {
-  askAhead('connection:get-server-info', { connectionId: 'a' });
+  prefetch('connection:get-server-info', { connectionId: 'a' });
   expect(await request('connection:get-server-info', { connectionId: 'b' })).toBe(2);
   expect(await request('connection:get-server-info', { connectionId: 'a' })).toBe(1);
   expect(await request('connection:get-server-info', { connectionId: 'a' })).toBe(3);
 
-  askAhead('app:get-autostart');
+  prefetch('app:get-autostart');
   vi.advanceTimersByTime(1001);
   expect(await request('app:get-autostart')).toBe(5);
 });
 
 test('an equal request gets the error of a request that was sent ahead', async () => {
   answer = () => Promise.reject(new Error('not connected'));
-  askAhead('app:get-autostart');
+  prefetch('app:get-autostart');
   await expect(request('app:get-autostart')).rejects.toThrow('not connected');
 });
 

@@ -61,7 +61,7 @@ function takePrefetched(key: string): Promise<unknown> | undefined {
 
 // Sends a window's first request while the code of the window is still loading. If the same request follows
 // soon, it gets this answer.
-export function askAhead<C extends keyof Requests>(channel: C, ...payload: Payload<C>): void {
+export function prefetch<C extends keyof Requests>(channel: C, ...payload: Payload<C>): void {
   const key = keyOf(channel, payload[0]);
   const answer = request(channel, ...payload);
   answer.catch(() => {}); // the caller who takes the answer gets the error, too

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react';
-import { askAhead } from '../backend/backend';
+import { prefetch } from '../backend/backend';
 import { features } from '../features';
 import type { WindowProps, Windows } from '../features/feature';
 import { withParts } from './Added';
@@ -11,8 +11,8 @@ const windows: Windows = Object.assign(
     '': () => withParts(import('./main/MainWindow')),
     settings(params: URLSearchParams) {
       if (!params.has('page')) {
-        askAhead('app:get-autostart');
-        askAhead('connection:get-quit-message');
+        prefetch('app:get-autostart');
+        prefetch('connection:get-quit-message');
       }
       return import('./settings/SettingsWindow');
     },

@@ -1,4 +1,4 @@
-import { askAhead } from '../../backend/backend';
+import { prefetch } from '../../backend/backend';
 import { may } from '../../stores/rights';
 import { startServers } from '../../stores/servers';
 import type { Feature } from '../feature';
@@ -11,14 +11,14 @@ export const channels: Feature = {
       const channelId = params.get('channelId');
       startServers();
       if (channelId)
-        askAhead('connection:get-channel-edit-details', { connectionId, channelId, refresh: true });
+        prefetch('connection:get-channel-edit-details', { connectionId, channelId, refresh: true });
       else if (connectionId) may(connectionId);
       return import('./ChannelEditWindow');
     },
     'channel-description'(params) {
       const connectionId = params.get('connectionId') ?? undefined;
       const channelId = params.get('channelId') ?? '';
-      askAhead('connection:get-channel-edit-details', { connectionId, channelId, refresh: true });
+      prefetch('connection:get-channel-edit-details', { connectionId, channelId, refresh: true });
       return import('./DescriptionWindow');
     },
   },

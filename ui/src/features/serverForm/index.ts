@@ -1,4 +1,4 @@
-import { askAhead, request } from '../../backend/backend';
+import { prefetch, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
@@ -20,7 +20,7 @@ export const serverForm: Feature = {
   windows: {
     'server-edit'(params) {
       const connectionId = params.get('connectionId') ?? undefined;
-      askAhead('connection:get-editable-server-properties', { connectionId });
+      prefetch('connection:get-editable-server-properties', { connectionId });
       return import('./ServerEditWindow');
     },
   },
