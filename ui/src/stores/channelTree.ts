@@ -28,10 +28,10 @@ export class ChannelTree {
   readonly talking = new Store<ReadonlySet<string>>(new Set());
   private nodes = new Map<string, FlatNode>();
   private watchers = new Map<string, Set<() => void>>();
-  private early: TreePatch[] | null = [];
+  private earlyPatches: TreePatch[] | null = [];
 
   get isLoaded(): boolean {
-    return this.early === null;
+    return this.earlyPatches === null;
   }
 
   get = (id: string): FlatNode | undefined => this.nodes.get(id);
@@ -80,16 +80,16 @@ export class ChannelTree {
       }
     }
     const present = new Set(changed.map(({ id }) => id));
-    const early = this.early ?? [];
-    this.early = null;
+    const early = this.earlyPatches ?? [];
+    this.earlyPatches = null;
     this.patch({ changed, removed: [...this.nodes.keys()].filter((id) => !present.has(id)) });
     early.forEach((patch) => this.patch(patch));
   }
 
   patch(patch: TreePatch): void {
     // Patches that arrive before the whole tree wait, and are applied on top of it.
-    if (this.early) {
-      this.early.push(patch);
+    if (this.earlyPatches) {
+      this.earlyPatches.push(patch);
       return;
     }
     const touched = new Set(patch.removed);
