@@ -9,13 +9,13 @@ import { Markup } from '../../components/markup/Markup';
 const mostKept = 200; // servers whose closed greeting is remembered
 
 // A hash of the greeting, by which the page notices that the server has changed the text.
-const markOf = (text: string): number =>
+const hashOf = (text: string): number =>
   [...text].reduce((mark, letter) => (mark * 31 + letter.codePointAt(0)!) | 0, 0);
 
 function putAway({ address }: Server, text: string): void {
   const others = Object.entries(settings.get().greetingsRead).filter(([each]) => each !== address);
   changeSettings({
-    greetingsRead: Object.fromEntries([...others.slice(1 - mostKept), [address, markOf(text)]]),
+    greetingsRead: Object.fromEntries([...others.slice(1 - mostKept), [address, hashOf(text)]]),
   });
 }
 
@@ -27,7 +27,7 @@ export function Greeting({ server }: { server: Server }) {
   const text = [info?.welcomeMessage, info?.hostMessageMode === 1 && info.hostMessage]
     .filter(Boolean)
     .join('\n');
-  const isShown = text.trim() !== '' && read !== markOf(text);
+  const isShown = text.trim() !== '' && read !== hashOf(text);
   const box = useRef<HTMLElement>(null);
   useNoticesBelow(box, isShown);
   if (!isShown) return null;
