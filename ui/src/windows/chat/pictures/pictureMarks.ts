@@ -3,7 +3,7 @@ import type { StoredPicture } from './channels';
 const folder = '/chat-images';
 
 // The tag with which a message names a picture among the files of a channel.
-export const markOf = ({ cid, path, name }: StoredPicture): string => `[img]${cid}${path}/${name}[/img]`;
+export const pictureTag = ({ cid, path, name }: StoredPicture): string => `[img]${cid}${path}/${name}[/img]`;
 
 // Splits a message into the pictures that it names and the rest of its text.
 export function takePictures(text: string): { text: string; pictures: StoredPicture[] } {

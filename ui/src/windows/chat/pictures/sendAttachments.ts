@@ -5,7 +5,7 @@ import { onServer, type Server } from '../../../stores/servers';
 import { Store } from '../../../stores/store';
 import { withPassword } from '../../../actions/files/channelPassword';
 import './channels';
-import { markOf } from './pictureMarks';
+import { pictureTag } from './pictureMarks';
 
 export interface Attachments {
   files: File[];
@@ -56,7 +56,7 @@ export async function sendAttachments(server: Server, conversation: string, text
       );
       if (!stored) break;
       attachments.change({ files: attachments.get().files.filter((each) => each !== file) });
-      void sendMessage(server, conversation, markOf(stored));
+      void sendMessage(server, conversation, pictureTag(stored));
     }
   } catch (error) {
     failure = errorText(error);
