@@ -55,7 +55,7 @@ export async function sendMessage(server: Server, conversation: string, text: st
     failure = errorText(error);
     isDoubtful = isOutcomeUnknown(error);
   }
-  const isNews = server.chat.settleUnsent(conversation, key, failure, isDoubtful);
+  const isNews = server.chat.finishSending(conversation, key, failure, isDoubtful);
   if (failure && isNews) tellUnsent(server, conversation, failure, isDoubtful);
 }
 

@@ -79,16 +79,16 @@ test('a channel that was left keeps its tab while a message of the user is undel
   const chat = new Chat();
   chat.enterChannel('ch-1');
   const lost = chat.addUnsent('ch-1', 'lost');
-  chat.settleUnsent('ch-1', lost, 'closed');
+  chat.finishSending('ch-1', lost, 'closed');
   chat.enterChannel('ch-2');
   const late = chat.addUnsent('ch-2', 'late');
   chat.enterChannel('ch-3');
   expect(chat.state.get().left).toEqual(['ch-1']);
-  chat.settleUnsent('ch-2', late, 'closed');
+  chat.finishSending('ch-2', late, 'closed');
   for (const id of ['ch-1', 'ch-2', 'ch-3']) chat.open(id);
   expect(chat.state.get().left).toEqual(['ch-1', 'ch-2']);
   chat.open('ch-1');
-  chat.settleUnsent('ch-1', lost);
+  chat.finishSending('ch-1', lost);
   chat.open('ch-3');
   expect(chat.state.get().left).toEqual(['ch-2']);
 });
@@ -96,7 +96,7 @@ test('a channel that was left keeps its tab while a message of the user is undel
 test('a user who is moved from channel to channel gets a limited number of tabs, and loses no text of their own', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
-  chat.settleUnsent('ch-1', chat.addUnsent('ch-1', 'lost'), 'closed');
+  chat.finishSending('ch-1', chat.addUnsent('ch-1', 'lost'), 'closed');
   chat.enterChannel('ch-2');
   chat.drafts.set('ch-2', 'half a sen');
   chat.open('server-root');
@@ -205,7 +205,7 @@ test('a draft counts after a move into another channel, but not after its conver
   expect(chat.hasDraft()).toBe(false);
   const lost = chat.addUnsent('ch-2', 'lost');
   expect(chat.hasDraft()).toBe(false);
-  chat.settleUnsent('ch-2', lost, 'closed');
+  chat.finishSending('ch-2', lost, 'closed');
   expect(chat.hasDraft()).toBe(true);
 });
 
@@ -215,13 +215,13 @@ test('a sent message is shown as unsent until it has arrived or is sent again', 
   const [first, , third] = ['one', 'two', 'three'].map((text) => chat.addUnsent('ch-1', text));
   say(chat, 'two', 'ch-1', true, true);
   say(chat, 'one', 'ch-1', true); // the same text from somebody else
-  chat.settleUnsent('ch-1', third!, 'closed');
+  chat.finishSending('ch-1', third!, 'closed');
   expect(unsent()).toMatchObject([
     { text: 'one', failure: '' },
     { text: 'three', failure: 'closed' },
   ]);
-  chat.settleUnsent('ch-1', first!);
-  chat.settleUnsent('ch-1', third!);
+  chat.finishSending('ch-1', first!);
+  chat.finishSending('ch-1', third!);
   expect(unsent()).toEqual([]);
 });
 
@@ -230,7 +230,7 @@ test('a message that has arrived although the answer was lost is no longer shown
   const own = (text: string, time: number) => message(text, 'ch-1', 'Me', true, time);
   chat.addMessage(own('ok', 1_000), true);
   for (const text of ['ok', 'ok', 'lost']) {
-    chat.settleUnsent('ch-1', chat.addUnsent('ch-1', text), 'closed', true);
+    chat.finishSending('ch-1', chat.addUnsent('ch-1', text), 'closed', true);
   }
   chat.addHistory('ch-1', [own('lost', 500), own('ok', 1_000), own('ok', 2_000)], true);
   expect(chat.state.get().conversations['ch-1']!.unsent.map(({ text }) => text)).toEqual(['ok', 'lost']);
@@ -263,7 +263,7 @@ test('a message that is still being sent opens its closed conversation again onl
     chat.open(pm);
     const key = chat.addUnsent(pm, 'bye');
     chat.close(pm);
-    chat.settleUnsent(pm, key, failure);
+    chat.finishSending(pm, key, failure);
     if (!failure) say(chat, 'bye', pm, false, true);
     expect(chat.state.get().privates).toEqual(failure ? [pm] : []);
   }

@@ -105,7 +105,7 @@ export class Chat {
     const id = message.channelId === 'server' ? rootId : message.channelId;
     if (message.own && this.closed.has(id)) {
       const sent = this.conversation(id).unsent.find(({ text }) => text === message.text);
-      if (sent) this.settleUnsent(id, sent.key);
+      if (sent) this.finishSending(id, sent.key);
       return; // the history shows the message when the user opens the conversation again
     }
     if (isPrivate(id) && this.isCrowded(id, message.own)) return this.addToLog(message);
@@ -125,7 +125,7 @@ export class Chat {
     this.putAsideWithoutTab(id);
   }
 
-  // Returns the key by which `settleUnsent` is told what became of the message.
+  // Returns the key by which `finishSending` is told what became of the message.
   addUnsent(id: string, text: string): number {
     const known = this.conversation(id);
     const key = this.nextKey++;
@@ -140,7 +140,7 @@ export class Chat {
 
   // Without a `failure` the message has arrived, or the user has given it up. Returns false if that was known
   // already.
-  settleUnsent(id: string, key: number, failure = '', isDoubtful = false): boolean {
+  finishSending(id: string, key: number, failure = '', isDoubtful = false): boolean {
     const known = this.conversation(id);
     if (!known.unsent.some((each) => each.key === key)) return false;
     const unsent = known.unsent.flatMap((each) =>
@@ -293,7 +293,7 @@ export class Chat {
   giveUpDraft(id: string, failure: string): void {
     const text = this.drafts.get(id) ?? '';
     this.drafts.delete(id);
-    if (text.trim()) this.settleUnsent(id, this.addUnsent(id, text), failure);
+    if (text.trim()) this.finishSending(id, this.addUnsent(id, text), failure);
   }
 
   // Limits the tabs of channels that the user has left. Otherwise somebody with the right to move the user

@@ -305,7 +305,7 @@ function UnsentMessage({
   const absent = useAbsentPartner(server, conversation);
   const may = useMay(server.id);
   const words = takePictures(text).text;
-  const drop = () => server.chat.settleUnsent(conversation, key);
+  const drop = () => server.chat.finishSending(conversation, key);
   return (
     <div className="message own unsent">
       <div className="message-text" dir="auto">
