@@ -93,7 +93,7 @@ export class Chat {
   movedFrom: string | null = null;
   // When the user last found a person by name: what they write next may be meant for this person alone.
   foundPersonAt = -Infinity;
-  private aside: string[] = [];
+  private withoutTab: string[] = [];
   // Private conversations that the user has closed. A message that was still being sent opens its
   // conversation again only if it does not arrive.
   private readonly closed = new Set<string>();
@@ -368,9 +368,9 @@ export class Chat {
     const hasTab = (each: string) => [this.channel, ...left, ...privates].includes(each);
     const isUnsent = (each: string) =>
       !isPrivate(each) && (this.drafts.has(each) || (conversations[each]?.unsent.length ?? 0) > 0);
-    this.aside = [...this.aside.filter((each) => each !== id && !hasTab(each)), id];
-    const old = this.aside.slice(0, -keptAside).filter((each) => !isUnsent(each));
-    this.aside = this.aside.filter((each) => !old.includes(each));
+    this.withoutTab = [...this.withoutTab.filter((each) => each !== id && !hasTab(each)), id];
+    const old = this.withoutTab.slice(0, -keptAside).filter((each) => !isUnsent(each));
+    this.withoutTab = this.withoutTab.filter((each) => !old.includes(each));
     for (const each of old) {
       delete conversations[each];
       this.drafts.delete(each);
