@@ -255,7 +255,7 @@ export class Chat {
   // Removes the tab of a channel that the user has left, once they have read its messages.
   private forgetLeft(id: string): void {
     this.state.change({ left: this.state.get().left.filter((each) => each !== id) });
-    if (id !== this.channel) this.putAside(id);
+    if (id !== this.channel) this.keepWithoutTab(id);
   }
 
   writeTo(id: string, partner: string): void {
@@ -281,7 +281,7 @@ export class Chat {
     const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);
-    if (before && !keepsTab) this.putAside(before);
+    if (before && !keepsTab) this.keepWithoutTab(before);
   }
 
   keepName(id: string, name: string): void {
@@ -303,7 +303,7 @@ export class Chat {
     const mayGo = left.filter((id) => id !== active && !hasFailed(conversations[id]?.unsent ?? []));
     const old = mayGo.slice(0, -keptLeft);
     this.state.change({ left: left.filter((id) => !old.includes(id)) });
-    old.forEach((id) => this.putAside(id));
+    old.forEach((id) => this.keepWithoutTab(id));
   }
 
   // Closes a private conversation. If it was open, the one beside it opens, or else the user's channel.
@@ -314,7 +314,7 @@ export class Chat {
     const privates = state.privates.filter((each) => each !== id);
     const next = privates[Math.min(at, privates.length - 1)] ?? this.channel ?? rootId;
     this.state.set({ ...state, privates, active: state.active === id ? next : state.active });
-    this.putAside(id);
+    this.keepWithoutTab(id);
     this.closed.add(id);
     this.markSeen();
   }
@@ -362,7 +362,7 @@ export class Chat {
   // A user who comes back soon finds the messages of a conversation whose tab is gone. The conversations that
   // were left longest ago are forgotten, unless the user has written something in a channel that is not sent
   // yet.
-  private putAside(id: string): void {
+  private keepWithoutTab(id: string): void {
     const { privates, left, conversations: before } = this.state.get();
     const conversations = { ...before, [id]: { ...this.conversation(id), unread: 0, firstUnread: null } };
     const hasTab = (each: string) => [this.channel, ...left, ...privates].includes(each);
@@ -380,7 +380,7 @@ export class Chat {
 
   private putAsideWithoutTab(id: string): void {
     const { active, left } = this.state.get();
-    if (![this.channel, active, rootId, ...left].includes(id) && !isPrivate(id)) this.putAside(id);
+    if (![this.channel, active, rootId, ...left].includes(id) && !isPrivate(id)) this.keepWithoutTab(id);
   }
 
   private add(to: Conversation, line: Line, seen: boolean): void {
