@@ -44,7 +44,7 @@ const typingLasts = 8_000; // ms after the last sign that the partner is typing
 // Limits the tabs of channels that the user has left. Open ones and undelivered messages do not count.
 const keptLeft = 10;
 // Limits the conversations without a tab: of channels that the user has left, and closed private ones.
-const keptAside = 10;
+const mostWithoutTab = 10;
 const empty = (id: string): Conversation => ({
   id,
   partner: '',
@@ -369,7 +369,7 @@ export class Chat {
     const isUnsent = (each: string) =>
       !isPrivate(each) && (this.drafts.has(each) || (conversations[each]?.unsent.length ?? 0) > 0);
     this.withoutTab = [...this.withoutTab.filter((each) => each !== id && !hasTab(each)), id];
-    const old = this.withoutTab.slice(0, -keptAside).filter((each) => !isUnsent(each));
+    const old = this.withoutTab.slice(0, -mostWithoutTab).filter((each) => !isUnsent(each));
     this.withoutTab = this.withoutTab.filter((each) => !old.includes(each));
     for (const each of old) {
       delete conversations[each];
