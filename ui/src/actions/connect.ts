@@ -6,7 +6,7 @@ import {
   hasEnded,
   type ServerKeyChange,
 } from '../backend/connection';
-import { atPress } from '../stores/asked';
+import { trackWaiting } from '../stores/asked';
 import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
 import { bookmarks } from '../stores/bookmarks';
 import { cleanAddress, isSameServer } from '../stores/serverAddress';
@@ -61,7 +61,7 @@ async function takePlace(payload: ConnectPayload): Promise<ConnectPayload> {
 // Tries to connect once. If an earlier attempt at the same address has left its tab, this attempt uses that
 // tab.
 export async function attempt(payload: ConnectPayload): Promise<void> {
-  const isAwaited = atPress();
+  const isAwaited = trackWaiting();
   await expectIdentity(payload.identityId);
   const failed = await failedAt(payload.address);
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
@@ -112,7 +112,7 @@ export async function connect(payload: ConnectPayload): Promise<void> {
 
 // Connects without asking the user for anything but the password, if the server wants one.
 export async function connectUnasked(payload: ConnectPayload): Promise<void> {
-  const isAwaited = atPress();
+  const isAwaited = trackWaiting();
   const named = payload.reconnect
     ? payload
     : { newTab: true, ...payload, nickname: payload.nickname || settings.get().nickname || undefined };

@@ -1,7 +1,7 @@
 import { errorKind, errorText, request, send } from '../backend/backend';
 import type { WhoExactly } from '../backend/connection';
 import type { ClientNode } from '../backend/tree';
-import { atPress } from '../stores/asked';
+import { trackWaiting } from '../stores/asked';
 import { privateId } from '../stores/chat';
 import { openDialog, run, showFailure } from '../stores/dialogs';
 import { watchText } from '../stores/editing';
@@ -179,13 +179,13 @@ export function askKick(
 // The channel that the user is entering. The tree shows them in the old one until the server has answered.
 const onHisWay = new WeakMap<Server, string>();
 
-// `failed` gets an error, which is otherwise shown to the user. `isAwaited`: see `atPress`.
+// `failed` gets an error, which is otherwise shown to the user. `isAwaited`: see `trackWaiting`.
 export function moveClients(
   server: Server,
   clients: ClientNode[],
   channelId: string,
   failed?: (error: unknown) => void,
-  isAwaited = atPress(),
+  isAwaited = trackWaiting(),
 ): void {
   const isGoingOn = (onHisWay.get(server) ?? channelId) !== channelId;
   const elsewhere = clients.filter(
@@ -266,7 +266,7 @@ export function joinChannel(
   server: Server,
   channelId: string,
   failed?: (error: unknown) => void,
-  isAwaited = atPress(),
+  isAwaited = trackWaiting(),
 ): void {
   const self = server.tree.self.get();
   if (self) moveClients(server, [self], channelId, failed, isAwaited);

@@ -23,7 +23,7 @@ export const channelPassword = (connectionId: string, channelId: string): string
   known.get(keyOf(connectionId, channelId)) ?? '';
 
 // Asks the user for the password when the server wants one, and tries again. Returns null if the user
-// cancels. `isAwaited`: see `atPress`.
+// cancels. `isAwaited`: see `trackWaiting`.
 export async function withPassword<T>(
   { connectionId, channelId, name }: ClosedChannel,
   act: (password: string) => Promise<T>,

@@ -5,7 +5,7 @@ import { hasEnded } from '../../backend/connection';
 import { parseMarkup, plainText } from '../../components/markup/markup';
 import { features } from '../../features';
 import { channelsAt } from '../../features/invite/link';
-import { atPress } from '../../stores/asked';
+import { trackWaiting } from '../../stores/asked';
 import { announce, dismissNotice, showNotice } from '../../stores/dialogs';
 import { paced } from '../../stores/paced';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
@@ -19,19 +19,19 @@ const told = new Map<Server, number>();
 // Tells users that they are in another channel if they have not chosen it, and in any case what the people
 // there see of them. This works for every server: the microphone may be open on one that they do not look at.
 export function watchOwnPlaces(): void {
-  // `atPress()` of the moment when the user connected, for each attempt
-  const followed = new WeakMap<Server, ReturnType<typeof atPress>>();
+  // `trackWaiting()` of the moment when the user connected, for each attempt
+  const followed = new WeakMap<Server, ReturnType<typeof trackWaiting>>();
   const follow = () => {
     for (const server of told.keys()) if (serverById(server.id) !== server) forget(server);
     for (const { id } of connections.get().list) {
       const server = serverById(id);
       if (!server || followed.has(server)) continue;
-      followed.set(server, atPress());
+      followed.set(server, trackWaiting());
       let { state } = server.status.get();
       server.status.subscribe(() => {
         const before = state;
         ({ state } = server.status.get());
-        if (state === 'connecting' && hasEnded(before)) followed.set(server, atPress());
+        if (state === 'connecting' && hasEnded(before)) followed.set(server, trackWaiting());
       });
       followPlace(server);
     }
@@ -89,7 +89,7 @@ function followPlace(server: Server): void {
 }
 
 // Moves the user to the channel that a link, a favorite or the user has named.
-export function goToChannel(server: Server, way: string, isAwaited = atPress()): void {
+export function goToChannel(server: Server, way: string, isAwaited = trackWaiting()): void {
   const [channel, other] = channelsAt(server.tree, way);
   const failure = other ? 'channel.several' : 'refusal.channelUnknown';
   if (!channel || other) return tell(server, [`${short(way)}: ${t(failure)}`, nowIn(server)], true, true);

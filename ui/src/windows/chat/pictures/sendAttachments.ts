@@ -1,6 +1,6 @@
 import { sendMessage, tellLosses, tellUnsent } from '../../../actions/messages';
 import { errorText, request } from '../../../backend/backend';
-import { atPress } from '../../../stores/asked';
+import { trackWaiting } from '../../../stores/asked';
 import { onServer, type Server } from '../../../stores/servers';
 import { Store } from '../../../stores/store';
 import { withPassword } from '../../../actions/files/channelPassword';
@@ -39,7 +39,7 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
 // Sends one message for each picture, and then the text, since it belongs to them. What cannot be sent stays
 // for the next attempt.
 export async function sendAttachments(server: Server, conversation: string, text: string): Promise<void> {
-  const isAwaited = atPress();
+  const isAwaited = trackWaiting();
   const attachments = attachmentsOf(server, conversation);
   const channel = { connectionId: server.id, channelId: conversation };
   const name = server.tree.get(conversation)?.name ?? '';
