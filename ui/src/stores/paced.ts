@@ -4,7 +4,7 @@ let waiting: (() => void)[] = [];
 
 // Throttling: events from servers redraw the window at most twenty times a second, however many arrive. The
 // first event is handled at once, those that follow closely all together, and all of them in their order.
-export function paced(take: () => void): void {
+export function runThrottled(take: () => void): void {
   const now = performance.now();
   if (waiting.length === 0 && now - last >= pause) {
     last = now;

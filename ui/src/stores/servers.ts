@@ -10,7 +10,7 @@ import type { Events } from '../backend/channels';
 import { ChannelTree, rootId, type TreeRow } from './channelTree';
 import { Chat, isPrivate, privateId } from './chat';
 import { run } from './dialogs';
-import { paced } from './paced';
+import { runThrottled } from './paced';
 import { Store } from './store';
 import { voice } from './voice';
 
@@ -252,7 +252,7 @@ const toTheMinute = (info: ServerInfo | null): string =>
   JSON.stringify(info && { ...info, onlineSince: info.onlineSince?.replace(/\d+\D*$/, '') });
 
 const onPaced = <E extends keyof Events>(event: E, take: (value: Events[E]) => void) =>
-  onEvent(event, (value) => paced(() => take(value)));
+  onEvent(event, (value) => runThrottled(() => take(value)));
 
 function listen(): void {
   onEvent('connection:on-connections-changed', applySnapshot);

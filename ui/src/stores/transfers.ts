@@ -1,6 +1,6 @@
 import '../backend/files';
 import { errorKind, errorText, onEvent } from '../backend/backend';
-import { paced } from './paced';
+import { runThrottled } from './paced';
 import { Store } from './store';
 import { say } from '../texts';
 import type { TransferProgress } from '../backend/files';
@@ -139,7 +139,7 @@ export function followTransfers(ended: TellEnd): void {
     'connection:on-file-transfer-waiting',
     'connection:on-file-transfer-progress',
   ] as const)
-    onEvent(event, (progress) => paced(() => transfers.take(progress)));
+    onEvent(event, (progress) => runThrottled(() => transfers.take(progress)));
   noticeEnds(ended);
 }
 

@@ -1,7 +1,7 @@
 import { onEvent, quietly, request } from '../../backend/backend';
 import { hasEnded } from '../../backend/connection';
 import { showNotice } from '../../stores/dialogs';
-import { paced } from '../../stores/paced';
+import { runThrottled } from '../../stores/paced';
 import { connections, onServer, type Server, serverById } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { fillPlaceholders, t } from '../../texts';
@@ -279,7 +279,7 @@ async function goOn(): Promise<void> {
 export function startTogether(): void {
   quietly(goOn());
   onEvent('media:on-watch-together', ({ connectionId, message, ...sender }) =>
-    paced(() => {
+    runThrottled(() => {
       const server = serverById(connectionId);
       if (server) hear(server, message, sender);
     }),

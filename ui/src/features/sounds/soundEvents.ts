@@ -3,7 +3,7 @@ import type { ConnectionState } from '../../backend/connection';
 import type { VoiceState } from '../../backend/voice';
 import { isPrivate } from '../../stores/chat';
 import { onLetTalk } from '../../stores/letTalk';
-import { paced } from '../../stores/paced';
+import { runThrottled } from '../../stores/paced';
 import { recording } from '../../stores/recording';
 import { isRead, type Server, serverById } from '../../stores/servers';
 
@@ -102,7 +102,7 @@ function followRecordings(play: Play): void {
   // The user's channel if somebody else records there, otherwise ''.
   const known = new WeakMap<Server, string>();
   const look = ({ connectionId }: { connectionId: string }) =>
-    paced(() => {
+    runThrottled(() => {
       const server = serverById(connectionId);
       const self = server?.tree.self.get();
       if (!server || !self) return;

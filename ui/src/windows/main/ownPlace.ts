@@ -7,7 +7,7 @@ import { features } from '../../features';
 import { channelsAt } from '../../features/invite/link';
 import { trackWaiting } from '../../stores/asked';
 import { announce, dismissNotice, showNotice } from '../../stores/dialogs';
-import { paced } from '../../stores/paced';
+import { runThrottled } from '../../stores/paced';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
 import { t } from '../../texts';
 
@@ -40,7 +40,7 @@ export function watchOwnPlaces(): void {
   follow();
   const arrived = (id: string, act: (server: Server) => void) => {
     arrivals.set(id, act);
-    paced(() => arrive(serverById(id))); // after the tree has been updated
+    runThrottled(() => arrive(serverById(id))); // after the tree has been updated
   };
   onEvent('connection:on-channel-wished', ({ connectionId, channel }) =>
     arrived(connectionId, (server) => goToChannel(server, channel, followed.get(server))),

@@ -2,7 +2,7 @@ import { callUser } from '../../actions/desktopNotice';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import { mostUnseenPrivates } from '../../stores/chat';
 import { announce, run } from '../../stores/dialogs';
-import { paced } from '../../stores/paced';
+import { runThrottled } from '../../stores/paced';
 import { activateServer, connections, isRead, isWatched, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 import { spokenMessage } from '../chat/spoken';
@@ -19,10 +19,10 @@ export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
   // Closes the notices of read messages when the window gets the focus. Messages without a tab are in the
   // log, where nobody can tell whether they were read, so they count as read. The check waits for its turn
-  // (`paced`), because messages that arrived while the window was hidden may still be on their way to their
-  // conversation.
+  // (`runThrottled`), because messages that arrived while the window was hidden may still be on their way to
+  // their conversation.
   const look = () => told.forEach(({ isSeen, end }) => isSeen() && end());
-  window.addEventListener('focus', () => paced(look));
+  window.addEventListener('focus', () => runThrottled(look));
   onEvent('chat:on-message', (message) => {
     const { own, targetMode, channelId, connectionId, author } = message;
     if (own) return;
