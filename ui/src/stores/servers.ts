@@ -10,7 +10,7 @@ import type { Events } from '../backend/channels';
 import { ChannelTree, rootId, type TreeRow } from './channelTree';
 import { Chat, isPrivate, privateId } from './chat';
 import { run } from './dialogs';
-import { runThrottled } from './paced';
+import { runThrottled } from './runThrottled';
 import { Store } from './store';
 import { voice } from './voice';
 

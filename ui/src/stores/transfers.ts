@@ -1,6 +1,6 @@
 import '../backend/files';
 import { errorKind, errorText, onEvent } from '../backend/backend';
-import { runThrottled } from './paced';
+import { runThrottled } from './runThrottled';
 import { Store } from './store';
 import { say } from '../texts';
 import type { TransferProgress } from '../backend/files';

@@ -1,7 +1,7 @@
 import { onEvent, quietly, request } from '../../backend/backend';
 import { hasEnded } from '../../backend/connection';
 import { showNotice } from '../../stores/dialogs';
-import { runThrottled } from '../../stores/paced';
+import { runThrottled } from '../../stores/runThrottled';
 import { connections, onServer, type Server, serverById } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { fillPlaceholders, t } from '../../texts';

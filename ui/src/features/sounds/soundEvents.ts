@@ -3,7 +3,7 @@ import type { ConnectionState } from '../../backend/connection';
 import type { VoiceState } from '../../backend/voice';
 import { isPrivate } from '../../stores/chat';
 import { onLetTalk } from '../../stores/letTalk';
-import { runThrottled } from '../../stores/paced';
+import { runThrottled } from '../../stores/runThrottled';
 import { recording } from '../../stores/recording';
 import { isRead, type Server, serverById } from '../../stores/servers';
 

@@ -7,7 +7,7 @@ import { features } from '../../features';
 import { channelsAt } from '../../features/invite/link';
 import { trackWaiting } from '../../stores/asked';
 import { announce, dismissNotice, showNotice } from '../../stores/dialogs';
-import { runThrottled } from '../../stores/paced';
+import { runThrottled } from '../../stores/runThrottled';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
 import { t } from '../../texts';
 

@@ -2,7 +2,7 @@ import { callUser } from '../../actions/desktopNotice';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import { mostUnseenPrivates } from '../../stores/chat';
 import { announce, run } from '../../stores/dialogs';
-import { runThrottled } from '../../stores/paced';
+import { runThrottled } from '../../stores/runThrottled';
 import { activateServer, connections, isRead, isWatched, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 import { spokenMessage } from '../chat/spoken';
