@@ -4,7 +4,7 @@ import type { ClientNode } from '../backend/tree';
 import { trackWaiting } from '../stores/asked';
 import { privateId } from '../stores/chat';
 import { openDialog, run, showFailure } from '../stores/dialogs';
-import { watchText } from '../stores/editing';
+import { conflictCheck } from '../stores/editing';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
 import {
   activateServer,
@@ -303,7 +303,7 @@ export async function askDescription(server: Server, person: ClientNode): Promis
     return (await request('connection:refresh-user-info', of))?.description ?? '';
   };
   const initial = await read();
-  const expectUnchanged = watchText(t('client.description'), initial, read);
+  const expectUnchanged = conflictCheck(t('client.description'), initial, read);
   openDialog({
     title: t('clientDescription.of', { name: person.meta.nickname }),
     input: { label: t('client.description'), initial, maxLength: 200 },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Editing, watchText } from './editing';
+import { Editing, conflictCheck } from './editing';
 
 interface Form {
   name: string;
@@ -59,7 +59,7 @@ test('the user is told once before they replace what somebody else has changed, 
 
 test('a text that somebody else has changed is saved only after the user was told', async () => {
   let now = 'Helps on Fridays';
-  const expectUnchanged = watchText('Description', '', () => Promise.resolve(now));
+  const expectUnchanged = conflictCheck('Description', '', () => Promise.resolve(now));
   await expect(expectUnchanged('Warned twice')).rejects.toThrow('form.changedMeanwhile');
   await expectUnchanged('Warned twice');
   now = 'Left';

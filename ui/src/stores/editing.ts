@@ -110,7 +110,7 @@ export class Editing<T extends object> {
 
 // For a single text, which is saved as a whole. The returned function fails once if somebody else has changed
 // the text since it was read; a user who saves again knows about it.
-export function watchText(field: string, before: string, read: () => Promise<string>) {
+export function conflictCheck(field: string, before: string, read: () => Promise<string>) {
   let seen = before;
   return async (mine: string): Promise<void> => {
     const now = await read();

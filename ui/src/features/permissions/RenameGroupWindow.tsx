@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { request } from '../../backend/backend';
 import { Field } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
-import { watchText } from '../../stores/editing';
+import { conflictCheck } from '../../stores/editing';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
 import { useServer } from '../../components/ServerWindow';
@@ -18,7 +18,7 @@ export default function RenameGroupWindow({ params }: WindowProps) {
   const groups = useGroups(connectionId, target);
   const [name, setName] = useState(before);
   const [expectUnchanged] = useState(() =>
-    watchText(t('permissionGroup.name'), before, async () => {
+    conflictCheck(t('permissionGroup.name'), before, async () => {
       const now = await readGroups(connectionId, target, true);
       // If the group was deleted, the server refuses the new name.
       return now.find(({ id }) => id === groupId)?.name ?? before;
