@@ -34,7 +34,7 @@ import { parseRoute } from './windows/route';
 import { startAsked } from './stores/asked';
 import { keepFillsReadable } from './stores/colors';
 import { dismissDialogs, openDialog } from './stores/dialogs';
-import { isFirstPicture } from './stores/firstPicture';
+import { isFirstRender } from './stores/firstPicture';
 import { settings, startSettings } from './stores/settings';
 import { colorScheme, startTheme, theme } from './stores/theme';
 import { currentLanguage, loadLanguage, locale, t } from './texts';
@@ -68,7 +68,7 @@ function Drawn() {
       sign.style.cssText = 'position: absolute; top: 9999px; width: 1px; height: 1px';
       setTimeout(() => {
         sign.remove();
-        isFirstPicture.set(false);
+        isFirstRender.set(false);
       }, 150);
     });
   }, []);
@@ -196,7 +196,7 @@ async function waitForWindow(): Promise<void> {
 async function start(): Promise<void> {
   if (location.hash === waitingRoute) await waitForWindow();
   holdEvents();
-  isFirstPicture.set(true);
+  isFirstRender.set(true);
   // The main window's code uses texts as soon as it is loaded, so it has to wait for them.
   const isMain = parseRoute(location.hash).name === '';
   const code = isMain ? null : loadRoute();

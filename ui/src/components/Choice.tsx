@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { isLetter, stillWrites } from '../actions/hotkeys';
-import { isFirstPicture } from '../stores/firstPicture';
+import { isFirstRender } from '../stores/firstPicture';
 import { useStore } from '../stores/store';
 import { Button, ListBox, ListBoxItem, Popover, Select, SelectValue } from 'react-aria-components';
 
@@ -45,7 +45,7 @@ function useWrittenSpace(box: RefObject<HTMLElement | null>): () => boolean {
 export function Choice<T extends string>(props: ChoiceProps<T>) {
   const { label, value, options, onChange, autoFocus } = props;
   const shown = options.find((option) => option.value === value);
-  const listed = useStore(isFirstPicture) && shown ? [shown] : options;
+  const listed = useStore(isFirstRender) && shown ? [shown] : options;
   const [isOpen, setOpen] = useState(false);
   const box = useRef<HTMLDivElement>(null);
   const isWrittenSpace = useWrittenSpace(box);

@@ -1,7 +1,7 @@
 import './fields.css';
 import { type ReactNode, type RefObject, useEffect, useRef, useState, type WheelEvent } from 'react';
 import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
-import { isFirstPicture } from '../stores/firstPicture';
+import { isFirstRender } from '../stores/firstPicture';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
 
@@ -100,7 +100,7 @@ export function FormTabs({ label, tabs }: FormTabsProps) {
   const [open, setOpen] = useState(tabs[0]?.id ?? '');
   const box = useRef<HTMLDivElement>(null);
   const wrong = useRef<HTMLInputElement | null>(null);
-  const isFirst = useStore(isFirstPicture);
+  const isFirst = useStore(isFirstRender);
   useEffect(() => {
     wrong.current?.reportValidity();
     wrong.current = null;

@@ -1,4 +1,4 @@
-import { isFirstPicture } from '../stores/firstPicture';
+import { isFirstRender } from '../stores/firstPicture';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 
@@ -13,7 +13,7 @@ export function startReadingOut(): void {
     const text = element.innerText.replace(/\s+/g, ' ').trim();
     // What a window shows at first is not news. Logs are read out even then: they may say that the microphone
     // is open already.
-    const isNews = !isFirstPicture.get() || element.closest('[role=log]');
+    const isNews = !isFirstRender.get() || element.closest('[role=log]');
     if (text && text !== known.get(element) && isNews) readOut(text);
     known.set(element, text);
   };

@@ -5,7 +5,7 @@ import { Choice } from '../../components/Choice';
 import { useEscape } from '../../components/useEscape';
 import { EmptyState } from '../../components/EmptyState';
 import { openDialog, run } from '../../stores/dialogs';
-import { isFirstPicture } from '../../stores/firstPicture';
+import { isFirstRender } from '../../stores/firstPicture';
 import { onServer } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -50,7 +50,7 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   if (group) name.current = group.name;
   const may = useMay(server.id);
 
-  const isOpening = useStore(isFirstPicture);
+  const isOpening = useStore(isFirstRender);
   const failure = useStore(values.held, (held) => held?.failure);
   useEffect(() => {
     if (isOpening) return;

@@ -7,7 +7,7 @@ import type { Effective, Source } from './effective';
 import { IconCell } from './IconCell';
 import { NumberCell } from './NumberCell';
 import { run } from '../../stores/dialogs';
-import { isFirstPicture } from '../../stores/firstPicture';
+import { isFirstRender } from '../../stores/firstPicture';
 import { needed, useMay } from '../../stores/rights';
 import { useStore } from '../../stores/store';
 import { type Change, type Entry, type Held, isSet, unset, type Values } from './values';
@@ -35,7 +35,7 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     // creating new ones. Each rendering passes a new function, so that the virtualizer computes the heights
     // again.
     getItemKey: (i) => i,
-    overscan: useStore(isFirstPicture) ? 0 : 2,
+    overscan: useStore(isFirstRender) ? 0 : 2,
     // An estimate, so that the first rows need not wait for the layout.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   });
