@@ -34,7 +34,7 @@ import { parseRoute } from './windows/route';
 import { startAsked } from './stores/asked';
 import { keepFillsReadable } from './stores/colors';
 import { dismissDialogs, openDialog } from './stores/dialogs';
-import { isFirstRender } from './stores/firstPicture';
+import { isFirstRender } from './stores/firstRender';
 import { settings, startSettings } from './stores/settings';
 import { colorScheme, startTheme, theme } from './stores/theme';
 import { currentLanguage, loadLanguage, locale, t } from './texts';

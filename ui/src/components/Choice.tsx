@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { isLetter, stillWrites } from '../actions/hotkeys';
-import { isFirstRender } from '../stores/firstPicture';
+import { isFirstRender } from '../stores/firstRender';
 import { useStore } from '../stores/store';
 import { Button, ListBox, ListBoxItem, Popover, Select, SelectValue } from 'react-aria-components';
 

@@ -1,7 +1,7 @@
 import './fields.css';
 import { type ReactNode, type RefObject, useEffect, useRef, useState, type WheelEvent } from 'react';
 import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
-import { isFirstRender } from '../stores/firstPicture';
+import { isFirstRender } from '../stores/firstRender';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
 

@@ -1,4 +1,4 @@
-import { isFirstRender } from '../stores/firstPicture';
+import { isFirstRender } from '../stores/firstRender';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 

@@ -5,7 +5,7 @@ import { Choice } from '../../components/Choice';
 import { useEscape } from '../../components/useEscape';
 import { EmptyState } from '../../components/EmptyState';
 import { openDialog, run } from '../../stores/dialogs';
-import { isFirstRender } from '../../stores/firstPicture';
+import { isFirstRender } from '../../stores/firstRender';
 import { onServer } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';

@@ -7,7 +7,7 @@ import type { Effective, Source } from './effective';
 import { IconCell } from './IconCell';
 import { NumberCell } from './NumberCell';
 import { run } from '../../stores/dialogs';
-import { isFirstRender } from '../../stores/firstPicture';
+import { isFirstRender } from '../../stores/firstRender';
 import { needed, useMay } from '../../stores/rights';
 import { useStore } from '../../stores/store';
 import { type Change, type Entry, type Held, isSet, unset, type Values } from './values';
