@@ -4,7 +4,7 @@ import type { ConnectLink } from '../backend/app';
 import type { ConnectPayload } from '../backend/connection';
 import { openDialog } from '../stores/dialogs';
 import { isSameServer } from '../stores/serverAddress';
-import { honestHost } from '../stores/hosts';
+import { hostToShow } from '../stores/hosts';
 import { t } from '../texts';
 
 // Friends send links to a server, but many programs do not let users click them. So users can paste a link
@@ -42,7 +42,7 @@ export function askAboutLink(
   const facts: [string, string][] = [
     [t('link.nickname'), short(nickname)],
     [t('link.channel'), short(defaultChannel)],
-    [t('link.address'), honestHost(oneLine(address))],
+    [t('link.address'), hostToShow(oneLine(address))],
   ];
   return openDialog({
     title: t('link.title'),

@@ -32,7 +32,7 @@ export function plainHost(host: string): string | null {
 }
 
 // The host as the user can safely judge it: in Punycode if its letters could imitate another host.
-export const honestHost = (host: string): string =>
+export const hostToShow = (host: string): string =>
   looksLikeAnother(host) ? (plainHost(host) ?? host) : host;
 
 // The host that a link leads to, or undefined if the link's text names just this host. The author of a link
