@@ -37,7 +37,7 @@ export const hostToShow = (host: string): string =>
 
 // The host that a link leads to, or undefined if the link's text names just this host. The author of a link
 // chooses its text, and may use characters that look like a dot.
-export function hostBeside(href: string, text: string): string | undefined {
+export function undisclosedHost(href: string, text: string): string | undefined {
   const place = /^\w+:\/\/(?:[^/?#\\]*@)?([^/?#\\]+)/.exec(href)?.[1];
   const host = place && plainHost(place);
   if (!host) return undefined;

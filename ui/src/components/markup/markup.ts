@@ -1,4 +1,4 @@
-import { hostBeside } from '../../stores/hosts';
+import { undisclosedHost } from '../../stores/hosts';
 import { turning } from '../../texts';
 
 // The parts of a parsed text. Messages come from other users, so only the tags below have a meaning, and
@@ -155,7 +155,7 @@ function alone(name: string, rest: string): { piece: Piece; length: number } | n
   const said = address.trim();
   const href = webAddress(said);
   if (!href) return null;
-  const link: Piece = { tag: 'link', href, host: hostBeside(href, said), children: [addressAsIs(said)] };
+  const link: Piece = { tag: 'link', href, host: undisclosedHost(href, said), children: [addressAsIs(said)] };
   return { piece: { tag: 'img', href, children: [link] }, length: source.length };
 }
 
@@ -205,7 +205,7 @@ function wordsOf(href: string, children: Piece[]): { host?: string; children: Pi
   const words = plain(children);
   // A text with tags in it never counts as the address: colours could hide a part of it.
   const said = words.every((piece) => typeof piece === 'string') ? words.join('').trim() : '';
-  const host = hostBeside(href, said);
+  const host = undisclosedHost(href, said);
   return { host, children: host ? words : [addressAsIs(said)] };
 }
 
@@ -252,8 +252,8 @@ function findLinks(text: string): Piece[] {
     const children = [addressAsIs(address)];
     pieces.push(
       href
-        ? { tag: 'link', href, host: hostBeside(href, address), children }
-        : { tag: 'invitation', href: address, host: hostBeside(address, address), children },
+        ? { tag: 'link', href, host: undisclosedHost(href, address), children }
+        : { tag: 'invitation', href: address, host: undisclosedHost(address, address), children },
     );
     done = match.index + address.length;
   }

@@ -12,7 +12,7 @@ import { OutsidePicture } from '../../components/OutsidePicture';
 import { ShortDate } from '../../components/ShortDate';
 import { channelStates, clientStates } from '../../components/ClientState';
 import { isClient, rootId, useNode } from '../../stores/channelTree';
-import { hostBeside } from '../../stores/hosts';
+import { undisclosedHost } from '../../stores/hosts';
 import { useMay } from '../../stores/rights';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -150,7 +150,7 @@ function ServerDetails({ server }: { server: Server }) {
           {showHostBanner && <OutsidePicture url={info.hostButtonIconUrl} alt="" connectionId={server.id} />}
           <span>
             <bdi>{info.hostButtonTooltip}</bdi>
-            <bdi className="link-host">{hostBeside(button, info.hostButtonTooltip ?? '')}</bdi>
+            <bdi className="link-host">{undisclosedHost(button, info.hostButtonTooltip ?? '')}</bdi>
           </span>
         </a>
       )}
