@@ -23,7 +23,7 @@ const inOneScript = [...scripts, asian.map((script) => `\\p{Script_Extensions=${
 const looksLikeAnother = (host: string): boolean => !inOneScript.some((letters) => letters.test(host));
 
 // The host as browsers resolve it, in Punycode: "xn--bnk-6cd.example". null if the text is no host.
-export function plainHost(host: string): string | null {
+export function asciiHost(host: string): string | null {
   try {
     return new URL(`https://${host}`).host;
   } catch {
@@ -33,16 +33,16 @@ export function plainHost(host: string): string | null {
 
 // The host as the user can safely judge it: in Punycode if its letters could imitate another host.
 export const hostToShow = (host: string): string =>
-  looksLikeAnother(host) ? (plainHost(host) ?? host) : host;
+  looksLikeAnother(host) ? (asciiHost(host) ?? host) : host;
 
 // The host that a link leads to, or undefined if the link's text names just this host. The author of a link
 // chooses its text, and may use characters that look like a dot.
 export function undisclosedHost(href: string, text: string): string | undefined {
   const place = /^\w+:\/\/(?:[^/?#\\]*@)?([^/?#\\]+)/.exec(href)?.[1];
-  const host = place && plainHost(place);
+  const host = place && asciiHost(place);
   if (!host) return undefined;
   const said = /^(?:\w+:\/\/)?([^/?#\\@\s]+)(?:[/?#]\S*)?$/.exec(text.trim())?.[1];
   const withoutWww = (each: string) => each.replace(/^www\./, '');
-  const isSaid = said && !looksLikeAnother(said) && withoutWww(plainHost(said) ?? '') === withoutWww(host);
+  const isSaid = said && !looksLikeAnother(said) && withoutWww(asciiHost(said) ?? '') === withoutWww(host);
   return isSaid ? undefined : host;
 }

@@ -1,6 +1,6 @@
 import type { FlatChannel } from '../../backend/tree';
 import type { ChannelTree } from '../../stores/channelTree';
-import { plainHost } from '../../stores/hosts';
+import { asciiHost } from '../../stores/hosts';
 import type { Server } from '../../stores/servers';
 import type { TextKey } from '../../texts';
 
@@ -41,7 +41,7 @@ export function channelsAt(tree: ChannelTree, way: string): FlatChannel[] {
 
 // A warning for links that not everybody can use, like one to a private address.
 export function reachOf(link: string): TextKey | undefined {
-  const host = plainHost(/^\w+:\/\/([^/?#]*)/.exec(link)?.[1] ?? '')?.replace(/:\d+$/, '') ?? '';
+  const host = asciiHost(/^\w+:\/\/([^/?#]*)/.exec(link)?.[1] ?? '')?.replace(/:\d+$/, '') ?? '';
   if (/^(localhost|127(\.\d+){3}|\[::1\])$/.test(host)) return 'invite.onlyHere';
   if (/^(10\.\d+|192\.168|172\.(1[6-9]|2\d|3[01])|169\.254)(\.\d+){2}$/.test(host)) return 'invite.onlyHome';
   return /^\[f([cd]|e[89ab])/.test(host) ? 'invite.onlyHome' : undefined;
