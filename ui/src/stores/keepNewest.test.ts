@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { keepNewest } from './keepNewest';
+import { refreshAfterChanges } from './keepNewest';
 
 test('a thousand changes cause only two requests, and the last one reads the newest data', async () => {
   let [version, asked] = [0, 0];
   const seen: number[] = [];
-  const readAgain = keepNewest(async () => {
+  const readAgain = refreshAfterChanges(async () => {
     asked++;
     const read = version;
     await new Promise((done) => setTimeout(done, 5));

@@ -1,6 +1,6 @@
 import { onEvent, request } from '../../backend/backend';
 import { compareNames, t } from '../../texts';
-import { keepNewest } from '../../stores/keepNewest';
+import { refreshAfterChanges } from '../../stores/keepNewest';
 import { onLogin, onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import type { Group, GroupTarget } from '../../backend/permissions';
@@ -57,7 +57,7 @@ export function groupsOf(connectionId: string, target: GroupTarget): Store<Group
   const key = keyOf(connectionId, target);
   let its = known.get(key);
   if (!its) {
-    const readAgain = keepNewest(() => readGroups(connectionId, target));
+    const readAgain = refreshAfterChanges(() => readGroups(connectionId, target));
     known.set(key, (its = { groups: new Store<Group[] | null>(null), readAgain }));
     readAgain();
   }

@@ -8,7 +8,7 @@ import { Failure } from '../../components/Failure';
 import { useOnFocus } from '../../components/useOnFocus';
 import { useWork } from '../../components/useWork';
 import { openDialog, run } from '../../stores/dialogs';
-import { keepNewest } from '../../stores/keepNewest';
+import { refreshAfterChanges } from '../../stores/keepNewest';
 import { plainName, say, t } from '../../texts';
 import { Catalog } from '../extensions/Catalog';
 import type { Plugin } from './channels';
@@ -17,7 +17,7 @@ import { askToTurnOn, showRights } from './rights';
 // The page for plugins: programs by other people that run inside this one.
 export default function PluginsPage() {
   const [plugins, setPlugins] = useState<Plugin[] | null>(null);
-  const [read] = useState(() => keepNewest(() => request('plugins:list').then(setPlugins)));
+  const [read] = useState(() => refreshAfterChanges(() => request('plugins:list').then(setPlugins)));
   const { error, work } = useWork();
   useOnFocus(read); // the user may have added or removed folders
   useEffect(() => onEvent('plugins:on-changed', read), []);
