@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { refreshAfterChanges } from './keepNewest';
+import { refreshAfterChanges } from './refreshAfterChanges';
 
 test('a thousand changes cause only two requests, and the last one reads the newest data', async () => {
   let [version, asked] = [0, 0];

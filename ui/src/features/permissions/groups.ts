@@ -1,6 +1,6 @@
 import { onEvent, request } from '../../backend/backend';
 import { compareNames, t } from '../../texts';
-import { refreshAfterChanges } from '../../stores/keepNewest';
+import { refreshAfterChanges } from '../../stores/refreshAfterChanges';
 import { onLogin, onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import type { Group, GroupTarget } from '../../backend/permissions';

@@ -8,7 +8,7 @@ import { Failure } from '../../components/Failure';
 import { useOnFocus } from '../../components/useOnFocus';
 import { useWork } from '../../components/useWork';
 import { openDialog, run } from '../../stores/dialogs';
-import { refreshAfterChanges } from '../../stores/keepNewest';
+import { refreshAfterChanges } from '../../stores/refreshAfterChanges';
 import { plainName, say, t } from '../../texts';
 import { Catalog } from '../extensions/Catalog';
 import type { Plugin } from './channels';
