@@ -231,7 +231,7 @@ export function askAboutServerKey(change: ServerKeyChange): void {
     title: t('serverKey.title', { name: serverName }),
     text: t('serverKey.text', { address, fingerprint }),
     isUnasked: true,
-    isPlain: true,
+    isSecurityQuestion: true,
     buttons: [
       // This button has no `kind`, so that Enter does not press it.
       {

@@ -47,7 +47,7 @@ export function askAboutLink(
   return openDialog({
     title: t('link.title'),
     isUnasked,
-    isPlain: true,
+    isSecurityQuestion: true,
     text: privilegeKey ? t('link.privilegeKey') : undefined,
     facts: facts.filter(([, value]) => value),
     buttons: [{ label: t('common.cancel') }, { label: t('connect.connect'), kind: 'primary', run: follow }],

@@ -28,7 +28,7 @@ const askToReplace = (text: string): Promise<boolean> =>
     openDialog({
       title: t('plugins.replaceTitle'),
       text,
-      isPlain: true,
+      isSecurityQuestion: true,
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },

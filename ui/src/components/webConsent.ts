@@ -19,7 +19,7 @@ export function askForPreview(url: string): void {
   const explained = { previewsExplained: true };
   openDialog({
     title: t('linkPreview.title'),
-    isPlain: true,
+    isSecurityQuestion: true,
     text: t('linkPreview.explain', { host: new URL(url).host }),
     buttons: [
       { label: t('common.cancel') },

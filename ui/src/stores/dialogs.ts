@@ -27,7 +27,7 @@ export interface DialogRequest {
   };
   content?: ReactNode; // more input fields, which store their values themselves
   buttons: DialogButton[];
-  isPlain?: boolean; // a security question: while it is open, no theme applies and no plugin covers it
+  isSecurityQuestion?: boolean; // while it is open, no theme applies and no plugin covers it
   isUnasked?: boolean; // the user did not ask for it: for its first second it ignores clicks and keys
   followsKey?: boolean; // the user was typing until now: the next Enter must not answer the dialog
   isShownOnce?: boolean; // its text cannot be shown again, so only its buttons close it
@@ -38,7 +38,7 @@ export type OpenDialog = DialogRequest & { key: number };
 export const dialogs = new Store<OpenDialog[]>([]);
 let nextKey = 1;
 
-export const hasPlainQuestion = () => dialogs.get().some(({ isPlain }) => isPlain);
+export const hasPlainQuestion = () => dialogs.get().some(({ isSecurityQuestion }) => isSecurityQuestion);
 
 // Returns a function that tells whether the dialog is still open.
 export function openDialog(dialog: DialogRequest): () => boolean {

@@ -163,7 +163,7 @@ export class FileBrowser {
       title: t('files.outOfSight'),
       text: t('files.outOfSightWhy'),
       facts: unseen.map(({ path, place }) => [plainName(baseName(path)), plainName(place)]),
-      isPlain: true,
+      isSecurityQuestion: true,
       buttons: [
         { label: t('common.cancel') },
         { label: t('files.uploadAnyway'), kind: 'danger', run: upload },

@@ -28,7 +28,12 @@ export function askWhatToShow(server: Server): void {
     const dialog = dialogs.get().find((each) => each.content === content);
     if (dialog) closeDialog(dialog);
   };
-  openDialog({ title: t('media.show'), isPlain: true, content, buttons: [{ label: t('common.cancel') }] });
+  openDialog({
+    title: t('media.show'),
+    isSecurityQuestion: true,
+    content,
+    buttons: [{ label: t('common.cancel') }],
+  });
 }
 
 // Keeps the sources that the dialog already shows in their places: a click shares one at once, so none may

@@ -51,7 +51,7 @@ export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
   const isKnown = rightsIn(newPermissions).length < rightsIn(permissions).length;
   openDialog({
     title: t(isKnown ? 'plugins.newTitle' : 'plugins.firstTitle', { name }),
-    isPlain: true,
+    isSecurityQuestion: true,
     content: isKnown ? (
       <Rights title={t('plugins.isNew')} permissions={newPermissions} isNew />
     ) : (
@@ -79,7 +79,7 @@ export function askAboutDigits(plugins: Plugin[]): void {
       title: t('plugins.digitsTitle', { name: plainName(name) }),
       text: t('plugins.digitsText'),
       isUnasked: true,
-      isPlain: true,
+      isSecurityQuestion: true,
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },
         { label: t('plugins.agree'), run: () => answer(true) },
@@ -93,7 +93,7 @@ export function askAboutDigits(plugins: Plugin[]): void {
 export function showRights({ name, permissions }: Plugin): void {
   openDialog({
     title: `${t('plugins.rights')}: ${plainName(name)}`,
-    isPlain: true,
+    isSecurityQuestion: true,
     content: <Rights permissions={permissions} />,
     buttons: [{ label: t('common.close'), kind: 'primary' }],
   });

@@ -132,7 +132,7 @@ function askConnectLink(link: ConnectLink): void {
     ? openDialog({
         title: t('link.join', { name: channel.name }),
         isUnasked: true,
-        isPlain: true,
+        isSecurityQuestion: true,
         facts: [[t('link.address'), server.address]],
         buttons: [{ label: t('common.cancel') }, { label: t('context.join'), kind: 'primary', run: follow }],
       })
