@@ -1,5 +1,5 @@
 import { quietly, request } from '../backend/backend';
-import { dialogs, hasPlainQuestion } from '../stores/dialogs';
+import { dialogs, hasSecurityQuestion } from '../stores/dialogs';
 
 const takesPassword = () =>
   document.hasFocus() && document.activeElement?.matches('[type=password], [data-secret]') === true;
@@ -9,7 +9,7 @@ const takesPassword = () =>
 export function startPlainQuestions(): void {
   let told = { isOpen: false, takesPassword: false };
   const tell = () => {
-    const now = { isOpen: hasPlainQuestion() && !document.hidden, takesPassword: takesPassword() };
+    const now = { isOpen: hasSecurityQuestion() && !document.hidden, takesPassword: takesPassword() };
     if (now.isOpen === told.isOpen && now.takesPassword === told.takesPassword) return;
     told = now;
     quietly(request('app:set-plain-question', now));

@@ -38,7 +38,7 @@ export type OpenDialog = DialogRequest & { key: number };
 export const dialogs = new Store<OpenDialog[]>([]);
 let nextKey = 1;
 
-export const hasPlainQuestion = () => dialogs.get().some(({ isSecurityQuestion }) => isSecurityQuestion);
+export const hasSecurityQuestion = () => dialogs.get().some(({ isSecurityQuestion }) => isSecurityQuestion);
 
 // Returns a function that tells whether the dialog is still open.
 export function openDialog(dialog: DialogRequest): () => boolean {

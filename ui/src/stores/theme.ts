@@ -1,6 +1,6 @@
 import type { ActiveTheme } from '../backend/theme';
 import { onEvent, quietly, request } from '../backend/backend';
-import { dialogs, hasPlainQuestion } from './dialogs';
+import { dialogs, hasSecurityQuestion } from './dialogs';
 import { type Settings, settings } from './settings';
 import { Store } from './store';
 
@@ -29,10 +29,10 @@ export function asksForOutsidePictures(css: string): boolean {
 
 function rest(): void {
   const sheets = document.adoptedStyleSheets;
-  if (sheets.every(({ disabled }) => disabled === hasPlainQuestion())) return;
-  for (const sheet of sheets) sheet.disabled = hasPlainQuestion();
+  if (sheets.every(({ disabled }) => disabled === hasSecurityQuestion())) return;
+  for (const sheet of sheets) sheet.disabled = hasSecurityQuestion();
   // Makes other code read the theme's colours again: it may have read those of our own look in the meantime.
-  if (!hasPlainQuestion()) theme.change({});
+  if (!hasSecurityQuestion()) theme.change({});
 }
 
 declare global {
@@ -61,7 +61,7 @@ export async function startTheme(): Promise<void> {
     // Each theme gets a new sheet: the old one would keep the namespaces of the last theme.
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
-    sheet.disabled = hasPlainQuestion();
+    sheet.disabled = hasSecurityQuestion();
     // An adopted sheet comes after all others, also those that are loaded later, and ignores @import.
     document.adoptedStyleSheets[0] = sheet;
   };
