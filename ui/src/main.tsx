@@ -7,7 +7,7 @@ import { createRoot } from 'react-dom/client';
 import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
 import { startOnePress } from './actions/onePress';
-import { startPlainQuestions } from './actions/plainQuestions';
+import { guardSecurityQuestions } from './actions/plainQuestions';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
 import { startComplaints } from './components/complaints';
@@ -212,7 +212,7 @@ async function start(): Promise<void> {
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
   whenSaved(() => void showLanguage(wantedLanguage));
   document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
-  startPlainQuestions();
+  guardSecurityQuestions();
   startAsked();
   startOnePress();
   startTips();

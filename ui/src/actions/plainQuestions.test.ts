@@ -13,8 +13,8 @@ test('no plugin gets the keyboard while a password is typed', async () => {
   };
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', page);
-  const { startPlainQuestions } = await import('./plainQuestions');
-  startPlainQuestions();
+  const { guardSecurityQuestions } = await import('./plainQuestions');
+  guardSecurityQuestions();
   const told = () =>
     backend.calls.flatMap(({ channel, payload }) =>
       channel === 'app:set-plain-question' ? [(payload as { takesPassword: boolean }).takesPassword] : [],

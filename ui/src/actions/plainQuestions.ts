@@ -6,7 +6,7 @@ const takesPassword = () =>
 
 // While the user sees a security question, no plugin may cover it with a window. While they type a password,
 // no plugin may take the keyboard: it would read the rest.
-export function startPlainQuestions(): void {
+export function guardSecurityQuestions(): void {
   let told = { isOpen: false, takesPassword: false };
   const tell = () => {
     const now = { isOpen: hasSecurityQuestion() && !document.hidden, takesPassword: takesPassword() };
