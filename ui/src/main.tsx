@@ -7,7 +7,7 @@ import { createRoot } from 'react-dom/client';
 import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
 import { startOnePress } from './actions/onePress';
-import { guardSecurityQuestions } from './actions/plainQuestions';
+import { guardSecurityQuestions } from './actions/securityQuestions';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
 import { startComplaints } from './components/complaints';

@@ -13,7 +13,7 @@ test('no plugin gets the keyboard while a password is typed', async () => {
   };
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', page);
-  const { guardSecurityQuestions } = await import('./plainQuestions');
+  const { guardSecurityQuestions } = await import('./securityQuestions');
   guardSecurityQuestions();
   const told = () =>
     backend.calls.flatMap(({ channel, payload }) =>
