@@ -154,7 +154,7 @@ export function formatShortDate(at: number): string {
 export const turning = /[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu;
 
 // A name without control characters: with them it could seem to have another ending than it has.
-export const plainName = (name: string): string => name.replace(turning, '');
+export const withoutControls = (name: string): string => name.replace(turning, '');
 
 const numberFormats: Record<string, Intl.NumberFormat> = {};
 

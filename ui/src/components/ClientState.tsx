@@ -21,7 +21,7 @@ import {
 import type { Activity, ClientFlag, ClientNode, FlatChannel } from '../backend/tree';
 import { settings } from '../stores/settings';
 import { useStore } from '../stores/store';
-import { plainName, t, type TextKey } from '../texts';
+import { withoutControls, t, type TextKey } from '../texts';
 import { Avatar } from './pictures/Avatar';
 
 interface Mark {
@@ -102,7 +102,7 @@ export function ClientBadges({ client, isMutedForMe }: { client: ClientNode; isM
 }
 
 export function activityText({ kind, name, detail }: Activity): string {
-  const what = { name: plainName(name), detail: plainName(detail ?? '') };
+  const what = { name: withoutControls(name), detail: withoutControls(detail ?? '') };
   if (kind === 'game') return t('activity.playing', what);
   return t(what.detail ? 'activity.listeningTrack' : 'activity.listening', what);
 }

@@ -3,7 +3,7 @@ import { errorKind, errorText, onEvent, request } from '../../backend/backend';
 import { openDialog, run, showFailure } from '../../stores/dialogs';
 import { onLogin, onServer, type Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
-import { namesText, plainName, t } from '../../texts';
+import { namesText, withoutControls, t } from '../../texts';
 import { oneByOne } from '../oneByOne';
 import { channelPassword, withPassword } from './channelPassword';
 import type { FileEntry } from '../../backend/files';
@@ -162,7 +162,7 @@ export class FileBrowser {
     openDialog({
       title: t('files.outOfSight'),
       text: t('files.outOfSightWhy'),
-      facts: unseen.map(({ path, place }) => [plainName(baseName(path)), plainName(place)]),
+      facts: unseen.map(({ path, place }) => [withoutControls(baseName(path)), withoutControls(place)]),
       isSecurityQuestion: true,
       buttons: [
         { label: t('common.cancel') },
@@ -218,7 +218,7 @@ export class FileBrowser {
     if (folders.length === 0) return this.fetch(folder, files);
     openDialog({
       title: t('files.onlyFiles'),
-      text: t('files.foldersLeftOut', { names: namesText(folders.map(({ name }) => plainName(name))) }),
+      text: t('files.foldersLeftOut', { names: namesText(folders.map(({ name }) => withoutControls(name))) }),
       buttons: [
         { label: t('common.cancel') },
         { label: t('files.download'), kind: 'primary', run: () => run(this.fetch(folder, files)) },

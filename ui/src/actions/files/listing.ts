@@ -1,4 +1,4 @@
-import { plainName } from '../../texts';
+import { withoutControls } from '../../texts';
 import type { FileEntry } from '../../backend/files';
 
 const songs = /\.(aac|aiff?|flac|m4a|mka|mkv|mp3|mp4|og[ag]|opus|wav|webm|wma)$/i;
@@ -16,7 +16,7 @@ export const baseName = (path: string): string => path.split(/[\\/]/).filter(Boo
 export function localNames(names: string[]): string[] {
   const taken = new Set<string>();
   for (const name of names) {
-    let local = plainName(baseName(name)).replace(/^\.+/, '_') || 'file';
+    let local = withoutControls(baseName(name)).replace(/^\.+/, '_') || 'file';
     while (taken.has(local)) local = `_${local}`;
     taken.add(local);
   }

@@ -1,5 +1,5 @@
 import type { ForumUser } from '../../backend/forum';
-import { plainName, t } from '../../texts';
+import { withoutControls, t } from '../../texts';
 import { useForum } from '../useForum';
 
 // The user's forum account, or null as long as there is none that can be proved to servers.
@@ -20,7 +20,7 @@ export function ForumAccountField({ account, value = false, onChange }: ForumAcc
     <label className="check" title={t('connect.forumAccountHint')}>
       <input type="checkbox" checked={value} onChange={(event) => onChange(event.target.checked)} />
       <span>
-        {t('connect.forumAccount')} <bdi className="hint">{plainName(account.username)}</bdi>
+        {t('connect.forumAccount')} <bdi className="hint">{withoutControls(account.username)}</bdi>
       </span>
     </label>
   );

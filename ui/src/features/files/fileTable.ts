@@ -6,7 +6,7 @@ import type { TableAction } from '../../components/tableActions';
 import type { Column } from '../../components/tableRows';
 import { bytes } from '../../components/words';
 import { run } from '../../stores/dialogs';
-import { formatDate, plainName, t } from '../../texts';
+import { formatDate, withoutControls, t } from '../../texts';
 
 export const isFolder = ({ type }: FileEntry): boolean => type === 'directory';
 export const hasFiles = (entries: FileEntry[]): boolean => !entries.every(isFolder);
@@ -17,7 +17,7 @@ export const fileColumns = (): Column<FileEntry>[] => [
   {
     title: t('files.name'),
     width: '3fr',
-    text: ({ name }) => plainName(name),
+    text: ({ name }) => withoutControls(name),
     look: ({ type }) => type,
     iconOf: (entry) => (isFolder(entry) ? Folder : File),
     iconText: (entry) => (isFolder(entry) ? t('files.folder') : ''),

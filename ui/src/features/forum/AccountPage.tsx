@@ -10,7 +10,7 @@ import { OutsidePicture } from '../../components/OutsidePicture';
 import { useForum } from '../../components/useForum';
 import { useWork } from '../../components/useWork';
 import { run } from '../../stores/dialogs';
-import { plainName, t } from '../../texts';
+import { withoutControls, t } from '../../texts';
 import { BadgeCards } from './BadgeCards';
 
 // The user's account at the maker's forum, or the form to log in.
@@ -37,7 +37,7 @@ function UserCard({ user, canProve }: { user: ForumUser; canProve: boolean }) {
           <CircleUserRound size={40} strokeWidth={1.25} aria-hidden />
         </OutsidePicture>
         <div>
-          <bdi>{plainName(user.username)}</bdi>
+          <bdi>{withoutControls(user.username)}</bdi>
           <div className="hint">{[...marks, user.email].filter(Boolean).join(' · ')}</div>
         </div>
         <button className="kq-btn" onClick={() => run(request('forum:logout'))}>

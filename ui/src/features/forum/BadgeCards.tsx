@@ -15,7 +15,7 @@ import { Failure } from '../../components/Failure';
 import { OutsidePicture } from '../../components/OutsidePicture';
 import { Setting } from '../../components/Setting';
 import { useWork } from '../../components/useWork';
-import { plainName, t } from '../../texts';
+import { withoutControls, t } from '../../texts';
 import { moved, without } from './badges';
 
 // Lets the user choose which of their badges others see, and in which order.
@@ -87,7 +87,7 @@ export function BadgeCards() {
                 onClick={() => void choose([...chosen, badge])}
               >
                 <BadgePicture badge={badge} />
-                <bdi>{plainName(badge.name)}</bdi>
+                <bdi>{withoutControls(badge.name)}</bdi>
               </button>
             ))}
           </div>
@@ -125,7 +125,7 @@ function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
       name={`${badge.id}:${by}`}
       className="icon-btn"
       title={t(by < 0 ? 'account.earlier' : 'account.later')}
-      aria-label={`${t(by < 0 ? 'account.earlier' : 'account.later')}: ${plainName(badge.name)}`}
+      aria-label={`${t(by < 0 ? 'account.earlier' : 'account.later')}: ${withoutControls(badge.name)}`}
       disabled={!badges[at + by]}
       onClick={() => {
         pressed.current = [`${badge.id}:${by}`, `${badge.id}:${-by}`];
@@ -172,7 +172,7 @@ function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
           <button
             className="icon-btn"
             title={t('account.putAway')}
-            aria-label={`${t('account.putAway')}: ${plainName(badge.name)}`}
+            aria-label={`${t('account.putAway')}: ${withoutControls(badge.name)}`}
             onClick={() => choose(without(badges, [badge]))}
           >
             <X size={15} />
@@ -193,7 +193,7 @@ const BadgeFace = ({ badge, hint }: { badge: Badge; hint?: string }) => (
   <div className="badge-face">
     <BadgePicture badge={badge} />
     <div>
-      <bdi>{plainName(badge.name)}</bdi>
+      <bdi>{withoutControls(badge.name)}</bdi>
       {hint && (
         <div className="hint">
           <bdi>{hint}</bdi>
@@ -217,7 +217,9 @@ function RedeemCard({ take }: { take: (badges: Badges) => void }) {
       take(badges);
       setCode('');
       const { redeemed } = badges;
-      setNews(redeemed ? t('account.brought', { name: plainName(redeemed.name) }) : t('account.redeemed'));
+      setNews(
+        redeemed ? t('account.brought', { name: withoutControls(redeemed.name) }) : t('account.redeemed'),
+      );
     });
   }
 

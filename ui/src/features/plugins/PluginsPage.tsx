@@ -9,7 +9,7 @@ import { useOnFocus } from '../../components/useOnFocus';
 import { useWork } from '../../components/useWork';
 import { openDialog, run } from '../../stores/dialogs';
 import { refreshAfterChanges } from '../../stores/refreshAfterChanges';
-import { plainName, say, t } from '../../texts';
+import { withoutControls, say, t } from '../../texts';
 import { Catalog } from '../extensions/Catalog';
 import type { Plugin } from './channels';
 import { askToTurnOn, showRights } from './rights';
@@ -67,7 +67,7 @@ async function installFolder(): Promise<void> {
 
 function askDelete({ id, name }: Plugin): void {
   openDialog({
-    title: t('plugins.deleteTitle', { name: plainName(name) }),
+    title: t('plugins.deleteTitle', { name: withoutControls(name) }),
     text: t('plugins.deleteText'),
     buttons: [
       { label: t('common.cancel') },
@@ -79,7 +79,7 @@ function askDelete({ id, name }: Plugin): void {
 function PluginLine({ plugin }: { plugin: Plugin }) {
   const { id, version, description, enabled, starting, newPermissions, canOpenUi, unreadable } = plugin;
   const isWaiting = waitsForUser(plugin);
-  const name = plainName(plugin.name);
+  const name = withoutControls(plugin.name);
   const tool = (label: string, Icon: typeof RotateCw, onClick: () => void) => (
     <button className="icon-btn" title={label} aria-label={`${label}: ${name}`} onClick={onClick}>
       <Icon size={15} />

@@ -1,6 +1,6 @@
 import { quietly, request } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
-import { plainName, t, type TextKey } from '../../texts';
+import { withoutControls, t, type TextKey } from '../../texts';
 import type { Plugin } from './channels';
 
 const words = new Map<string, TextKey>([
@@ -47,7 +47,7 @@ function Rights({ title, permissions, isNew }: RightsProps) {
 // to.
 export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
   const { permissions, newPermissions = [] } = plugin;
-  const name = plainName(plugin.name);
+  const name = withoutControls(plugin.name);
   const isKnown = rightsIn(newPermissions).length < rightsIn(permissions).length;
   openDialog({
     title: t(isKnown ? 'plugins.newTitle' : 'plugins.firstTitle', { name }),
@@ -76,7 +76,7 @@ export function askAboutDigits(plugins: Plugin[]): void {
     if (!wantsDigits || questions.get(id)?.()) continue;
     const answer = (allowed: boolean) => request('plugins:answer-digits', { id, allowed });
     const question = openDialog({
-      title: t('plugins.digitsTitle', { name: plainName(name) }),
+      title: t('plugins.digitsTitle', { name: withoutControls(name) }),
       text: t('plugins.digitsText'),
       isUnasked: true,
       isSecurityQuestion: true,
@@ -92,7 +92,7 @@ export function askAboutDigits(plugins: Plugin[]): void {
 
 export function showRights({ name, permissions }: Plugin): void {
   openDialog({
-    title: `${t('plugins.rights')}: ${plainName(name)}`,
+    title: `${t('plugins.rights')}: ${withoutControls(name)}`,
     isSecurityQuestion: true,
     content: <Rights permissions={permissions} />,
     buttons: [{ label: t('common.close'), kind: 'primary' }],

@@ -17,7 +17,7 @@ import { useMay } from '../../stores/rights';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
-import { plainName, t } from '../../texts';
+import { withoutControls, t } from '../../texts';
 import { Avatar } from '../../components/pictures/Avatar';
 import { OwnAvatar } from './OwnAvatar';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
@@ -100,13 +100,13 @@ const forumFacts = (info: UserInfo | null | undefined): Fact[] => [
       <span className="badges">
         {info.badges.map(({ id, name, imageUrl }) => (
           <span key={id}>
-            <OutsidePicture url={imageUrl} alt="" /> {plainName(name)}{' '}
+            <OutsidePicture url={imageUrl} alt="" /> {withoutControls(name)}{' '}
           </span>
         ))}
       </span>
     ),
   ],
-  [t('info.forum'), info?.forumAccount && plainName(info.forumAccount)],
+  [t('info.forum'), info?.forumAccount && withoutControls(info.forumAccount)],
 ];
 
 function ServerDetails({ server }: { server: Server }) {

@@ -14,7 +14,7 @@ import { connections, type Server, serverById, tabName } from '../../stores/serv
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
-import { plainName, say, t, type TextKey } from '../../texts';
+import { withoutControls, say, t, type TextKey } from '../../texts';
 import { Added } from '../Added';
 
 const icons: Record<MicrophoneStatus, typeof Mic | null> = {
@@ -235,7 +235,7 @@ function OutOfSight({ server: { tree, inSight } }: { server: Server }) {
   const names = tree
     .clientsBelow(channel ?? '')
     .filter(({ id, meta }) => talking.has(id) && !meta.isSelf && !seen?.has(id))
-    .map(({ meta }) => plainName(meta.nickname))
+    .map(({ meta }) => withoutControls(meta.nickname))
     .join(', ');
   const [last, setLast] = useState('');
   useEffect(() => {
