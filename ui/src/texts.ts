@@ -151,10 +151,10 @@ export function formatShortDate(at: number): string {
 }
 
 // Control characters, and characters that change the direction of the text around them.
-export const turning = /[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu;
+export const controlCharacters = /[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu;
 
 // A name without control characters: with them it could seem to have another ending than it has.
-export const withoutControls = (name: string): string => name.replace(turning, '');
+export const withoutControls = (name: string): string => name.replace(controlCharacters, '');
 
 const numberFormats: Record<string, Intl.NumberFormat> = {};
 

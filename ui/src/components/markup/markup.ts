@@ -1,5 +1,5 @@
 import { undisclosedHost } from '../../stores/hosts';
-import { turning } from '../../texts';
+import { controlCharacters } from '../../texts';
 
 // The parts of a parsed text. Messages come from other users, so only the tags below have a meaning, and
 // everything else is text.
@@ -235,7 +235,7 @@ export function webAddress(text: string): string | null {
 
 // Encodes the characters that change the direction of text: with them an address could seem to have another
 // ending than it has.
-const addressAsIs = (text: string): string => text.replace(turning, encodeURIComponent);
+const addressAsIs = (text: string): string => text.replace(controlCharacters, encodeURIComponent);
 
 const isInvitation = (text: string): boolean => /^tkqserver:\/\/[^\s"<>]+$/i.test(text);
 
