@@ -41,7 +41,7 @@ export async function loadLanguage(code: string): Promise<void> {
   document.documentElement.lang = code;
   isRightToLeft = code === 'fa';
   document.documentElement.dir = isRightToLeft ? 'rtl' : 'ltr';
-  alphabet = alphabetHere();
+  alphabet = createCollator();
 }
 
 export function currentLanguage(): string {
@@ -172,8 +172,8 @@ export const percent = (value: number): string =>
 
 // Sorts "Room 2" before "Room 10". Created once for each language, since that takes as long as many
 // comparisons.
-const alphabetHere = () => new Intl.Collator(locale(), { numeric: true, sensitivity: 'base' });
-let alphabet = alphabetHere();
+const createCollator = () => new Intl.Collator(locale(), { numeric: true, sensitivity: 'base' });
+let alphabet = createCollator();
 export const compareNames = (a: string, b: string): number => alphabet.compare(a, b);
 
 const mostNames = 12;
