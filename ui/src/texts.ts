@@ -50,10 +50,10 @@ export function currentLanguage(): string {
 
 // Persian numbers get the same digits as the versions, addresses and counts beside them. "pt" alone would be
 // Brazilian Portuguese.
-const locales: Record<string, string> = { en: englishHere(), fa: 'fa-u-nu-latn', pt: 'pt-PT' };
+const locales: Record<string, string> = { en: englishLocale(), fa: 'fa-u-nu-latn', pt: 'pt-PT' };
 
 // Countries where people read English write dates in different ways, so the system's country decides.
-function englishHere(): string {
+function englishLocale(): string {
   const country = new Intl.Locale(globalThis.navigator?.language || 'en').region;
   return `en-${country ?? 'GB'}`;
 }
