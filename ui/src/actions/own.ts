@@ -1,7 +1,7 @@
 import { request } from '../backend/backend';
 import type { ClientNode } from '../backend/tree';
 import { oneByOne } from './oneByOne';
-import { numberOf, whoIsThere } from './people';
+import { numberOf, currentLogins } from './people';
 import { openDialog, run } from '../stores/dialogs';
 import { noteTalkWanted } from '../stores/letTalk';
 import { may } from '../stores/rights';
@@ -68,7 +68,7 @@ export const wantsVoice = ({ flags, meta }: ClientNode): boolean =>
 
 export function letTalk(server: Server, people: ClientNode[], enabled: boolean): void {
   if (enabled && people.some(({ flags }) => flags.includes('self'))) noteTalkWanted(server);
-  const before = whoIsThere(server);
+  const before = currentLogins(server);
   const letAll = oneByOne(
     people,
     ({ meta }) => meta.nickname,

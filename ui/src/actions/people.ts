@@ -113,7 +113,7 @@ function findAgain(
 
 const loginOf = ({ id, meta }: ClientNode): string => `${id} ${meta.uid}`;
 
-export const whoIsThere = ({ tree }: Server): ReadonlySet<string> => new Set(tree.clients().map(loginOf));
+export const currentLogins = ({ tree }: Server): ReadonlySet<string> => new Set(tree.clients().map(loginOf));
 
 export function numberOf(server: Server, person: ClientNode, before?: ReadonlySet<string>): number {
   const client = findAgain(server, person, before);
@@ -143,7 +143,7 @@ export function askKick(
       ? t(`kick.${from}Title`, { name: clients[0]!.meta.nickname })
       : t(`kick.${from}ManyTitle`, { count: clients.length });
   let reason = '';
-  const before = whoIsThere(server);
+  const before = currentLogins(server);
   const kick = oneByOne(
     clients,
     ({ meta }) => meta.nickname,
@@ -194,7 +194,7 @@ export function moveClients(
   if (elsewhere.length === 0) return;
   let password: string | undefined;
   let isPasswordWrong = false;
-  const before = whoIsThere(server);
+  const before = currentLogins(server);
   const expect = (joining: string) => {
     server.joining = joining;
     askOtherWindows({ connectionId: server.id, joining });

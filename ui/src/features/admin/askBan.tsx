@@ -1,6 +1,6 @@
 import './admin.css';
 import { useEffect, useState } from 'react';
-import { askKick, whoExactly, whoIsThere } from '../../actions/people';
+import { askKick, whoExactly, currentLogins } from '../../actions/people';
 import { oneByOne } from '../../actions/oneByOne';
 import { errorKind, quietly, request } from '../../backend/backend';
 import type { WhoExactly } from '../../backend/connection';
@@ -50,7 +50,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
   });
   quietly(looking);
   const results: [string, BanResult][] = [];
-  const before = whoIsThere(server);
+  const before = currentLogins(server);
   const ban = oneByOne(
     people,
     ({ meta }) => meta.nickname,
