@@ -1,7 +1,7 @@
 import { request } from '../backend/backend';
 import type { ClientNode } from '../backend/tree';
 import { oneByOne } from './oneByOne';
-import { numberOf, currentLogins } from './people';
+import { clientIdOf, currentLogins } from './people';
 import { openDialog, run } from '../stores/dialogs';
 import { noteTalkWanted } from '../stores/letTalk';
 import { may } from '../stores/rights';
@@ -75,7 +75,7 @@ export function letTalk(server: Server, people: ClientNode[], enabled: boolean):
     async (person) =>
       request('connection:set-client-talker', {
         ...onServer(server),
-        clientId: numberOf(server, person, before),
+        clientId: clientIdOf(server, person, before),
         enabled,
       }),
   );

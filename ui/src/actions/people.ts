@@ -115,7 +115,7 @@ const loginOf = ({ id, meta }: ClientNode): string => `${id} ${meta.uid}`;
 
 export const currentLogins = ({ tree }: Server): ReadonlySet<string> => new Set(tree.clients().map(loginOf));
 
-export function numberOf(server: Server, person: ClientNode, before?: ReadonlySet<string>): number {
+export function clientIdOf(server: Server, person: ClientNode, before?: ReadonlySet<string>): number {
   const client = findAgain(server, person, before);
   if (!client) throw new Error(t('failure.partnerOffline'));
   return client.meta.clid;
@@ -126,7 +126,7 @@ export function numberOf(server: Server, person: ClientNode, before?: ReadonlySe
 export function whoExactly(server: Server, person: ClientNode, before: ReadonlySet<string>): WhoExactly {
   const { uid, clid } = person.meta;
   return {
-    clientId: uid ? (findAgain(server, person, before)?.meta.clid ?? clid) : numberOf(server, person),
+    clientId: uid ? (findAgain(server, person, before)?.meta.clid ?? clid) : clientIdOf(server, person),
     uniqueId: uid,
   };
 }
@@ -212,7 +212,7 @@ export function moveClients(
           ? request('connection:join-channel', { ...onServer(server), channelId, password })
           : request('connection:move-clients', {
               ...onServer(server),
-              clientIds: [numberOf(server, client, before)],
+              clientIds: [clientIdOf(server, client, before)],
               channelId,
               password,
             }));
@@ -299,7 +299,7 @@ export function askNickname(server: Server): void {
 // Lets the user change a person's description, which everybody can read in the info panel.
 export async function askDescription(server: Server, person: ClientNode): Promise<void> {
   const read = async () => {
-    const of = { ...onServer(server), userId: `u-${numberOf(server, person)}` };
+    const of = { ...onServer(server), userId: `u-${clientIdOf(server, person)}` };
     return (await request('connection:refresh-user-info', of))?.description ?? '';
   };
   const initial = await read();
@@ -316,7 +316,7 @@ export async function askDescription(server: Server, person: ClientNode): Promis
           await expectUnchanged(description);
           await request('connection:edit-client-description', {
             ...onServer(server),
-            clientId: numberOf(server, person),
+            clientId: clientIdOf(server, person),
             description,
           });
         },
@@ -337,6 +337,6 @@ export const speakOnlyTo = (server: Server, people: ClientNode[], channelIds: nu
 const setWhisperList = async (server: Server, people: ClientNode[], channelIds: number[]) =>
   request('voice:set-whisper-list', {
     ...onServer(server),
-    clientIds: people.map((person) => numberOf(server, person)),
+    clientIds: people.map((person) => clientIdOf(server, person)),
     channelIds,
   });

@@ -1,6 +1,6 @@
 import './channels';
 import { oneByOne } from '../../actions/oneByOne';
-import { chosenName, numberOf, reveal } from '../../actions/people';
+import { chosenName, clientIdOf, reveal } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
 import type { FileEntry } from '../../backend/files';
@@ -14,7 +14,7 @@ import type { BotNews, Playlist } from './channels';
 
 // The current id of a bot. Its number may have changed with the last login, and somebody else may have the
 // old one.
-export const botIdOf = (server: Server, bot: ClientNode): string => `u-${numberOf(server, bot)}`;
+export const botIdOf = (server: Server, bot: ClientNode): string => `u-${clientIdOf(server, bot)}`;
 
 const of = (server: Server, bot: ClientNode) => ({ ...onServer(server), botId: botIdOf(server, bot) });
 

@@ -1,5 +1,5 @@
 import { quietly } from '../../backend/backend';
-import { numberOf } from '../../actions/people';
+import { clientIdOf } from '../../actions/people';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
@@ -12,7 +12,7 @@ export const media: Feature = {
     people(server, [person, ...others]) {
       if (!watching || !person || others.length > 0) return [];
       const { broadcastsOf, isWatched, watch } = watching;
-      const id = numberOf(server, person);
+      const id = clientIdOf(server, person);
       return broadcastsOf(server)
         .get()
         .filter((broadcast) => broadcast.clientId === id && !isWatched(server, broadcast))

@@ -1,7 +1,7 @@
 import { atWork, oneByOne } from '../../actions/oneByOne';
 import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
-import { numberOf } from '../../actions/people';
+import { clientIdOf } from '../../actions/people';
 import { openDialog, run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
@@ -92,7 +92,7 @@ const needs = needed.changeMembers;
 const openAssignment = async (server: Server, people: ClientNode[]) =>
   request('app:open-server-group-assignment-window', {
     connectionId: server.id,
-    clientId: people.map((person) => numberOf(server, person)).join(),
+    clientId: people.map((person) => clientIdOf(server, person)).join(),
     nickname: people[0]!.meta.nickname,
     isSelf: people.every(({ meta }) => meta.isSelf),
   });

@@ -1,4 +1,4 @@
-import { numberOf } from '../../actions/people';
+import { clientIdOf } from '../../actions/people';
 import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { connections, type Server } from '../../stores/servers';
@@ -52,7 +52,7 @@ export const permissions: Feature = {
             editorEntry(
               server,
               ['b_client_permissionoverview_view', 'b_virtualserver_client_permission_list'],
-              () => ({ tab: 'client', clientId: numberOf(server, people[0]!) }),
+              () => ({ tab: 'client', clientId: clientIdOf(server, people[0]!) }),
             ),
           ]
         : []),

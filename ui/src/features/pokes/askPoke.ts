@@ -1,6 +1,6 @@
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
-import { numberOf } from '../../actions/people';
+import { clientIdOf } from '../../actions/people';
 import { openDialog } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
@@ -17,7 +17,7 @@ export function askPoke(server: Server, client: ClientNode): void {
         run: (message) =>
           request('connection:poke', {
             ...onServer(server),
-            clientId: numberOf(server, client),
+            clientId: clientIdOf(server, client),
             message,
           }),
       },

@@ -1,7 +1,7 @@
 import './statusItems.css';
 import { useEffect, useState } from 'react';
 import { quietly, request } from '../../backend/backend';
-import { numberOf } from '../../actions/people';
+import { clientIdOf } from '../../actions/people';
 import { useOnFocus } from '../../components/useOnFocus';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -25,7 +25,7 @@ export function StatusItems({ server }: { server: Server }) {
         <Line
           key={server.id}
           connectionId={server.id}
-          clientId={numberOf(server, self)}
+          clientId={clientIdOf(server, self)}
           hasPing={shown.ping}
           hasQuality={shown.connectionQuality}
         />
