@@ -123,7 +123,7 @@ export function clientIdOf(server: Server, person: ClientNode, before?: Readonly
 
 // Nobody escapes a kick or a ban by going into a channel that the user cannot see into: the backend checks
 // whether the client number is still the person's.
-export function whoExactly(server: Server, person: ClientNode, before: ReadonlySet<string>): WhoExactly {
+export function personRefOf(server: Server, person: ClientNode, before: ReadonlySet<string>): WhoExactly {
   const { uid, clid } = person.meta;
   return {
     clientId: uid ? (findAgain(server, person, before)?.meta.clid ?? clid) : clientIdOf(server, person),
@@ -150,7 +150,7 @@ export function askKick(
     (client) =>
       request('connection:kick-client', {
         ...onServer(server),
-        ...whoExactly(server, client, before),
+        ...personRefOf(server, client, before),
         reasonId: from === 'channel' ? 4 : 5,
         reason,
       }),

@@ -1,6 +1,6 @@
 import './admin.css';
 import { useEffect, useState } from 'react';
-import { askKick, whoExactly, currentLogins } from '../../actions/people';
+import { askKick, personRefOf, currentLogins } from '../../actions/people';
 import { oneByOne } from '../../actions/oneByOne';
 import { errorKind, quietly, request } from '../../backend/backend';
 import type { WhoExactly } from '../../backend/connection';
@@ -57,7 +57,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
     async (person) => {
       results.push([
         person.meta.nickname,
-        await banPerson(server, whoExactly(server, person, before), wish.get()),
+        await banPerson(server, personRefOf(server, person, before), wish.get()),
       ]);
     },
   );
