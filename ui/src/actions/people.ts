@@ -1,5 +1,5 @@
 import { errorKind, errorText, request, send } from '../backend/backend';
-import type { WhoExactly } from '../backend/connection';
+import type { PersonRef } from '../backend/connection';
 import type { ClientNode } from '../backend/tree';
 import { trackWaiting } from '../stores/asked';
 import { privateId } from '../stores/chat';
@@ -123,7 +123,7 @@ export function clientIdOf(server: Server, person: ClientNode, before?: Readonly
 
 // Nobody escapes a kick or a ban by going into a channel that the user cannot see into: the backend checks
 // whether the client number is still the person's.
-export function personRefOf(server: Server, person: ClientNode, before: ReadonlySet<string>): WhoExactly {
+export function personRefOf(server: Server, person: ClientNode, before: ReadonlySet<string>): PersonRef {
   const { uid, clid } = person.meta;
   return {
     clientId: uid ? (findAgain(server, person, before)?.meta.clid ?? clid) : clientIdOf(server, person),

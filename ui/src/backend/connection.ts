@@ -103,7 +103,7 @@ export interface FavoriteTried {
 
 // The server reuses client numbers. So a request against a person has their unique id, too, and fails if the
 // number belongs to somebody else by now.
-export interface WhoExactly {
+export interface PersonRef {
   clientId: number;
   uniqueId: string | null;
 }
@@ -153,7 +153,7 @@ declare module './channels' {
     'connection:set-quit-message': [{ message: string }, null];
     'connection:set-own-nickname': [OnServer<{ nickname: string }>, null];
     'connection:set-recording': [OnServer<{ recording: boolean }>, { recording: boolean }];
-    'connection:kick-client': [OnServer<WhoExactly & { reasonId: 4 | 5; reason: string }>, null];
+    'connection:kick-client': [OnServer<PersonRef & { reasonId: 4 | 5; reason: string }>, null];
     'connection:move-clients': [
       OnServer<{ clientIds: number[]; channelId: string; password?: string }>,
       null,

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { askKick, personRefOf, currentLogins } from '../../actions/people';
 import { oneByOne } from '../../actions/oneByOne';
 import { errorKind, quietly, request } from '../../backend/backend';
-import type { WhoExactly } from '../../backend/connection';
+import type { PersonRef } from '../../backend/connection';
 import type { ClientNode } from '../../backend/tree';
 import { Field } from '../../components/Fields';
 import { openDialog, showNotice } from '../../stores/dialogs';
@@ -98,7 +98,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
 
 // Bans one person. If they leave while the user is still typing the reason, their identity is known all the
 // same and is banned.
-async function banPerson(server: Server, who: WhoExactly, wish: Wish): Promise<BanResult> {
+async function banPerson(server: Server, who: PersonRef, wish: Wish): Promise<BanResult> {
   const { uniqueId: uid } = who;
   try {
     return await request('connection:ban-client', {

@@ -1,5 +1,5 @@
 import type { Failure } from '../../backend/backend';
-import type { WhoExactly } from '../../backend/connection';
+import type { PersonRef } from '../../backend/connection';
 
 // All times are seconds since 1970, all durations seconds; 0 = for ever.
 export interface BanForm {
@@ -131,7 +131,7 @@ declare module '../../backend/channels' {
     ];
     'connection:ban-client': [
       OnServer<
-        WhoExactly & {
+        PersonRef & {
           banUid: boolean;
           banIp: boolean;
           banHwid: boolean;
