@@ -7,7 +7,7 @@ let underWay = 0;
 // Whether work is running, which would end with the page.
 export const isAtWork = (): boolean => underWay > 0;
 
-export async function atWork<T>(work: () => Promise<T>): Promise<T> {
+export async function keepingWindowOpen<T>(work: () => Promise<T>): Promise<T> {
   const release = holdWindow();
   underWay++;
   try {
@@ -53,5 +53,5 @@ export function oneByOne<T>(
         : [...refused].map(([text, names]) => `${namesText(names)}: ${text}`).join('\n'),
     );
   };
-  return () => atWork(workThrough);
+  return () => keepingWindowOpen(workThrough);
 }

@@ -1,7 +1,7 @@
 import '../../components/sideList.css';
 import { UserPlus } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { atWork } from '../../actions/oneByOne';
+import { keepingWindowOpen } from '../../actions/oneByOne';
 import { errorText, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
@@ -140,7 +140,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       .then(() => store(permission, value))
       .finally(() => (mine === asked.current ? read(person) : undefined));
     lastChange = done.catch(() => {});
-    return atWork(() => done); // delays closing the window, since a number is often typed right before
+    return keepingWindowOpen(() => done); // a number is often typed right before the window closes
   };
   const add = async (somebody: Person) => {
     const id = await databaseIdOf(server, somebody);

@@ -1,6 +1,6 @@
 import { UserMinus, UserPlus } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
-import { atWork } from '../../actions/oneByOne';
+import { keepingWindowOpen } from '../../actions/oneByOne';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { folded, searchFor } from '../../components/search';
@@ -106,7 +106,7 @@ export function Members({ server, group }: MembersProps) {
             // Enter adds that person. Members count as matches, too: users who look for a member do not mean
             // somebody whose name begins alike.
             if (only && others.length === 0 && shown?.length === 0 && found.isComplete)
-              run(atWork(() => add(only)));
+              run(keepingWindowOpen(() => add(only)));
             else box.current?.querySelector<HTMLElement>('li .kq-btn')?.focus();
           }}
         />
@@ -116,7 +116,7 @@ export function Members({ server, group }: MembersProps) {
         {newcomers.map((person) => (
           <li key={person.key}>
             {nameLine(person.name, person.uniqueId)}
-            <button className="kq-btn" onClick={() => run(atWork(() => add(person)))}>
+            <button className="kq-btn" onClick={() => run(keepingWindowOpen(() => add(person)))}>
               <UserPlus size={15} />
               {t('permissions.add')}
             </button>
@@ -130,7 +130,7 @@ export function Members({ server, group }: MembersProps) {
                 className="icon-btn"
                 title={t('permissions.removeMember', { name: nameOf(member) })}
                 aria-label={t('permissions.removeMember', { name: nameOf(member) })}
-                onClick={() => run(atWork(() => remove(member)))}
+                onClick={() => run(keepingWindowOpen(() => remove(member)))}
               >
                 <UserMinus size={16} />
               </button>

@@ -1,4 +1,4 @@
-import { atWork, oneByOne } from '../../actions/oneByOne';
+import { keepingWindowOpen, oneByOne } from '../../actions/oneByOne';
 import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { clientIdOf } from '../../actions/people';
@@ -43,7 +43,7 @@ export const setMembers = (
   isMember: boolean,
   before: Share = 'some',
 ): Promise<boolean> =>
-  atWork(async () => {
+  keepingWindowOpen(async () => {
     const others = people.filter(({ meta }) => {
       const isNow = before === 'some' ? meta.serverGroups.includes(String(group.id)) : before === 'all';
       return isNow !== isMember;

@@ -1,4 +1,4 @@
-import { atWork } from '../../actions/oneByOne';
+import { keepingWindowOpen } from '../../actions/oneByOne';
 import { errorKind, errorText, quietly, request } from '../../backend/backend';
 import { showFailure } from '../../stores/dialogs';
 import { Store } from '../../stores/store';
@@ -168,7 +168,7 @@ export class Values {
 
   async change(change: Change): Promise<void> {
     const answer = this.mayChange([change]);
-    if (answer !== true && !(await atWork(() => answer))) return;
+    if (answer !== true && !(await keepingWindowOpen(() => answer))) return;
     this.preview(change);
     await this.inTurn(async () => {
       const [now] = (await this.onTop([change])) ?? [];
@@ -220,7 +220,7 @@ export class Values {
       void this.read();
     });
     this.turn = done.catch(() => {});
-    return atWork(() => done); // delays closing the window, since a number is often typed right before
+    return keepingWindowOpen(() => done); // a number is often typed right before the window closes
   }
 
   // Applies the changes to the latest values: others change them, too, and servers send no event for that.
