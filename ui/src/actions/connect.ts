@@ -49,7 +49,7 @@ export async function isStillThere({ id, address }: ConnectionSummary): Promise<
 
 // Asks the user before they leave the server of the active tab. They may look at other tabs before they
 // answer, so this tab is activated again.
-async function takePlace(payload: ConnectPayload): Promise<ConnectPayload> {
+async function confirmLeavingServer(payload: ConnectPayload): Promise<ConnectPayload> {
   const before = await inFront();
   if (!before || isSameServer(before.address, payload.address)) return payload;
   if (!(await mayLeave(before))) throw Object.assign(new Error(), { kind: 'given-up' });
@@ -66,7 +66,7 @@ export async function attempt(payload: ConnectPayload): Promise<void> {
   const failed = await failedAt(payload.address);
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
   const takesPlace = !failed && !payload.newTab && !payload.reconnect;
-  const wish = takesPlace ? await takePlace(payload) : payload;
+  const wish = takesPlace ? await confirmLeavingServer(payload) : payload;
   await request('connection:connect', failed ? { ...payload, newTab: false } : wish);
   // The address is stored only after the request has succeeded: a mistyped address should not be proposed the
   // next time.
