@@ -60,7 +60,7 @@ async function confirmLeavingServer(payload: ConnectPayload): Promise<ConnectPay
 
 // Tries to connect once. If an earlier attempt at the same address has left its tab, this attempt uses that
 // tab.
-export async function attempt(payload: ConnectPayload): Promise<void> {
+export async function tryToConnect(payload: ConnectPayload): Promise<void> {
   const isAwaited = trackWaiting();
   await expectIdentity(payload.identityId);
   const failed = await failedAt(payload.address);
@@ -116,7 +116,7 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
   const named = payload.reconnect
     ? payload
     : { newTab: true, ...payload, nickname: payload.nickname || settings.get().nickname || undefined };
-  await attempt(named).catch((error: unknown) => askForMore(named, error, !isAwaited()));
+  await tryToConnect(named).catch((error: unknown) => askForMore(named, error, !isAwaited()));
 }
 
 async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: boolean): Promise<void> {
@@ -143,7 +143,7 @@ async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: bo
           // Goes on with the same login: the user may have activated another identity since the question came
           // up.
           const reconnect = (await failedAt(payload.address))?.id;
-          await attempt({ reconnect, ...payload, password });
+          await tryToConnect({ reconnect, ...payload, password });
           run(updateFavorites(payload.address, refused, password));
         },
       },

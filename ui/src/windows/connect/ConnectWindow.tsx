@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { attempt, closeFailed, inFront, isStillThere } from '../../actions/connect';
+import { tryToConnect, closeFailed, inFront, isStillThere } from '../../actions/connect';
 import { send, tellWindow } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { ConnectForm } from '../../components/connect/ConnectForm';
@@ -19,7 +19,7 @@ export default function ConnectWindow() {
   async function connect(payload: ConnectPayload): Promise<void> {
     const before = payload.newTab ? undefined : await inFront();
     try {
-      await attempt(hasTakenPlace.current ? { ...payload, newTab: true } : payload);
+      await tryToConnect(hasTakenPlace.current ? { ...payload, newTab: true } : payload);
     } catch (error) {
       await closeFailed(payload.address);
       if (before && !(await isStillThere(before))) hasTakenPlace.current = true;

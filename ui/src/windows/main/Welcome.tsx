@@ -1,6 +1,6 @@
 import { Star } from 'lucide-react';
 import { useState } from 'react';
-import { attempt, connectFavorite } from '../../actions/connect';
+import { tryToConnect, connectFavorite } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ConnectForm } from '../../components/connect/ConnectForm';
@@ -61,7 +61,7 @@ export function Welcome({ tab }: { tab: Server | null }) {
               </button>
             )}
           </div>
-          <ConnectForm tab={tab} connect={(payload) => attempt({ ...payload, newTab: !tab })} />
+          <ConnectForm tab={tab} connect={(payload) => tryToConnect({ ...payload, newTab: !tab })} />
         </section>
         {saved.length > 0 && (
           <section className="kq-card">
