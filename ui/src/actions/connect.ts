@@ -116,10 +116,10 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
   const named = payload.reconnect
     ? payload
     : { newTab: true, ...payload, nickname: payload.nickname || settings.get().nickname || undefined };
-  await tryToConnect(named).catch((error: unknown) => askForMore(named, error, !isAwaited()));
+  await tryToConnect(named).catch((error: unknown) => askAfterFailure(named, error, !isAwaited()));
 }
 
-async function askForMore(payload: ConnectPayload, error: unknown, isUnasked: boolean): Promise<void> {
+async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnasked: boolean): Promise<void> {
   // The user knows about these two errors: `askAboutServerKey` asks them, or they have given up the attempt
   // themselves.
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
@@ -211,7 +211,7 @@ export async function followFavorite({ favorite, failure }: FavoriteTried): Prom
   if (!failure) return rememberAddress(favorite);
   const error = Object.assign(new Error(), failure);
   try {
-    await askForMore({ newTab: true, ...favorite }, error, true);
+    await askAfterFailure({ newTab: true, ...favorite }, error, true);
   } catch {
     // Names the favourite, because several may have failed.
     showNotice(`${favorite.label || favorite.address}: ${errorText(error)}`, true, wayOut(error));
