@@ -208,7 +208,7 @@ export class FileBrowser {
         return failure;
       });
     };
-    moveAll(files, taken, send, t('files.onlyNew'));
+    transferAll(files, taken, send, t('files.onlyNew'));
   }
 
   async download(entries: FileEntry[]): Promise<void> {
@@ -256,7 +256,7 @@ export class FileBrowser {
       return { file, name, destinationPath: `${chosen.folder}/${name}` };
     });
     const taken = wanted.filter(({ name }) => chosen.taken.includes(name));
-    moveAll(wanted, taken, fetch, t('files.onlyNewDown'));
+    transferAll(wanted, taken, fetch, t('files.onlyNewDown'));
   }
 
   private in(path: string) {
@@ -276,7 +276,7 @@ export class FileBrowser {
 
 // Transfers files, and asks the user first if some of them exist already (`taken`). While a file waits for
 // its turn, another one of its name may appear: then the user is asked about that, too.
-function moveAll<T extends { name: string }>(
+function transferAll<T extends { name: string }>(
   files: T[],
   taken: T[],
   move: (file: T, isNew: boolean) => Promise<unknown>, // returns the error, if there is one
@@ -290,7 +290,7 @@ function moveAll<T extends { name: string }>(
     const moved = chosen.map((file) => move(file, !replaced.has(file.name.toLowerCase())));
     void Promise.all(moved).then((failures) => {
       const late = chosen.filter((_, i) => errorKind(failures[i]) === 'file-exists');
-      if (late.length > 0) moveAll(late, late, move, onlyNew, true);
+      if (late.length > 0) transferAll(late, late, move, onlyNew, true);
     });
   };
   const [first] = taken;
