@@ -37,7 +37,7 @@ export const useLasting = (): void => useMark(lasting, true);
 
 // Call this before something else replaces a form in the same window: the user is asked if the form has
 // unsaved changes.
-export function leaveForm(showNext: () => void): void {
+export function askBeforeLeaving(showNext: () => void): void {
   if (!hasUnsaved()) return showNext();
   openDialog({
     title: t('unsaved.title'),

@@ -9,7 +9,7 @@ import type { Bookmark } from '../../backend/bookmarks';
 import { ForumAccountField, useForumAccount } from '../../components/connect/ForumAccountField';
 import { IdentityField } from '../../components/connect/IdentityField';
 import { EmptyState } from '../../components/EmptyState';
-import { hasUnsaved, leaveForm, useUnsaved } from '../../components/unsaved';
+import { hasUnsaved, askBeforeLeaving, useUnsaved } from '../../components/unsaved';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
@@ -78,7 +78,7 @@ export default function FavoritesWindow() {
               <button
                 className="side-item"
                 aria-current={id === bookmark?.id}
-                onClick={() => id !== bookmark?.id && leaveForm(() => show(id))}
+                onClick={() => id !== bookmark?.id && askBeforeLeaving(() => show(id))}
                 onDoubleClick={() => run(connectFavorite(list.find((each) => each.id === id)!))}
               >
                 <Star size={15} aria-hidden />
@@ -95,7 +95,7 @@ export default function FavoritesWindow() {
           {/* If there is no favorite yet, the form for a new one is open already. */}
           <button
             className="kq-btn"
-            onClick={() => isNew || (bookmark ? leaveForm(() => setNew(true)) : setNew(true))}
+            onClick={() => isNew || (bookmark ? askBeforeLeaving(() => setNew(true)) : setNew(true))}
           >
             <Plus size={15} />
             {t('favorites.add')}

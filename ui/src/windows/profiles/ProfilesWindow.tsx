@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { request } from '../../backend/backend';
 import { hasEnded } from '../../backend/connection';
 import type { Identity } from '../../backend/identity';
-import { leaveForm, useUnsaved } from '../../components/unsaved';
+import { askBeforeLeaving, useUnsaved } from '../../components/unsaved';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
@@ -68,7 +68,7 @@ export default function ProfilesWindow() {
               <button
                 className="side-item"
                 aria-current={id === identity?.id}
-                onClick={() => id !== identity?.id && leaveForm(() => setChosen(id))}
+                onClick={() => id !== identity?.id && askBeforeLeaving(() => setChosen(id))}
               >
                 <KeyRound size={15} aria-hidden />
                 <span dir="auto">{name}</span>
@@ -82,11 +82,11 @@ export default function ProfilesWindow() {
           {t('profiles.new')}
         </button>
         <div className="side-buttons">
-          <button className="kq-btn" onClick={() => leaveForm(() => run(importFile()))}>
+          <button className="kq-btn" onClick={() => askBeforeLeaving(() => run(importFile()))}>
             <Download size={15} />
             {t('profiles.import')}
           </button>
-          <button className="kq-btn" onClick={() => leaveForm(askKey)}>
+          <button className="kq-btn" onClick={() => askBeforeLeaving(askKey)}>
             <ClipboardPaste size={15} />
             {t('profiles.importText')}
           </button>

@@ -1,7 +1,7 @@
 import './settings.css';
 import { Headphones, Keyboard, Mic, Radio, SlidersHorizontal } from 'lucide-react';
 import { type ComponentType, type KeyboardEvent, lazy, Suspense, useState } from 'react';
-import { leaveForm } from '../../components/unsaved';
+import { askBeforeLeaving } from '../../components/unsaved';
 import { WindowFrame } from '../../components/WindowFrame';
 import { startServers } from '../../stores/servers';
 import { useServices } from '../../stores/services';
@@ -63,7 +63,7 @@ export default function SettingsWindow({ params }: WindowProps) {
     const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0;
     const next = pages[pages.indexOf(page) + step];
     if (!step || !next) return;
-    leaveForm(() => {
+    askBeforeLeaving(() => {
       show(next.name);
       document.getElementById(`tab-${next.name}`)?.focus();
     });
@@ -81,7 +81,7 @@ export default function SettingsWindow({ params }: WindowProps) {
             aria-selected={each === page.name}
             aria-controls="settings-page"
             tabIndex={each === page.name ? 0 : -1}
-            onClick={() => each !== page.name && leaveForm(() => show(each))}
+            onClick={() => each !== page.name && askBeforeLeaving(() => show(each))}
           >
             <Icon size={16} aria-hidden />
             {t(title)}

@@ -4,7 +4,7 @@ import { bindingLabel, changeWhispers } from '../../actions/hotkeys';
 import type { WhisperHold } from '../../backend/voice';
 import { folded, searchFor } from '../../components/search';
 import { Setting } from '../../components/Setting';
-import { leaveForm, useUnsaved } from '../../components/unsaved';
+import { askBeforeLeaving, useUnsaved } from '../../components/unsaved';
 import { useEscape } from '../../components/useEscape';
 import { openDialog } from '../../stores/dialogs';
 import { connections, type Server, type ServerStatus } from '../../stores/servers';
@@ -111,7 +111,7 @@ interface EditorProps {
 function Editor({ hold, server, save, cancel }: EditorProps) {
   const [now, setNow] = useState(hold);
   useUnsaved(now !== hold);
-  useEscape(() => leaveForm(cancel));
+  useEscape(() => askBeforeLeaving(cancel));
   const { targetUids, targetChannelIds } = now;
   const count = targetUids.length + targetChannelIds.length + Number(now.toChosen ?? false);
   // Each server has its own channel ids. Channels that were chosen on another server stay until the user
