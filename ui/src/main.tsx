@@ -17,7 +17,7 @@ import { startPlainCopy } from './components/plainCopy';
 import { startReadingOut } from './components/readOut';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
-import { hasUnsaved, mayBeginAfresh, whenSaved } from './components/unsaved';
+import { hasUnsaved, mayBeginAfresh, onNothingUnsaved } from './components/unsaved';
 import { insteadOfClosing } from './components/useClose';
 import { BrokenWindow } from './components/WindowFrame';
 import {
@@ -210,7 +210,7 @@ async function start(): Promise<void> {
   theme.subscribe(showColorScheme);
   await loadLanguage(await language);
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
-  whenSaved(() => void showLanguage(wantedLanguage));
+  onNothingUnsaved(() => void showLanguage(wantedLanguage));
   document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
   guardSecurityQuestions();
   startAsked();

@@ -7,7 +7,7 @@ const unsaved = new Set<object>();
 let nothingIsLeft = () => {};
 
 // For actions that would discard what the user is writing: `act` is called once nothing unsaved is left.
-export const whenSaved = (act: () => void): void => void (nothingIsLeft = act);
+export const onNothingUnsaved = (act: () => void): void => void (nothingIsLeft = act);
 
 const lasting = new Set<object>();
 export const hasUnsaved = (): boolean => unsaved.size > 0;
