@@ -17,7 +17,7 @@ import { startPlainCopy } from './components/plainCopy';
 import { startReadingOut } from './components/readOut';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
-import { hasUnsaved, mayBeginAfresh, onNothingUnsaved } from './components/unsaved';
+import { hasUnsaved, mayRedrawPage, onNothingUnsaved } from './components/unsaved';
 import { insteadOfClosing } from './components/useClose';
 import { BrokenWindow } from './components/WindowFrame';
 import {
@@ -147,7 +147,7 @@ let languageShown = Promise.resolve();
 function showLanguage(code: string): Promise<void> {
   wantedLanguage = code;
   const show = async () => {
-    if (!wantedLanguage || wantedLanguage === currentLanguage() || !mayBeginAfresh()) return;
+    if (!wantedLanguage || wantedLanguage === currentLanguage() || !mayRedrawPage()) return;
     await loadLanguage(wantedLanguage);
     render();
   };

@@ -11,7 +11,7 @@ export const onNothingUnsaved = (act: () => void): void => void (nothingIsLeft =
 
 const lasting = new Set<object>();
 export const hasUnsaved = (): boolean => unsaved.size > 0;
-export const mayBeginAfresh = (): boolean => unsaved.size + lasting.size === 0;
+export const mayRedrawPage = (): boolean => unsaved.size + lasting.size === 0;
 
 function useMark(marks: Set<object>, isOn: boolean): void {
   useEffect(() => {
@@ -20,7 +20,7 @@ function useMark(marks: Set<object>, isOn: boolean): void {
     marks.add(mark);
     return () => {
       marks.delete(mark);
-      setTimeout(() => mayBeginAfresh() && nothingIsLeft());
+      setTimeout(() => mayRedrawPage() && nothingIsLeft());
     };
   }, [marks, isOn]);
 }
