@@ -1,10 +1,10 @@
 import { tellWindow } from '../backend/backend';
 import { t } from '../texts';
-import { useLasting } from './unsaved';
+import { usePreventRedraw } from './unsaved';
 
 // Replaces a form after its work is done, if nothing else shows that it worked.
 export function Thanks({ children }: { children: string }) {
-  useLasting();
+  usePreventRedraw();
   return (
     <div className="small-form">
       <p role="status">{children}</p>

@@ -33,7 +33,7 @@ export function useUnsaved(isUnsaved: boolean): void {
 
 // For messages that are shown only once. While such a message is open, a change of the language does not draw
 // the page anew: the message would be lost, and the empty form would be back.
-export const useLasting = (): void => useMark(lasting, true);
+export const usePreventRedraw = (): void => useMark(lasting, true);
 
 // Call this before something else replaces a form in the same window: the user is asked if the form has
 // unsaved changes.
