@@ -18,7 +18,7 @@ import { startReadingOut } from './components/readOut';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
 import { hasUnsaved, mayRedrawPage, onNothingUnsaved } from './components/unsaved';
-import { insteadOfClosing } from './components/useClose';
+import { setNextContent } from './components/useClose';
 import { BrokenWindow } from './components/WindowFrame';
 import {
   answers,
@@ -225,7 +225,7 @@ async function start(): Promise<void> {
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();
   window.addEventListener('hashchange', changeRoute);
-  insteadOfClosing(showWaiting);
+  setNextContent(showWaiting);
   Window = await (code ?? loadRoute());
   // Waits a moment for answers that the program has at hand. Drawing the page takes longer than this wait,
   // and without the answers it would be drawn twice.

@@ -5,7 +5,7 @@ let showWaiting = () => false;
 
 // Sets what happens instead of closing the window. While the user was writing, the program may have wanted to
 // show something else in this window: `show` shows that now, and returns whether there was anything.
-export const insteadOfClosing = (show: () => boolean): void => void (showWaiting = show);
+export const setNextContent = (show: () => boolean): void => void (showWaiting = show);
 
 // For forms that close their window after their work. If the window shows something else by then, it stays
 // open.
