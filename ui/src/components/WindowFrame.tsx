@@ -5,7 +5,7 @@ import { onEvent, tellWindow } from '../backend/backend';
 import { closeHeldBy } from '../backend/closing';
 import { Dialogs } from './Dialogs';
 import { Guarded } from './Guarded';
-import { leaveFocus } from './keepFocus';
+import { keepFocusOnClick } from './keepFocus';
 import { dialogs, openDialog } from '../stores/dialogs';
 import { t } from '../texts';
 import { hasUnsaved } from './unsaved';
@@ -62,7 +62,7 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
           <button
             tabIndex={-1}
             aria-label={t('window.minimize')}
-            onMouseDown={leaveFocus}
+            onMouseDown={keepFocusOnClick}
             onClick={() => tellWindow('plugin:window|minimize')}
           >
             <Minus size={16} />
@@ -70,7 +70,7 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
           <button
             tabIndex={-1}
             aria-label={t('window.maximize')}
-            onMouseDown={leaveFocus}
+            onMouseDown={keepFocusOnClick}
             onClick={() => tellWindow('plugin:window|toggle_maximize')}
           >
             <Square size={12} />

@@ -2,7 +2,7 @@ import type { MouseEvent } from 'react';
 
 // For buttons beside a text field, as in the toolbar: a click leaves the focus in the field, so that the user
 // can go on typing, and the next space does not press the button again.
-export const leaveFocus = (event: MouseEvent): void => event.preventDefault();
+export const keepFocusOnClick = (event: MouseEvent): void => event.preventDefault();
 
 const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 

@@ -17,7 +17,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
-import { leaveFocus } from '../../components/keepFocus';
+import { keepFocusOnClick } from '../../components/keepFocus';
 import { LocalVolume } from '../../components/voice/LocalVolume';
 import { webAddress } from '../../components/markup/markup';
 import { OutsidePicture } from '../../components/OutsidePicture';
@@ -159,7 +159,7 @@ function Deck({ player, bot, may }: DeckProps) {
               aria-label={label}
               title={label}
               disabled={isEmpty || isOff}
-              onMouseDown={leaveFocus}
+              onMouseDown={keepFocusOnClick}
               // The second half of a double click on play or pause would undo the first for everybody. The
               // other buttons accept fast clicks, to skip several songs.
               onClick={({ detail }) => (!isMain || detail < 2) && press()}
@@ -364,7 +364,7 @@ const Playlist = memo(function Playlist({
         onKeyDown={onKeyDown}
         // If the user is typing a message, a click leaves the focus there. Otherwise the song gets it, for
         // the arrow keys and "Delete".
-        onMouseDown={(event) => document.activeElement?.matches('textarea') && leaveFocus(event)}
+        onMouseDown={(event) => document.activeElement?.matches('textarea') && keepFocusOnClick(event)}
       >
         {drawn.map((song, index) => (
           <li

@@ -1,6 +1,6 @@
 import { MonitorUp, Volume2 } from 'lucide-react';
 import { useEffect, useId } from 'react';
-import { leaveFocus } from '../../components/keepFocus';
+import { keepFocusOnClick } from '../../components/keepFocus';
 import { useNode } from '../../stores/channelTree';
 import { connections, type Server, serverById } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -17,7 +17,7 @@ export function ShareButton({ server }: Places['voiceButton']) {
       title={t('media.show')}
       aria-label={t('media.show')}
       disabled={state !== 'connected'}
-      onMouseDown={leaveFocus}
+      onMouseDown={keepFocusOnClick}
       onClick={() => show(server)}
     >
       <MonitorUp size={18} />

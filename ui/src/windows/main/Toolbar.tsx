@@ -16,7 +16,7 @@ import { disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
-import { leaveFocus } from '../../components/keepFocus';
+import { keepFocusOnClick } from '../../components/keepFocus';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { useOnFocus } from '../../components/useOnFocus';
 import { addFavorite, bookmarks, isAmong, refreshBookmarks } from '../../stores/bookmarks';
@@ -46,7 +46,7 @@ export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
       aria-label={label}
       title={label}
       disabled={disabled}
-      onMouseDown={leaveFocus}
+      onMouseDown={keepFocusOnClick}
       onClick={onClick}
     >
       <Icon size={17} />
@@ -79,7 +79,7 @@ export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
           title={t('menu.treeWindow')}
           role="checkbox"
           aria-checked={channelTreePoppedOut}
-          onMouseDown={leaveFocus}
+          onMouseDown={keepFocusOnClick}
           onClick={() => popTreeOut(!channelTreePoppedOut)}
         >
           <PictureInPicture2 size={17} />
@@ -101,7 +101,7 @@ function RecordButton() {
       aria-label={label}
       title={label}
       disabled={!active && !isRecording}
-      onMouseDown={leaveFocus}
+      onMouseDown={keepFocusOnClick}
       onClick={({ detail }) => detail < 2 && run(isRecording ? stopRecording() : startRecording())}
     >
       {isRecording ? <CircleStop size={17} /> : <Disc size={17} />}

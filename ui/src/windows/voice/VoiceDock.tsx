@@ -6,7 +6,7 @@ import { reveal, speakOnlyTo } from '../../actions/people';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import type { Audience, VoiceState, WhisperList } from '../../backend/voice';
-import { leaveFocus } from '../../components/keepFocus';
+import { keepFocusOnClick } from '../../components/keepFocus';
 import { Avatar } from '../../components/pictures/Avatar';
 import { useNode } from '../../stores/channelTree';
 import { announce, run } from '../../stores/dialogs';
@@ -138,7 +138,7 @@ function Switch({ isOff, names, icons, disabled, turn }: SwitchProps) {
       title={name}
       aria-label={name}
       disabled={disabled}
-      onMouseDown={leaveFocus}
+      onMouseDown={keepFocusOnClick}
       // The second half of a double click must not open what the first one has closed.
       onClick={({ detail }) => (detail < 2 || !isOff) && run(turn(!isOff))}
     >

@@ -3,7 +3,7 @@ import { ImageIcon, ImagePlus, X } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { quietly } from '../../../backend/backend';
 import { Failure } from '../../../components/Failure';
-import { leaveFocus } from '../../../components/keepFocus';
+import { keepFocusOnClick } from '../../../components/keepFocus';
 import { run, showFailure } from '../../../stores/dialogs';
 import type { Server } from '../../../stores/servers';
 import { useStore } from '../../../stores/store';
@@ -193,7 +193,7 @@ export function AttachButton({ attached, disabled, added }: AttachButtonProps) {
         disabled={disabled}
         aria-label={t('picture.add')}
         title={t('picture.add')}
-        onMouseDown={leaveFocus}
+        onMouseDown={keepFocusOnClick}
         onClick={() => input.current!.click()}
       >
         <ImagePlus size={17} />
