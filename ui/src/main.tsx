@@ -10,7 +10,7 @@ import { startOnePress } from './actions/onePress';
 import { guardSecurityQuestions } from './actions/securityQuestions';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
-import { startComplaints } from './components/complaints';
+import { startFieldErrors } from './components/complaints';
 import { startEmojiKeys } from './components/emojiKeys';
 import { keepFocus } from './components/keepFocus';
 import { startPlainCopy } from './components/plainCopy';
@@ -216,7 +216,7 @@ async function start(): Promise<void> {
   startAsked();
   startOnePress();
   startTips();
-  startComplaints();
+  startFieldErrors();
   startSelectAll();
   startEmojiKeys();
   startPlainCopy();

@@ -15,7 +15,7 @@ function complaintAbout({ validity, validationMessage, min, max }: HTMLInputElem
 
 // Shows below a field what is wrong with its value. The browser's own message would have the language and the
 // colours of the system.
-export function startComplaints(): void {
+export function startFieldErrors(): void {
   const bubble = document.createElement('div');
   bubble.className = 'tip complaint';
   bubble.setAttribute('role', 'alert');
