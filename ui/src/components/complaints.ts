@@ -2,7 +2,7 @@ import { formatNumber, t } from '../texts';
 
 const endless = 2_147_483_647; // a `max` of this number means that there is no limit
 
-function complaintAbout({ validity, validationMessage, min, max }: HTMLInputElement): string {
+function errorAbout({ validity, validationMessage, min, max }: HTMLInputElement): string {
   if (validity.customError) return validationMessage;
   if (validity.valueMissing && !validity.badInput) return t('common.fillIn');
   if (validity.stepMismatch) return t('common.wholeNumber');
@@ -35,7 +35,7 @@ export function startFieldErrors(): void {
       // only the first invalid field gets a message
       if ([...(field.form?.elements ?? [])].find(isWrong) !== field) return;
       field.focus();
-      bubble.textContent = complaintAbout(field);
+      bubble.textContent = errorAbout(field);
       document.body.append(bubble);
       const { left, bottom, top } = field.getBoundingClientRect();
       hasMoved = () => field.getBoundingClientRect().top !== top;
