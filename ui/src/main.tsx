@@ -10,7 +10,7 @@ import { startOnePress } from './actions/onePress';
 import { guardSecurityQuestions } from './actions/securityQuestions';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
-import { startFieldErrors } from './components/complaints';
+import { startFieldErrors } from './components/fieldErrors';
 import { startEmojiKeys } from './components/emojiKeys';
 import { keepFocus } from './components/keepFocus';
 import { startPlainCopy } from './components/plainCopy';
