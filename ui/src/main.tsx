@@ -185,7 +185,7 @@ function fetchWindows(): void {
 async function waitForWindow(): Promise<void> {
   await startSettings();
   await loadLanguage(await startLanguage());
-  (await import('./components/sample')).drawSample();
+  (await import('./components/sample')).warmUp();
   showColorScheme();
   fetchWindows();
   window.kq.drawn();

@@ -8,7 +8,7 @@ import { t } from '../texts';
 
 // Draws what most windows have, once and out of sight, so that its code is compiled and its fonts are loaded
 // in advance.
-export function drawSample(): void {
+export function warmUp(): void {
   const place = document.body.appendChild(document.createElement('div'));
   const root = createRoot(place);
   const title = t('settings.windowTitle');
