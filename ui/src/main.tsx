@@ -185,7 +185,7 @@ function fetchWindows(): void {
 async function waitForWindow(): Promise<void> {
   await startSettings();
   await loadLanguage(await startLanguage());
-  (await import('./components/sample')).warmUp();
+  (await import('./components/warmUp')).warmUp();
   showColorScheme();
   fetchWindows();
   window.kq.drawn();
