@@ -122,7 +122,7 @@ export class Chat {
       seen || message.own === true,
     );
     // Limits the conversations of channels where the user is not: a server could make up any number of them.
-    this.putAsideWithoutTab(id);
+    this.keepIfWithoutTab(id);
   }
 
   // Returns the key by which `finishSending` is told what became of the message.
@@ -209,7 +209,7 @@ export class Chat {
       unread: seen ? known.unread : known.unread + missed.length,
       firstUnread: known.unread > 0 ? known.firstUnread : (missed[0]?.key ?? known.firstUnread),
     });
-    this.putAsideWithoutTab(id); // the user may have gone to another channel in the meantime
+    this.keepIfWithoutTab(id); // the user may have gone to another channel in the meantime
   }
 
   remove(id: string, messageId: string): void {
@@ -378,7 +378,7 @@ export class Chat {
     this.state.change({ conversations });
   }
 
-  private putAsideWithoutTab(id: string): void {
+  private keepIfWithoutTab(id: string): void {
     const { active, left } = this.state.get();
     if (![this.channel, active, rootId, ...left].includes(id) && !isPrivate(id)) this.keepWithoutTab(id);
   }
