@@ -52,7 +52,7 @@ Json about(const std::string& channel, const std::string& browser_version) {
             {"installAvailable", false}};
 }
 
-// The outside services that have an address. Pages offer nothing that needs a service without one.
+// The outside services that have an address. Pages do not offer functions whose service has no address.
 Json usable(const Services& services) {
     Json names = Json::array();
     for (auto [name, address] : {std::pair("forum", &services.forum),

@@ -21,11 +21,10 @@ namespace kq {
 namespace {
 
 constexpr const char* entry_key = "client_meta_data";
-// A mark that the program itself adds to the server's properties of a client: the server has been asked for
-// this client's entry.
+// The program adds this property to a client after it has requested the client's activity from the server.
 constexpr const char* asked_mark = "kq_asked";
-// An empty file with this name means that the user shares nothing. Unlike the settings, it still fits on a
-// full disk.
+// An empty file with this name means that the user shares nothing. It can be created even on a full disk,
+// where the settings cannot be saved.
 constexpr std::string_view unshared_mark = "activity-not-shared";
 constexpr std::string_view catalog_file = "game-catalog.json";
 
@@ -57,7 +56,7 @@ boost::asio::awaitable<std::string> current_entry(const Activities& activities) 
     co_return std::move(*entry);
 }
 
-// Sends the entry to all servers that still have another one, and waits for their answers.
+// Sends the user's activity to all servers that do not have it yet, and waits for their answers.
 Task<> publish(TabRegistry& tabs, std::string entry) {
     struct Update {
         std::shared_ptr<Tab> tab;
@@ -91,7 +90,7 @@ Task<> publish(TabRegistry& tabs, std::string entry) {
 Task<> share_activity(Activities& activities) {
     std::string entry;
     int changes;
-    do {  // again if the settings have changed meanwhile: the entry may have what is no longer shared
+    do {  // retry if the settings have changed: the user may share less now
         changes = activities.settings_changes;
         entry = co_await current_entry(activities);
     } while (changes != activities.settings_changes);
@@ -109,7 +108,7 @@ Task<> keep_sharing(std::shared_ptr<Activities> activities) {
 
 // ---- The activities of other people
 
-// Asks the server once for the entry of each client. The server announces later changes by itself.
+// Requests each client's activity from the server once. The server reports later changes by itself.
 Task<> ask_for_entries(std::shared_ptr<Tab> tab) {
     constexpr std::size_t at_once = 15;
     auto& clients = tab->session.clients;
@@ -123,7 +122,7 @@ Task<> ask_for_entries(std::shared_ptr<Tab> tab) {
             co_await send_request(tab, "clientinfo", {{"clid", std::to_string(clid)}}, {}, seconds(5));
         if (!tab->session.is_connected()) break;
         clients.set(clid, asked_mark, "1");
-        // This server does not answer: the other servers must not wait for it.
+        // Stop if this server does not answer, so that the other servers do not have to wait.
         if (!rows && rows.error().kind == failure::silence) break;
         if (!rows) continue;
         for (auto& row : *rows) {

@@ -129,7 +129,7 @@ std::string game_of(const DesktopWindow& window, const GameCatalog& catalog) {
     return contains_any(program, helpers) ? "" : game_in_library(path);
 }
 
-// The player's window title has the artist and the song, but only the player's own name while nothing plays.
+// While music plays, the window title has the artist and the song. Otherwise it has only the player's name.
 bool plays_music(const DesktopWindow& window) {
     auto title = trim(window.title);
     return program_name(with_slashes(window.program)) == "spotify" && title.contains(" - ") &&

@@ -9,18 +9,18 @@
 
 namespace kq {
 
-// What the user wants others to know.
+// Which activities the user wants to share.
 struct ActivitySettings {
     bool share = true;
     bool games = true;
     bool music = true;
 };
-ActivitySettings read_activity_settings(const Json& settings);  // all settings
+ActivitySettings read_activity_settings(const Json& settings);  // `settings` has all settings of the program
 
 struct Activity {
     std::string kind;  // "game" or "music"
     std::string name;
-    std::string details;  // of music: artist and title
+    std::string details;  // for music: the artist and the title
     bool operator==(const Activity&) const = default;
 };
 

@@ -26,7 +26,7 @@ class GameCatalog {
         std::string path;
         std::string game;
     };
-    std::unordered_map<std::string, std::vector<Program>> by_file;  // by the name of the file
+    std::unordered_map<std::string, std::vector<Program>> by_file;
 };
 
 // Reads the list for `GameCatalog` from the answer of the games service. Fails if the list is too short to be

@@ -121,7 +121,8 @@ Task<Json> edit_ban(TabRegistry& tabs, IpcRequest& request) {
     if (!before.contains(id)) co_return fail("failure.banGone", refusal::nothing_there);
     CO_TRY(co_await add(tab, std::move(ban)));
     auto after = CO_TRY(co_await ban_ids(tab));
-    // If the new ban resembles the old one, some servers change the old one. Then there is nothing to delete.
+    // If both bans are alike, some servers update the old ban instead of adding a new one. Then there is no
+    // ban to delete.
     bool is_new = !std::ranges::includes(before, after);
     if (is_new && after.contains(id)) CO_TRY(co_await remove(tab, id));
     co_return nullptr;
@@ -197,10 +198,10 @@ Task<Json> test_pattern(TabRegistry& tabs, IpcRequest& request) {
 
 struct BanKind {
     const char* name;
-    std::string value;  // "" = the server does not tell it
+    std::string value;  // "" = unknown
 };
 
-// What a person can be banned by, beside their identity.
+// What the user wants to ban beside the person's identity: the IP address, the hardware id or the name.
 Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, PropertyMap client) {
     std::vector<BanKind> kinds;
     if (flag_at(payload, "banIp", true))
@@ -216,9 +217,9 @@ Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, Pr
 
 constexpr auto for_ever = std::numeric_limits<std::int64_t>::max();
 
-// Whether there is already a ban by this property that lasts for at least `wanted` more seconds.
+// Whether this address, hardware id or name is already banned for at least `wanted` more seconds.
 Task<bool> is_banned(std::shared_ptr<Tab> tab, BanKind by, std::int64_t wanted) {
-    // A tolerance in seconds: the server may have banned another person with the same address a moment ago.
+    // A tolerance in seconds: an equal ban that was added a moment ago already has a little less time left.
     constexpr std::int64_t moment = 60;
     auto now = unix_milliseconds() / 1000;
     for (auto& ban : CO_TRY(co_await ask_for_list(tab, "banlist"))) {
@@ -229,8 +230,8 @@ Task<bool> is_banned(std::shared_ptr<Tab> tab, BanKind by, std::int64_t wanted) 
     co_return false;
 }
 
-// Adds a ban. If the server refuses it because there is one already, that is fine, unless the old one ends
-// sooner.
+// Adds a ban. If the server refuses because such a ban exists, this succeeds as well, unless the existing ban
+// ends sooner.
 Task<> ban_by(std::shared_ptr<Tab> tab, BanKind by, Parameters terms) {
     auto time = prop_i64({terms.begin(), terms.end()}, "time");
     auto added = co_await order(tab, "banadd", with(std::move(terms), by.name, by.value));
@@ -272,8 +273,8 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
 
     const auto terms = ban_terms(request);
     Json banned = Json::array(), missing = Json::array();
-    // Bans or kicks the person first, because that needs power over them. A user who lacks it must not ban
-    // the address of an administrator, either.
+    // Bans or kicks the person first: the server allows this only to users with enough power over the person.
+    // Otherwise a user could ban the address of an administrator.
     if (by_uid) {
         CO_TRY(co_await order(tab, "banclient", with(terms, "clid", clid)));
         banned.push_back("uid");
@@ -283,8 +284,8 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
             kick.emplace_back("reasonmsg", reason);
         CO_TRY(co_await order(tab, "clientkick", std::move(kick)));
     }
-    // The person is no longer on the server, so the user cannot try again. So if one kind of ban is refused,
-    // the others are still added.
+    // The person has been removed from the server, so the user cannot retry. If the server refuses one of the
+    // bans, the others are still added.
     std::string refused;
     Error reason;
     for (auto& by : kinds) {

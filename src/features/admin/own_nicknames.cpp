@@ -52,7 +52,7 @@ Task<Json> list(const OwnNicknames& own) {
     co_return Json{{"items", items}, {"max", number("max", 5)}, {"expiry_days", number("expiry_days", 30)}};
 }
 
-// Sends a change to the service, and then updates the directory of all nicknames, which has changed with it.
+// Changes a short name at the service, and then refreshes the directory of all short names.
 Task<Json> changed(const OwnNicknames& own, Json question, const char* failure) {
     CO_TRY(co_await call(own, question, failure));
     if (question.contains("host"))

@@ -11,13 +11,13 @@
 namespace kq {
 namespace {
 
-constexpr int most_looked_up = 50;  // new keys whose actions are requested at one reading
-constexpr int most_renewed = 5;     // known keys whose actions are requested again
+constexpr int most_looked_up = 50;  // new keys to look up per reading of the list
+constexpr int most_renewed = 5;     // known keys to look up again per reading
 constexpr std::chrono::minutes longest_known{5};
 
-// The actions of each privilege key, by the key's text, as the server has sent them in this login. Pages read
-// the list of keys again and again, and a client that asks about many keys each time is shut out. Others may
-// change a key, so the actions are renewed, a few each time.
+// A cache of each privilege key's actions, by the key's text. Pages read the list of keys again and again,
+// and the server shuts out clients that send many requests each time. Other people may change a key, so each
+// reading also requests the actions of a few known keys again.
 struct KnownKeys {
     struct Key {
         Json actions;

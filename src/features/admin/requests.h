@@ -16,8 +16,8 @@ using AdminRequests = std::unordered_map<std::string, Task<Json> (*)(TabRegistry
 extern const AdminRequests ban_requests, privilege_key_requests, complaint_requests, offline_message_requests,
     query_login_requests, client_database_requests, temporary_password_requests, record_requests;
 
-// Requests a list, and removes repeated rows. Not for lists that are read page by page: there a full page
-// means that more follow, and a page without its repeated rows would not look full.
+// Requests a list, and removes repeated rows. Do not use this for lists that are read page by page: without
+// its repeated rows a full page would look like the last one.
 Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                            std::vector<std::string> switches = {});
 

@@ -8,7 +8,8 @@
 #include "session/current_tab.h"
 #include "session/properties.h"
 
-// What the server itself records: its log, and who has which permission from where.
+// Requests for two things that the server records: its log, and the groups and channels from which a person
+// gets each permission.
 
 namespace kq {
 namespace {

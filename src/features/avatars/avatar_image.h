@@ -9,8 +9,8 @@
 namespace kq {
 
 // Turns a picture that the user has chosen into the avatar to upload: a JPEG of at most 320 pixels on its
-// longer side, as good and as large as the limit in bytes allows. A picture that is neither PNG nor JPEG
-// stays as it is, and so does one that cannot be read or is tiny. If nothing fits, the result is larger than
+// longer side, as good and as large as the limit in bytes allows. Pictures in other formats than PNG and JPEG
+// stay unchanged, and so do tiny and unreadable ones. If no JPEG is small enough, the result is larger than
 // the limit.
 Task<std::string> prepare_avatar(Runtime& runtime, Painter& painter, std::string picture, std::size_t limit);
 

@@ -79,7 +79,7 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
         co_return fail("failure.avatarTooLarge",
                        {{"size", size_text(bytes.size())}, {"limit", size_text(limit)}});
     if (pixels_of(bytes) > most_small_pixels)
-        co_return fail("failure.fileTooLarge");  // others would not see it
+        co_return fail("failure.fileTooLarge");  // other users would not see the avatar
 
     auto hash = avatar_hash(bytes);
     CO_TRY(co_await upload_bytes(tab, {.path = "/avatar"}, bytes));
@@ -93,7 +93,7 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
 
 Task<Json> remove(Avatars& avatars, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(avatars.registry, request));
-    // The path needs no name: the server knows whose avatar it is.
+    // The path ends without a name: the server deletes the avatar of the user who sends the request.
     auto deleted = co_await delete_file(tab, {.path = "/avatar_"});
     if (!deleted && refusal_kind(deleted.error()) != refusal::file_missing)
         co_return std::unexpected(deleted.error());

@@ -14,10 +14,11 @@
 namespace kq {
 namespace {
 
-// Limits against malicious servers; others stay below them.
+// Limits against malicious servers. Honest servers stay below them.
 constexpr std::size_t most_songs = 20'000, most_entries = 2'000, most_properties = 256;
 constexpr std::size_t most_bytes = 64 << 20;  // for the whole cache
-// How much of a playlist pages get. They get it again after each change, which may be every second.
+// Limits for the playlist that pages receive. Pages receive the playlist anew after each change, which may
+// happen every second.
 constexpr std::size_t most_shown_bytes = 2 << 20, longest_title = 300, longest_description = 500;
 
 // The properties of a client that belong to its player.
@@ -145,7 +146,7 @@ void song_listed(Tab& tab, const Command& news) {
     make_room(cache, news.params);
     auto playlist = place_of(cache, news.params).first;
     if (!playlist) return;
-    cache.current_playlist_id = playlist;  // the next rows may not name the playlist again
+    cache.current_playlist_id = playlist;  // the server may leave out the playlist's id in the next rows
     auto song = song_from_row(news.params);
     auto loading = cache.loading.find(playlist);
     if (loading != cache.loading.end()) keep_song(*loading->second, song);
@@ -181,7 +182,8 @@ void forget_track(PropertyMap& told) {
         for (auto name : names) told.erase(name);
 }
 
-// Stores news about a player. If the track has changed, removes all that is known of the track before.
+// Stores new properties of a player. If the track has changed, the properties of the previous track are
+// removed.
 void tell_player(BotCache& cache, std::int64_t id, const PropertyMap& news) {
     auto player = id < 1 ? nullptr : entry_of(cache.players, id);
     if (!player) return;
@@ -208,7 +210,7 @@ void client_told(Tab& tab, const Command& news) {
     update_bot_from_client(tab, news.params);
 }
 
-// Forgets a client, because its number may go to another client later.
+// Removes a client that has left: the server may give its number to another client.
 void client_gone(Tab& tab, const Command& news) {
     tab.of_login<BotCache>().clients.erase(integer_of(news.params, "clid"));
 }
@@ -236,8 +238,8 @@ Json song_to_json(const Song& song) {
     return json;
 }
 
-// The player's title for the track counts more than the title in the playlist. If the player only repeats the
-// playlist's title, the client's properties may have a better one.
+// The title of a track, preferably from the player, else from the client's properties. A title that only
+// repeats the one in the playlist is skipped, because the next source may have a better one.
 std::string track_title(const BotCache& cache, const PropertyMap& client, const Song* song) {
     auto listed = song ? name_of(*song) : "";
     auto player = cache.players.find(integer_of(client, "client_database_id"));
@@ -252,8 +254,8 @@ std::string track_title(const BotCache& cache, const PropertyMap& client, const 
 }  // namespace
 
 void follow_bots(TabRegistry& tabs) {
-    // Servers do not report clients that leave from a channel that we cannot see. So a client that enters may
-    // have the number of an old one, which is forgotten first.
+    // Servers do not report when a client leaves from a hidden channel, and may give its number to a new
+    // client. So when a client enters, everything that was stored under its number is removed.
     for (auto name : {"notifyclientleftview", "notifycliententerview"}) tabs.follow(name, client_gone);
     for (auto name : {"notifycliententerview", "notifyclientupdated", "notifyclientinfo"})
         tabs.follow(name, client_told);
@@ -270,7 +272,7 @@ PropertyMap bot_client(Tab& tab, std::int64_t client_id) {
     if (!listed || (more == known.end() && client_type_exact(*listed) != 4)) return {};
     auto client = *listed;
     if (more != known.end()) {
-        forget_track(client);  // the client list does not notice when a track is over
+        forget_track(client);  // the client list may still have the previous track
         client.insert(more->second.begin(), more->second.end());
     }
     return client;
@@ -296,7 +298,8 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
         if (auto told = news.find(key); told != news.end()) player.insert(*told);
     if (player.empty()) return;
     tell_player(cache, database_id, player);
-    write_over(*client, player);  // again: if the track is new, `tell_player` has removed these
+    // `tell_player` removes these properties if the track is new, so they are stored again
+    write_over(*client, player);
 }
 
 PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client) {

@@ -22,8 +22,8 @@ struct Song {
 
 using Songs = std::vector<Song>;  // in the order of their arrival, each id once
 
-// Servers send the data of music bots in pieces: as properties of the client, as news about the player, and
-// in lists of songs. The cache collects them for each connection, until the next login there.
+// Servers send the data of music bots in pieces: properties of the client, updates about its player, and
+// lists of songs. This cache collects them, separately for each login.
 struct BotCache {
     std::map<std::int64_t, PropertyMap> clients;             // properties of bots, by client id
     std::map<std::int64_t, PropertyMap> players;             // player and track, by the bot's database id
@@ -34,8 +34,9 @@ struct BotCache {
         metadata_reloads;                    // (bot, song) whose title was already requested
     std::size_t new_bytes = 0;               // received since the cache's size was last measured
     std::int64_t current_playlist_id = 0;    // for rows that do not name their playlist
-    static inline std::uint64_t logins = 0;  // of all tabs
-    // Counts changes of all playlists; no two logins share a number.
+    static inline std::uint64_t logins = 0;  // counts the logins of all tabs
+    // Grows with every change of a playlist. The upper 32 bits are different for each login, so that no
+    // number is used twice.
     std::uint64_t song_changes = ++logins << 32;
 };
 
@@ -46,16 +47,16 @@ void follow_bots(TabRegistry& tabs);
 PropertyMap bot_client(Tab& tab, std::int64_t client_id);
 void update_bot_from_client(Tab& tab, const PropertyMap& news);
 
-// The client's properties with the newest data of its player and track, which replace what the client itself
-// says.
+// Merges the client's properties with the data of its player and track. If both have a property, the player's
+// value is used.
 PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client);
 // Takes the current track's title, description and picture from the playlist if the server has left them out.
 void parse_bot_track(const BotCache& cache, PropertyMap& track);
 // Whether the current track has no title, so that we can only show its number or address.
 bool is_title_unknown(const BotCache& cache, const PropertyMap& client);
 
-// A bot's state for pages. `id` is what the page calls the bot. Playlists can be long: if `known_version` is
-// the present "playlistVersion", the page has the playlist already, and it is left out.
+// A bot's state for pages. `id` is the page's name for the bot. If `known_version` is the present
+// "playlistVersion", the page has the playlist already, so this long list is left out.
 Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std::string& id,
                      const std::string& known_version = "");
 

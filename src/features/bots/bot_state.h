@@ -11,8 +11,8 @@ enum class BotStateMode {
     refresh,    // asks the server for the player's present state
 };
 
-// A bot's state for pages; null if there is no such bot. What the server does not answer comes from the
-// cache.
+// A bot's state for pages; null if there is no such bot. If the server does not answer, the data comes from
+// the cache.
 Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode,
                           std::string known_version = "");
 

@@ -44,7 +44,7 @@ Result<Parameters> map_channel_properties(const Json& form) {
     if (auto* encrypted = member(form, "encrypted"); encrypted && encrypted->is_boolean())
         add_flag("channel_codec_is_unencrypted", !encrypted->get<bool>());
 
-    // The limit of people in a channel is a number, "unlimited", or "inherited" from the channel above.
+    // The limit of people in a channel is a number, "unlimited", or "inherited" from the parent channel.
     if (auto* limit = member(form, "maxClients"); limit && (limit->is_number() || *limit == "unlimited")) {
         add_flag("channel_flag_maxclients_unlimited", !limit->is_number());
         add("channel_maxclients", limit->is_number() ? json_text(*limit) : "-1");

@@ -8,7 +8,7 @@ namespace kq {
 struct ChannelMove {
     std::int64_t channel = 0;
     std::int64_t parent = 0;  // 0 = top level
-    std::int64_t order = 0;   // the sibling above it, 0 = first
+    std::int64_t order = 0;   // id of the sibling above, 0 = first
     bool operator==(const ChannelMove&) const = default;
 };
 

@@ -30,7 +30,7 @@ constexpr std::size_t most_history = 80;
 constexpr std::size_t most_shown = 500, most_shown_bytes = 512 << 10;
 constexpr std::size_t most_drafts = 50, longest_draft = 1 << 20;  // length in characters
 constexpr std::size_t most_writers = 1000;
-constexpr std::size_t most_open = 20;  // private chats: strangers can open any number, nobody reads more
+constexpr std::size_t most_open = 20;  // private chats; limited because strangers can open any number
 
 // The name of the conversation that a message belongs to: "pm-uid-<unique id>", "pm-<client id>",
 // "server-root" (pages also say "server") or "ch-<channel id>". A private conversation is named after the
@@ -62,15 +62,14 @@ struct ChatTarget {
 void seen_at(Tab& tab, std::string unique_id, std::int64_t client, std::int64_t wrote_from = 0) {
     auto& known = tab.of<ChatState>().last_seen_at;
     if (client == tab.session.own_clid || client < 1 || unique_id.empty()) return;
-    // Servers give client numbers to other people later. So this number no longer belongs to the person who
-    // had it before.
+    // Servers reuse client numbers. So this removes the number from the person who had it before.
     std::erase_if(known, [&](auto& each) { return each.second.client == client; });
     if (known.size() == most_writers) known.clear();
     known[std::move(unique_id)] = {client, wrote_from, tab.registry.runtime.now()};
 }
 
-// After a lost line the server drops the partner's old login within this time. If it is still there, the
-// partner has two computers: write to the one they last wrote from.
+// If a partner loses the connection, the server ends their old login within this time. If the old login still
+// exists after that, the partner uses two computers, and messages go to the one from which they last wrote.
 constexpr std::chrono::minutes until_lost_logins_end(2);
 
 // The client number to which messages for a person go; 0 = the person is not on the server.
@@ -86,8 +85,8 @@ Task<std::int64_t> find_partner(std::shared_ptr<Tab> tab, std::string unique_id)
     if (auto client = other_computer()) {
         auto found = co_await expect_person(tab, client, unique_id);
         const bool is_gone = !found && found.error().kind == somebody_else;
-        // If the partner has written during the request, the client that they wrote from counts, and not this
-        // answer.
+        // Ignore this answer if the partner has written during the request: their newest message shows which
+        // client to use.
         if ((found || is_gone) && client == other_computer())
             seen_at(*tab, unique_id, is_gone ? known.at(unique_id).client : client);
     }
@@ -222,7 +221,8 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
     tab->of<ChatState>().closed.erase(conversation);  // the page has opened this conversation
-    (void)co_await read_history(tab, conversation);   // if it fails, the page gets what the tab has received
+    // on failure the page gets only what this tab has received
+    (void)co_await read_history(tab, conversation);
     std::vector<Json> found;
     auto& chat = tab->of<ChatState>();
     std::size_t bytes = 0;
@@ -239,7 +239,8 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     co_return std::vector(found.rbegin(), found.rend());
 }
 
-// The open private conversations, with the newest last. A page asks for them when it was loaded anew.
+// The open private conversations. The one with the newest message comes last. A page requests this list after
+// it was reloaded.
 Json open_conversations(Tab& tab) {
     auto& chat = tab.of<ChatState>();
     std::vector<Json> found;
@@ -285,8 +286,8 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     co_return nullptr;
 }
 
-// Removes the messages of a conversation, or all messages if `conversation` is "". They stay in the server's
-// history, but `read_history` does not bring them back.
+// Removes the messages of a conversation, or all messages if `conversation` is "". The server still has them
+// in its history, but `read_history` ignores them there.
 void clear_messages(ChatState& chat, const std::string& conversation) {
     std::erase_if(chat.messages, [&](const Json& message) {
         auto place = text_at(message, "channelId");
@@ -338,14 +339,14 @@ void status_arrived(Tab& tab, const Command& entry) {
 
 }  // namespace
 
-// The text messages of all tabs: what arrives is kept and shown, what the user writes is sent.
+// Text messages: stores and shows those that arrive, and sends those that the user writes.
 void add_chat(Program& program) {
     Router& router = program.router;
     TabRegistry& registry = program.tabs;
     add_chat_pictures(router, registry, painter_of(program));
     registry.follow("notifytextmessage", message_arrived);
-    // A partner who has lost the connection comes back with another client number. The old login stays for a
-    // while, but nobody reads what is sent there, so messages go to the new one.
+    // A partner who reconnects has a new client number. The server keeps the lost login for a while, but
+    // nobody reads messages that are sent to it. So messages go to the new number.
     registry.follow("notifycliententerview", [](Tab& tab, const Command& entry) {
         auto who = limited_text(prop_text(entry.params, "client_unique_identifier"));
         bool has_come = prop_i64(entry.params, "cfid") < 1 && prop_i64(entry.params, "reasonid") == 0;

@@ -21,8 +21,8 @@ struct ChatState {
     // The client number from which each person was last heard of, by unique id.
     struct LastSeen {
         std::int64_t client = 0;
-        // If the person has a new client number and has not written from there yet: the client number that
-        // they last wrote from.
+        // Set if the person has logged in again under a new client number, but has not written since: the
+        // client number from which they last wrote.
         std::int64_t wrote_from = 0;
         Time since;
     };
@@ -30,7 +30,7 @@ struct ChatState {
     std::map<std::string, std::string> drafts;  // the text in the message field, by conversation
 };
 
-// The conversations whose history has been read, and which have missed nothing since. One set for each login.
+// The conversations whose history was read from the server and is still complete. One set for each login.
 struct ReadHistories {
     std::set<std::string> conversations;
 };

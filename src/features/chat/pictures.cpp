@@ -22,7 +22,7 @@ constexpr std::int64_t most_pixels = 64'000'000;  // a decoded picture of that s
 constexpr const char* folder = "/chat-images";
 
 // The sizes that a page can ask for: "small" for the lines of a conversation, which can hold hundreds of
-// pictures, and "large". If it names no size, it gets the file itself.
+// pictures, and "large". Without a size the page gets the file itself.
 constexpr QSize in_line{640, 440}, large{4096, 3900};  // pixels, enough for high-DPI screens
 constexpr std::size_t light_enough = 150'000;          // bytes: up to here a small picture is not scaled
 
@@ -83,9 +83,9 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
     auto name = request.text("name");
     if (channel.value_or(-1) < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
         co_return fail("failure.requestInvalid");
-    // Anybody can send messages with any number of pictures. Loading them all at once would make the reader
-    // look like an attacker to the server, so small pictures wait for their turn. A picture that the user has
-    // clicked on does not.
+    // A message can contain any number of pictures. If the program loaded them all at once, the server would
+    // take it for an attacker. So small pictures wait for their turn. A picture that the user has clicked on
+    // is loaded at once.
     std::shared_ptr<void> turn;
     if (request.text("view") == "small")
         turn = co_await take_picture_turn(tab, PictureKind::large, Haste::first);
@@ -103,8 +103,8 @@ Task<Json> fetch(TabRegistry& registry, Painter& painter, IpcRequest& request) {
     co_return url ? Json(std::move(*url)) : Json();
 }
 
-// A picture that the user is about to send. It is checked like those of others, because the user may have it
-// from anybody.
+// A picture that the user is about to send. It is checked like pictures from other people, because the user
+// may have received the file from anybody.
 Task<Json> preview(Runtime& runtime, Painter& painter, IpcRequest& request) {
     auto bytes = payload_bytes(request.payload);
     if (!bytes || bytes->size() > largest) co_return nullptr;

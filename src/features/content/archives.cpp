@@ -64,7 +64,8 @@ std::string readable_name(std::string_view name) {
     return text.toStdString();
 }
 
-// The path of an entry below the folder; nullopt if it must not be unpacked there.
+// The path to which an entry is unpacked, relative to the target folder; nullopt if the entry's path is not
+// allowed.
 std::optional<fs::path> place_of(std::string_view name, const ArchiveLimits& limits) {
     constexpr std::size_t longest_segment = 255;
     std::string slashes(name);
@@ -100,8 +101,8 @@ bool is_top(std::string_view name) {
     return name == "." || name == "./";
 }
 
-// Writes the content of an entry into a file. `room` is how many bytes the limit still allows, and shrinks by
-// the size of the file. `source` has the bytes of the archive itself.
+// Writes the content of an entry into a file. `room` is the number of bytes that may still be unpacked; the
+// size of the file is subtracted from it. `source` has the bytes of the archive itself.
 Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& source, const fs::path& place,
                      std::uint64_t& room) {
     std::ofstream file(place, std::ios::binary | std::ios::trunc);
@@ -113,8 +114,8 @@ Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& sour
         size += piece.size();
         return file.write(piece.data(), std::streamsize(piece.size())) ? Result<>() : file_error();
     };
-    // Deflate64 is the one ZIP method that the library recognises but cannot unpack. It has then read up to
-    // the beginning of the content.
+    // Deflate64 is the one ZIP method that the library recognises but cannot unpack. At this point the
+    // library has read up to the beginning of the entry's content.
     if (std::string_view(archive_format_name(reader)).ends_with("(deflation-64-bit)")) {
         Result<> outcome;
         source.pubseekpos(archive_filter_bytes(reader, 0), std::ios::in);
@@ -145,8 +146,8 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         if (outcome == ARCHIVE_EOF) return {};
         if (outcome < ARCHIVE_WARN) return reader_error(reader);
         if (count == limits.entries) return fail("failure.archiveMany", failure::archive);
-        // Entries that are left out count as well: they may have to be decompressed on the way to the next
-        // entry.
+        // Entries that are left out count towards the limits, too: reading on to the next entry may
+        // decompress them.
         auto size = archive_entry_size_is_set(entry) ? archive_entry_size(entry) : 0;
         if (size < 0 || std::uint64_t(size) > room) return too_large();
 

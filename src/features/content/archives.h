@@ -9,7 +9,7 @@
 namespace kq {
 
 namespace failure {
-constexpr std::string_view archive = "archive";  // the archive itself is to blame, not this computer
+constexpr std::string_view archive = "archive";  // the error is in the archive, not on this computer
 }
 
 // What an archive from outside may ask of the disk: a small one can hold endless files (a zip bomb).
@@ -21,14 +21,14 @@ struct ArchiveLimits {
     // For programs that the user will run: files stay executable, and it is an error if something in the
     // archive would be left out.
     bool program = false;
-    bool complete = false;  // an error, too, if something would be left out, except for links
+    bool complete = false;  // fail if a path is not allowed, instead of skipping it
     bool only_zip = false;  // no tar
 };
 
-// Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Left out
-// are links and devices, what would lie outside of the folder (path traversal), too deep or under too long a
-// name, and what only macOS reads. An archive that is damaged or too large is an error, and then there is no
-// folder. Blocks, so call it on the thread pool.
+// Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Skips
+// links, devices, files that only macOS uses, and paths that are too long, too deep or outside of the folder
+// (path traversal). If the archive is damaged or too large, this fails and leaves no folder behind. Blocks,
+// so call it on the thread pool.
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits = {});
 Result<> unpack_archive_bytes(std::string_view archive, const fs::path& folder,
                               const ArchiveLimits& limits = {});

@@ -111,7 +111,8 @@ class Inflater {
     }
 
     bool described() {
-        // The Huffman code of the data is itself written in another Huffman code.
+        // The block first describes its Huffman codes. This description is compressed with another Huffman
+        // code.
         constexpr std::array<std::uint8_t, 19> order = {16, 17, 18, 0, 8,  7, 9,  6, 10, 5,
                                                         11, 4,  12, 3, 13, 2, 14, 1, 15};
         auto symbols = bits.take(5) + 257, distances = bits.take(5) + 1, lines = bits.take(4) + 4;
@@ -153,8 +154,9 @@ class Inflater {
         return false;
     }
 
-    // Reads a length or a distance. Small numbers stand for themselves. Larger ones stand for ranges, and
-    // extra bits tell the place in the range. After as many numbers as `steps` the ranges are twice as large.
+    // Decodes a length or a distance. A small number is the value itself. A larger number stands for a range
+    // of values, and extra bits select the value in the range. The ranges double in size every `steps`
+    // numbers.
     unsigned scaled(unsigned number, unsigned steps) {
         if (number < 2 * steps) return number;
         auto rest = number / steps - 1;

@@ -13,14 +13,14 @@ struct Offer {
 };
 Result<Offer> read_offer(const Json& payload);
 
-// For requests to addresses that the catalog names. They reach nothing that is nearer to this computer than
-// the catalog itself: so a catalog on the internet cannot lead the program to machines in the user's own
-// network.
+// An HTTP client for addresses from the catalog. It refuses addresses that are nearer to this computer than
+// the catalog itself, so that a catalog on the internet cannot make the program send requests into the user's
+// own network.
 Http no_nearer_than(Runtime& runtime, Http http, std::string catalog);
 
 struct DownloadLimits {
-    std::uint64_t size = ArchiveLimits().size;  // no archive that is larger could be unpacked
-    milliseconds time{0};                       // for the whole download; 0 = no limit as long as data comes
+    std::uint64_t size = ArchiveLimits().size;  // a larger archive could not be unpacked
+    milliseconds time{0};                       // for the whole download; 0 = no limit while data arrives
 };
 // Downloads an offer into a new file. `progress` gets the part that has arrived, from 0 to 1, on another
 // thread; it stays 0 if the size is not known. Returns the server's answer, which tells more about the file.

@@ -4,7 +4,7 @@
 
 namespace kq {
 namespace failure {
-// The user has cancelled the import, so there is nothing to tell them.
+// The user has cancelled the import, so pages show no error.
 inline constexpr std::string_view import_cancelled = "import-cancelled";
 }  // namespace failure
 

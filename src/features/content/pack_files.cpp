@@ -51,8 +51,8 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
-// Moves the replaced folders back. The folder that had the place of the new one comes last: once something is
-// in that place, the next start would move nothing back any more.
+// Moves the replaced folders back. The folder with the successor's name comes last: once a folder has that
+// name, `settle` takes it for the finished successor and deletes the folders that are not moved back yet.
 void put_back(const fs::path& aside) {
     std::error_code ignored;
     auto folders = entries_of(aside);
@@ -62,8 +62,8 @@ void put_back(const fs::path& aside) {
     fs::remove(aside, ignored);
 }
 
-// Deletes the replaced folders. If some of them cannot be deleted, they have a new name, are in nobody's way,
-// and wait for the next start.
+// Deletes the replaced folders. They are renamed first, so that folders that cannot be deleted now block
+// nothing. The next start deletes them.
 void discard(const fs::path& aside) {
     std::error_code ignored;
     const auto place = aside.parent_path() / (discarded + random_hex(16));
@@ -206,7 +206,7 @@ std::pair<std::string, std::string> pack_order(std::string_view name) {
     return {folded, std::string(name)};
 }
 
-// Temporary files go into the data folder, because the system's folder for them may be kept in memory.
+// Temporary files go into the data folder, because the system's temporary folder may be in memory (tmpfs).
 ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
     : path(data / scratch / (std::string(name) + "-" + random_hex(32))) {
     (void)make_folder(path.parent_path());  // if this fails, writing there fails, too

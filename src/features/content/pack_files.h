@@ -45,7 +45,7 @@ class ReplacedFolders {
     ~ReplacedFolders();
     ReplacedFolders(const ReplacedFolders&) = delete;
 
-    Result<> add(const fs::path& folder);  // add the one with the successor's name first
+    Result<> add(const fs::path& folder);  // first add the folder that has the successor's name
     void finish() { is_finished = true; }
 
   private:
@@ -57,8 +57,8 @@ void restore_replaced_folders(const fs::path& parent);
 // A text like "sounds\hit.wav" as a path below some folder; nullopt if it would lead out of it.
 std::optional<fs::path> safe_relative_path(std::string_view text);
 // Finds the file that a text names, and returns its real path, relative to the folder. If there is no file at
-// that path, one of that name right in the folder will do. Upper and lower case may differ, because packs
-// made on other systems do not care. Symlinks that lead out of the folder do not count.
+// that path, a file of the same name directly in the folder is used. Upper and lower case may differ, because
+// packs may come from systems that ignore case. Symlinks that lead out of the folder are not followed.
 std::optional<fs::path> find_pack_file(const fs::path& folder, std::string_view text);
 bool is_within(const fs::path& folder, const fs::path& place);  // both must exist; symlinks are followed
 

@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_items = 2000;  // a page has to draw them
+constexpr std::size_t most_items = 2000;  // limited because a page draws all items
 
 std::uint64_t size_of(const Json& item) {
     auto size = lenient_number_at(item, "size_bytes");

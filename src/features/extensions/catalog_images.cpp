@@ -62,7 +62,7 @@ struct CatalogImages::Record {
         auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
         // A record without "ext" says that the picture cannot be shown.
         bool is_complete = !bytes.empty() || !about.contains("ext");
-        auto age = unix_milliseconds() - fetched;  // below zero after a wrong clock
+        auto age = unix_milliseconds() - fetched;  // negative if the clock was wrong before
         return is_complete && fetched > 0 && age >= 0 && age < a_week;
     }
     Result<PageFile> file() const {
@@ -98,7 +98,7 @@ Task<PageFile> CatalogImages::load(std::string address) {
     co_return co_await fetch(std::move(key), std::move(source), std::move(record));
 }
 
-// When the server fails, an old picture is better than none.
+// Downloads a picture if it has changed. If the server fails, the cached picture is used, even if it is old.
 Task<PageFile> CatalogImages::fetch(std::string key, std::string source, Record known) {
     HttpHeaders headers = content_headers();
     headers.emplace_back("Accept", "image/*,*/*;q=0.8");

@@ -18,7 +18,8 @@
 namespace kq {
 namespace {
 
-constexpr std::uint64_t most_image_bytes = 128 << 20;  // includes pictures of what the catalog no longer has
+// with pictures of items that the catalog no longer has
+constexpr std::uint64_t most_image_bytes = 128 << 20;
 
 fs::path image_folder(const fs::path& data) {
     return data / "cache" / "catalog-images";
@@ -54,8 +55,7 @@ Task<std::vector<CatalogItem>> ask_catalog(const CatalogDoor& door, std::string 
     co_return read_catalog(answer->body, answer->status);
 }
 
-// Stores the catalog's preview picture in the pack's folder, where it stays when the catalog cannot be
-// reached.
+// Stores the catalog's preview picture in the pack's folder, so that pages can show it without the catalog.
 Task<> give_picture(CatalogDoor& door, fs::path pack, std::string address) {
     auto picture = CO_TRY(co_await door.images.load(std::move(address)));
     // A drawing (SVG) is called ".png", too: the code that gives the pack's files to pages looks at their
@@ -75,7 +75,7 @@ Task<> give_picture(CatalogDoor& door, fs::path pack, std::string address) {
     });
 }
 
-// Runs in the background: each picture may have to wait for a server that does not answer.
+// Runs in the background, because each download may have to wait for a timeout.
 Task<> give_missing_pictures(CatalogDoor& door, std::vector<CatalogItem> items) {
     auto installed = CO_TRY(co_await door.runtime.on_pool([&] { return door.packs.installed(); }));
     if (std::exchange(door.gives_pictures, true)) co_return Result<>();
