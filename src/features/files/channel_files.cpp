@@ -55,14 +55,14 @@ std::optional<std::int64_t> whole_number(const PropertyMap& row, const char* key
     return saturate<std::int64_t>(*number);
 }
 
-// "isNew" says that the page has seen no file with this name: if one has appeared since, it is kept. Without
+// "isNew" says that the page has seen no file with this name. If there is one by now, it is kept. Without
 // "isNew" the user has agreed to replace the file.
 Existing existing_file(const IpcRequest& request) {
     return request.flag("isNew") ? Existing::kept : Existing::replaced;
 }
 
 // Counts the program's own changes to the server's files. Requests for the same list share one answer (single
-// flight), but a request after a change never gets a list that was begun before it.
+// flight), but only if no change lies between them: otherwise the list could be outdated.
 struct FolderChanges {
     std::uint64_t count = 0;
 };
@@ -76,9 +76,9 @@ bool is_out_of_sight(const fs::path& place) {
     return top == "proc" || top == "sys" || top == "dev" || std::ranges::any_of(path, is_hidden);
 }
 
-// Returns the files that lie in hidden or virtual folders, so that the user may never have seen them, each
-// with the place where it really lies. The path is checked both as it is and with its symlinks resolved:
-// /proc/self/cwd no longer shows /proc once it is resolved.
+// Returns the files that lie in hidden or virtual folders, each with its real place: the user may never have
+// seen them. This checks both the path and its target, because /proc/self/cwd leads to a folder outside of
+// /proc.
 Json list_out_of_sight(const std::vector<std::string>& paths) {
     Json found = Json::array();
     for (const auto& path : paths) {
@@ -107,8 +107,8 @@ class TransferProgress {
     static void stop(std::int64_t id) {
         auto found = under_way.find(id);
         if (found == under_way.end() || std::exchange(found->second->stopped, true)) return;
-        // Tell the page at once: a transfer that waits for its turn would otherwise end only when its turn
-        // comes.
+        // Tell the page at once: a waiting transfer notices only when its turn comes that the user has
+        // stopped it.
         if (found->second->is_granted) return;
         found->second->tell("error", make_error("failure.stopped", "stopped"));
         found->second->is_no_loss();
@@ -177,7 +177,7 @@ class TransferProgress {
             progress["words"] = words_json(error);
             progress["kind"] = error.kind;
         }
-        // Sent even if the tab has closed: a page that has seen a transfer begin must hear of its end.
+        // Sent even if the tab has closed, so that pages learn how each transfer has ended.
         progress["connectionId"] = tab->session.id;
         emit_event(
             tab->registry.events,
@@ -190,7 +190,7 @@ class TransferProgress {
     std::string name, path;
     std::int64_t id = 0;
     bool is_granted = false;  // the server has granted the transfer
-    bool is_loss = true;      // the user would lose it by leaving the server now
+    bool is_loss = true;      // leaving the server now would end the transfer
     std::uint64_t size = 0, moved = 0;
     bool stopped = false;  // by the user
 

@@ -9,10 +9,8 @@
 namespace kq {
 
 // Where a file lies on a server. In the usual form a folder begins with "/", has no "//" and no "/" at the
-// end.
-//
-// Icons and avatars, "/icon_300" and "/avatar_...", are internal: servers know them by their whole path as
-// the name, in no folder.
+// end. Icons and avatars, like "/icon_300" and "/avatar_...", are internal files: they lie in no folder, and
+// their whole path is their name.
 struct ChannelPath {
     std::string dir;   // "" for an internal file
     std::string name;  // "" for a folder
@@ -21,7 +19,7 @@ struct ChannelPath {
 };
 
 std::string normalize_channel_dir(std::string_view text);  // to the usual form
-bool is_reserved_file_path(std::string_view text);         // whether it is an internal file
+bool is_reserved_file_path(std::string_view text);         // whether the path is that of an internal file
 
 // The path of a file or folder. `base` is the folder of `name`, or the whole path when there is no name.
 ChannelPath resolve_channel_path(std::string_view base, std::string_view name = "");

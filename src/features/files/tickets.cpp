@@ -14,7 +14,8 @@
 
 namespace kq {
 
-// What the server tells about one transfer on the voice connection. The file itself has its own connection.
+// What the server has said about one transfer. These messages arrive on the voice connection. The file itself
+// has a separate connection.
 struct TransferTalk {
     explicit TransferTalk(Tab& tab)
         : news(tab.registry.runtime), tab_closes(tab.scope.at_end([this] { news.notify(); })) {}
@@ -54,7 +55,7 @@ struct Listing {
     std::size_t bytes = 0;
     bool ended = false, lost = false;
     Signal end;
-    Scope::Ending login_ends;  // after that the server no longer answers this request
+    Scope::Ending login_ends;  // after a new login the server does not answer this request
 };
 
 // The task that waits for a transfer owns its `TransferTalk`.
@@ -64,12 +65,13 @@ struct TransferTalks {
     std::uint16_t last = 0;
 };
 
-// What a server has said about its files since this login. The task that waits for a list owns it.
+// What a server has said about its files since this login. Each list belongs to the task that waits for it.
 struct ServerFiles {
     std::vector<std::weak_ptr<Listing>> listings;
-    // Path and channel of the last row in a list: the server leaves them out if they stay the same.
+    // The path and the channel of the previous row in a list: the server leaves them out if the next row has
+    // the same ones.
     std::string listed_path, listed_channel;
-    std::string host;  // where the server says that its files are
+    std::string host;  // the host for file transfers, as the server has named it
     std::uint16_t port = usual_port;
 };
 
@@ -185,10 +187,11 @@ Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
                           std::move(talk)};
 }
 
-// `command` is "ftinitupload" or "ftinitdownload", `more` has its parameters beside those for the file.
+// `command` is "ftinitupload" or "ftinitdownload". `more` has the command's parameters, except those that
+// name the file.
 Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string command, RemoteFile file,
                                     Parameters more) {
-    auto path = resolve_channel_file_path(file.channel, "", file.path);  // blanks belong to the name
+    auto path = resolve_channel_file_path(file.channel, "", file.path);  // keeps blanks in the name
     Runtime& runtime = tab->registry.runtime;
     Error missing;
     for (auto& form : transfer_path_forms(path)) {
@@ -227,8 +230,8 @@ Task<TransferTicket> ask_to_read(std::shared_ptr<Tab> tab, RemoteFile file) {
                           {{"seekpos", "0"}, {"proto", "1"}});
 }
 
-// Waits for what the server says about a transfer on the voice connection. true = the server has every byte;
-// false = it has said nothing so far, and some servers never do.
+// Waits for the server's message that a transfer is complete. true = it is complete; false = the server has
+// said nothing in this time. Some servers never send that message.
 Task<bool> hear_verdict(Runtime& runtime, const TransferTicket& ticket, milliseconds patience) {
     auto talk = ticket.talk;
     auto end = runtime.now() + patience;
@@ -258,7 +261,7 @@ Task<TransferTicket> ask_for_upload(std::shared_ptr<Tab> tab, RemoteFile file, s
 
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file) {
     auto ticket = CO_TRY(co_await ask_to_read(std::move(tab), std::move(file)));
-    // Without a size nobody knows when the file is whole.
+    // Without its size the program cannot tell whether the file is complete.
     if (!ticket.size) co_return fail("failure.fileSizeUnknown");
     co_return ticket;
 }
@@ -266,7 +269,7 @@ Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file)
 Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std::uint64_t size,
                     Result<> moved, const std::function<bool()>& is_wanted) {
     if (!moved && moved.error().kind != failure::transfer)
-        co_return moved;  // the server has nothing to do with this error
+        co_return moved;  // not a connection error, so the server cannot say more
     Runtime& runtime = tab->registry.runtime;
     if (CO_TRY(co_await hear_verdict(runtime, ticket, verdict_patience))) co_return Result<>();
     if (!moved) co_return moved;
@@ -279,8 +282,8 @@ Task<> judge_upload(std::shared_ptr<Tab> tab, const TransferTicket& ticket, std:
         bool is_missing =
             found ? found->size.value_or(size) != size : refusal_kind(found.error()) == refusal::file_missing;
         if (!found && !found.error().server_code) co_return std::unexpected(found.error());
-        // If the server refuses the download, nobody can check the file. It counts as arrived, because the
-        // server at least answers.
+        // If the server refuses the download, the file cannot be checked. The upload then counts as complete,
+        // because the server still answers.
         if (!is_missing) co_return Result<>();
         if (CO_TRY(co_await hear_verdict(runtime, ticket, between_looks))) co_return Result<>();
         if (!is_wanted()) co_return fail("failure.stopped");
@@ -316,7 +319,7 @@ Task<FileList> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds p
 }
 
 Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file) {
-    auto path = resolve_channel_file_path(file.channel, "", file.path);  // blanks belong to the name
+    auto path = resolve_channel_file_path(file.channel, "", file.path);  // keeps blanks in the name
     Error missing;
     for (auto& form : transfer_path_forms(path)) {
         auto answer = co_await send_request(tab, "ftdeletefile",

@@ -58,7 +58,7 @@ Result<> say_goodbye(BlockingTcp& stream, const TransferRoute& route,
         auto left = stream.unconfirmed();
         if (!left) return broken(left.error());
         if (*left < std::exchange(waiting, *left)) last_news = Clock::now();
-        bool has_all = *left <= 1;  // the last one may be our own end of the stream (FIN)
+        bool has_all = *left <= 1;  // the last byte may be the end of our stream (FIN)
         if (has_all && has_closed) return {};
         if (Clock::now() - last_news >=
             (has_all ? std::min(farewell_patience, route.patience) : route.patience))

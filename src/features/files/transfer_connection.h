@@ -21,7 +21,7 @@ constexpr std::string_view transfer = "transfer";  // the connection failed or b
 
 struct TransferRoute {
     std::string server;          // address of the voice server, an IP or a host name
-    std::string announced = {};  // where the server says that its files are; empty = at `server`
+    std::string announced = {};  // the host that the server has named for files; empty = `server`
     std::uint16_t port = 0;
     std::string key;
     std::string seal =
@@ -42,8 +42,8 @@ using ByteSink = std::function<Result<>(std::string_view piece)>;
 // Called after each piece with the number of bytes so far. Returns false to stop.
 using ByteCounter = std::function<bool(std::uint64_t bytes)>;
 
-// Transfers exactly `size` bytes, or fails. After `send_file` the bytes have reached the server's system.
-// Whether the server has kept them is for `judge_upload` to find out.
+// Transfer exactly `size` bytes, or fail. After `send_file` the server's operating system has the bytes.
+// `judge_upload` finds out whether the server has stored them.
 Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSource& source,
                    const ByteCounter& count);
 Result<> receive_file(const TransferRoute& route, std::uint64_t size, const ByteSink& sink,

@@ -20,7 +20,7 @@
 namespace kq {
 namespace {
 
-constexpr std::uint64_t left_free = 64 << 20;  // for whatever else is written on the same disk
+constexpr std::uint64_t left_free = 64 << 20;  // disk space that downloads leave to others
 
 // The transfers of a tab: a few run at a time, the others follow in their order. So a user who drops a
 // hundred files does not flood the server.
@@ -33,11 +33,12 @@ struct TransferQueue {
     std::set<std::string> names;
     bool is_whole = true;
     Time seen;
-    std::set<std::pair<std::string, std::string>> coming;  // folder and name of what is being uploaded
+    std::set<std::pair<std::string, std::string>> coming;  // folder and name of each running upload
 };
 
-// A transfer's turn in the queue. It ends early when the disk no longer answers, like a silent network share,
-// so that the other transfers go on. It belongs to a task, which outlives the threads that use the turn.
+// A transfer's turn in the queue. If the disk does not respond, like a broken network share, the turn ends
+// early, so that the next transfer can start. The turn belongs to a task, which outlives the threads that use
+// it.
 class DiskTurn {
   public:
     DiskTurn(Runtime& runtime, std::shared_ptr<void> turn) : state(std::make_shared<State>(std::move(turn))) {
@@ -71,16 +72,17 @@ class DiskTurn {
     std::shared_ptr<State> state;
 };
 
-// A running transfer, as the runtime thread sees it. Belongs to the task that waits for the transfer, and so
-// outlives the transfer's thread.
+// A running transfer. It belongs to the task on the runtime thread that waits for the transfer, so it
+// outlives the transfer's own thread.
 struct RunningTransfer {
     std::shared_ptr<Tab> tab;
     TransferObserver observer;
     std::uint64_t size;
     std::atomic<bool> is_wanted = true;
 
-    static inline int under_way = 0;                // in the whole program
-    static inline Signal* waits_for_all = nullptr;  // when the program ends
+    static inline int under_way = 0;  // in the whole program
+    // set while the program ends and waits for the last transfer
+    static inline Signal* waits_for_all = nullptr;
     struct Mark {
         Mark() { ++under_way; }
         ~Mark() {

@@ -12,13 +12,15 @@
 
 namespace kq {
 
-// Each file is sent over its own connection, beside the voice. The server grants each transfer with a ticket.
-// The runtime thread only hears of the progress. After a failure of the kind `failure::transfer` a new try
-// may succeed, but it begins anew: transfers are not resumed.
+// Each file has its own TCP connection, separate from the voice. The server first grants the transfer with a
+// ticket. The file is sent on its own thread, which reports the progress to the runtime thread. After an
+// error of the kind `failure::transfer` a retry may succeed. It starts from the beginning, because transfers
+// cannot be resumed.
 
 namespace failure {
-constexpr std::string_view file_exists = "file-exists";  // and the user has not agreed to replace it
-}
+// the file exists, and the user has not agreed to replace it
+constexpr std::string_view file_exists = "file-exists";
+}  // namespace failure
 
 struct RemoteFile {
     std::int64_t channel = 0;  // 0 holds icons and avatars
@@ -26,8 +28,9 @@ struct RemoteFile {
     std::string path;          // "/docs/song.ogg"
 };
 
-// Hears how a transfer goes on. `started` gets the size of the file once the server has granted the transfer.
-// `moved` gets the bytes so far: at most every 100 ms, but always after the first piece and the last.
+// Callbacks for the progress of a transfer. `started` gets the size of the file once the server has granted
+// the transfer. `moved` gets the number of bytes so far: at most every 100 ms, but always after the first and
+// the last piece.
 struct TransferObserver {
     // Called when an upload from the disk has to wait in the queue.
     std::function<void(std::uint64_t size)> waits = [](auto) {};
@@ -66,8 +69,8 @@ Task<FileList> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds p
 // Deletes a file or a folder.
 Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file);
 
-// For the end of the program, once all tabs are closed. The transfers notice that and delete what is
-// unfinished; this waits for them, but not for long.
+// Call this when the program ends, after all tabs are closed. The transfers then stop by themselves and
+// delete unfinished files. This waits for them, but not for long.
 Task<> end_transfers(Runtime& runtime);
 
 // Follows what servers say about files. Call it once for each registry.

@@ -10,8 +10,7 @@ namespace kq {
 // The user's account at the maker's forum, as "forum.json" has it.
 struct ForumAccount {
     Json file;
-    // For the servers that the user visits: a text that says who the user is, and the forum's signature of
-    // it.
+    // `data` tells servers who the user is. `proof` is the forum's signature of `data`.
     std::string data, proof;
     Json facts;  // `data`, parsed
 

@@ -39,8 +39,8 @@ AccountFile::Stamp AccountFile::stamp_of(const fs::path& path) {
             file.st_ctim.tv_sec * 1'000'000'000 + file.st_ctim.tv_nsec};
 }
 
-// Reads the file if it has changed. If it cannot be read, is only half written, or its disk is gone, nothing
-// is known: that must not count as a logout, which would cost the user their badges.
+// Reads the file if it has changed. If the file is unreadable or half written, or its disk is missing, the
+// account stays as it is. This must not count as a logout, because the user would lose their badges.
 AccountFile::Look AccountFile::look(const fs::path& data_dir, const Stamp& last) {
     auto path = data_dir / file_name;
     auto stamp = stamp_of(path);

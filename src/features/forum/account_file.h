@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// The only class that reads and writes "forum.json". Others may change the file, so each `read` looks at it
-// again. Runtime thread only.
+// The only class that reads and writes "forum.json". Other programs may change the file, so each `read`
+// checks it again. Runtime thread only.
 class AccountFile {
   public:
     AccountFile(Runtime& runtime, Settings& settings, SecretStore& secrets);
@@ -18,13 +18,13 @@ class AccountFile {
     const std::optional<ForumAccount>& last() const { return account; }  // the result of the last `read`
     // The login key; "" if nobody is logged in. If possible it is kept in the desktop's secret store.
     Task<std::string> key();
-    // Replaces the content of the file. The new account counts at once, even if the disk does not take the
-    // file. null = logs the user out.
+    // Replaces the content of the file. The new account is used at once, even if the file cannot be written.
+    // null = logs the user out.
     boost::asio::awaitable<void> write(Json file);
     // Like `write`, but does nothing if the user has logged in or out since `old` was read.
     boost::asio::awaitable<void> replace(ForumAccount old, Json file);
 
-    Changes changes;  // after the first `read`: another account, newer data, or a logout
+    Changes changes;  // reports a new account, newer data or a logout, after the first `read`
 
   private:
     // Shows whether a file has changed.

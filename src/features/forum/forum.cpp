@@ -107,7 +107,8 @@ boost::asio::awaitable<ForumIdentity> Forum::identity() {
         answer.send(CO_TRY(co_await renewing.get(runtime, [&] { return renew(old, is_usable); })));
         co_return Result<>();
     });
-    // While the old identity is still usable, a login to a server does not wait long for a new one.
+    // If the old identity is still valid, wait only a short time for the new one, so that the login to a
+    // server is not delayed.
     auto renewed = co_await receiver.wait(is_usable ? runtime.now() + patience : Time::max());
     auto later = co_await account.read();
     if (!later || later->id() != now->id()) co_return ForumIdentity();  // the user has logged out meanwhile

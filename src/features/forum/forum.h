@@ -17,8 +17,8 @@ class Forum {
     Forum(AccountFile& account, TabRegistry& tabs, Http http, const Services& services);
 
     Task<Json> log_in(std::string name, std::string password);
-    // The identity that a server receives. If it is old it is renewed first. Empty if a server would not
-    // accept it.
+    // The identity to send to a server. An old identity is renewed first. Empty if there is none that servers
+    // would accept.
     boost::asio::awaitable<ForumIdentity> identity();
     Json service() const;  // for our pages
     // Whether `proof` is the forum's signature of `data`.

@@ -16,8 +16,9 @@ struct ServiceAnswer {
 
 enum class EmptyAnswer { fails, is_empty_object };
 
-// Sends a request only where nobody can read it on the way, and to nobody but the service itself: it follows
-// no redirects. `name` is what the user calls the service.
+// Sends a request that has a secret in it. Fails if others could read the request on the way. Follows no
+// redirects, so that only the service itself gets the secret. `name` is the service's name in messages to the
+// user.
 Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name,
                                 EmptyAnswer empty = EmptyAnswer::fails);
 

@@ -10,12 +10,12 @@
 
 namespace kq {
 
-// Icons are named by numbers. Up to 1000 they belong to the program: 0 is none, and a few are drawn in the
-// pages' sprite. The others are files of the server, each named by the CRC-32 of its bytes.
+// Icons have numbers. Numbers up to 1000 are built into the program: 0 means no icon, and a few others are in
+// the pages' sprite. Each higher number is a file on the server, and is the CRC-32 of the file's content.
 using IconId = std::uint32_t;
 inline constexpr IconId last_built_in_icon = 1000;
 
-// The low 32 bits of whatever a page or a server calls an icon's id.
+// Converts an icon's id from a page or a server. Only the low 32 bits count.
 inline IconId icon_id(std::int64_t number) {
     return IconId(std::uint64_t(number));
 }
@@ -33,7 +33,7 @@ struct Icon {
 Json to_json(const Icon& icon);
 
 Icon built_in_icon(IconId id);
-Icon icon_of_bytes(const std::string& bytes);  // reads the picture's beginning: for the pool
+Icon icon_of_bytes(const std::string& bytes);  // parses the picture: call it on the thread pool
 inline Icon no_icon(std::string reason) {
     return {.status = Icon::Status::error, .error = std::move(reason)};
 }

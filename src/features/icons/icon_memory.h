@@ -15,7 +15,7 @@ struct IconKey {
     IconId id = 0;
     auto operator<=>(const IconKey&) const = default;
 };
-std::string icon_file_name(const IconKey& key);  // in the folder of icons that were fetched before
+std::string icon_file_name(const IconKey& key);  // in the disk cache
 
 // An LRU cache of what is known about the servers' icons. It also knows which icons must not be requested yet
 // (back-off). Runtime thread only.
@@ -27,7 +27,7 @@ class IconMemory {
     void remember(const IconKey& key, Icon icon);  // also ends its back-off
     void forget(const IconKey& key);
 
-    // The icon must not be requested before this time. If a later time is known already, that one stays.
+    // The icon must not be requested before this time. If a later time was set before, the later time counts.
     void hold_back(const IconKey& key, Time until);
     bool is_held_back(const IconKey& key, Time now) const;
 

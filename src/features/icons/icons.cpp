@@ -30,7 +30,7 @@ struct Icons {
     SharedAnswers<Json> found, lists;
 };
 
-// The port for files that the server has named last.
+// The server's port for file transfers, as the server has last named it.
 struct PortOfFiles {
     std::int64_t number = 0;
 };
@@ -62,7 +62,7 @@ boost::asio::awaitable<Download> download(std::shared_ptr<Tab> tab, IconId id) {
     co_return result;
 }
 
-// Loads an icon from the disk or the server. A failure is an answer, too, which says why there is no icon.
+// Loads an icon from the disk or the server. If that fails, the answer says why there is no icon.
 Task<Json> fetch(Icons& icons, std::shared_ptr<Tab> tab, IconKey key) {
     Runtime& runtime = icons.registry.runtime;
     auto bytes = co_await icons.folder.read(icon_file_name(key));
@@ -166,7 +166,8 @@ void close_viewer(Windows& windows) {
         if (label.starts_with("icon-viewer")) windows.desktop.change_window(label, {.close = true});
 }
 
-// While the user chooses an icon for a window, the viewer closes with that window.
+// If another window has opened the icon viewer to choose an icon, the viewer closes together with that
+// window.
 struct IconChoice {
     Scope::Ending with_asker;
 };
@@ -182,7 +183,8 @@ Task<Json> pick(Windows& windows, IpcRequest& request) {
     co_return Json{{"ok", true}};
 }
 
-// Somebody has this icon now, so it may have been uploaded meanwhile: forget that it was missing.
+// Somebody on the server uses this icon now, so it may have been uploaded since the last failed download. The
+// next request tries again.
 void follow_icon(Icons& icons, Tab& tab, const Command& entry, const char* property) {
     auto id = icon_id(prop_int(entry.params, property));
     if (id > last_built_in_icon) icons.memory.forget_failure({tab.session.server_uid, id});

@@ -21,10 +21,10 @@ constexpr std::pair<const char*, const char*> needed_powers[] = {
     {"download", "i_ft_needed_file_download_power"},
     {"rename", "i_ft_needed_file_rename_power"},
     {"directoryCreate", "i_ft_needed_directory_create_power"}};
-Json read_needed_powers(const std::vector<PropertyMap>& permissions);  // missing ones are 0
+Json read_needed_powers(const std::vector<PropertyMap>& permissions);  // a missing power counts as 0
 
-// The data for the form of an existing channel. `powers` is null if they are unknown. A description that the
-// server has not sent is null, too: an empty one in the form would erase the real one when the user saves.
+// The data for the form of an existing channel. `powers` is null if they are unknown. The description is null
+// if the server has not sent it: an empty text would overwrite the real description when the user saves.
 Json channel_form(const Session& session, const PropertyMap& channel, Json powers);
 
 }  // namespace kq

@@ -8,8 +8,8 @@
 namespace kq {
 namespace {
 
-// Each counter has its name in the views and the prefix of its name in the protocol. The kind of traffic,
-// like "speech", follows the prefix.
+// Each counter's name in the views, and the beginning of its name in the protocol. The name in the protocol
+// ends with the kind of traffic, like "speech".
 constexpr std::pair<const char*, const char*> counters[] = {
     {"packetsReceived", "connection_packets_received_"},
     {"packetsSent", "connection_packets_sent_"},
@@ -40,8 +40,8 @@ Json traffic(const PropertyMap& connection, const std::string& kind) {
     return view;
 }
 
-// All kinds of traffic together. The counters are sums of the kinds that are known; the server itself sends
-// the packet loss of all kinds.
+// The sum of all kinds of traffic. The counters are added up here, but the total packet loss comes from the
+// server.
 Json total_traffic(const PropertyMap& connection) {
     Json total = traffic(connection, "total");
     for (auto [key, property] : counters) {

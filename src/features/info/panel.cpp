@@ -20,8 +20,8 @@ constexpr std::size_t most_properties = 256;  // a limit against malicious serve
 
 using namespace std::chrono_literals;
 
-// The channel's description in the server's answer; none if the answer has none. Some servers send no return
-// codes. Then the rows may include news about another channel.
+// Finds a channel's description in the server's rows; none if they do not have it. If a server sends no
+// return codes, the rows may include messages about other channels.
 std::optional<std::string> description_in(const std::vector<PropertyMap>& rows, std::int64_t cid) {
     for (const auto& row : rows)
         if (auto text = row.find("channel_description");
@@ -106,7 +106,8 @@ Json node_view(const Info& info, const Tab& tab, std::string_view node) {
 
 void select_node(const Info& info, Tab& tab, std::string node) {
     auto& state = tab.of_login<InfoState>();
-    state.shown = without_clock(node_view(info, tab, node));  // the pages have requested this view themselves
+    // pages request this view themselves, so they need no event
+    state.shown = without_clock(node_view(info, tab, node));
     state.selected = std::move(node);
 }
 

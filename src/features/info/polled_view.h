@@ -5,8 +5,8 @@
 
 namespace kq {
 
-// A view that pages request again and again. Pages that ask at the same time share one request to the server,
-// and there is no new one as long as the last answer is fresh.
+// A view that pages request again and again. Requests at the same time share one request to the server, and a
+// recent answer is used again.
 class PolledView {
   public:
     Task<Json> get(Runtime& runtime, milliseconds fresh_for, std::function<Task<Json>()> ask);

@@ -25,8 +25,8 @@ Task<Json> server_connection_info(const Info& info, IpcRequest& request) {
     });
 }
 
-// The present client number of a person, for windows that stay open during a new login, which changes all
-// numbers. 0 = the person is not on the server.
+// A person's present client number; 0 = the person is not on the server. Windows that stay open during a new
+// login need this function, because a login changes all client numbers.
 std::int64_t number_now(const Session& session, std::int64_t clid, const std::string& unique_id) {
     auto is_meant = [&](const PropertyMap& client) {
         return unique_id.empty() || prop_text(client, "client_unique_identifier") == unique_id;

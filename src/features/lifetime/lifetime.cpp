@@ -20,7 +20,7 @@ namespace {
 
 constexpr std::string_view autostart_file = "autostart.json", activation = "--activation=";
 
-// Whether a start at login stays in the tray.
+// Whether the program shows only the tray icon when it starts at login.
 bool starts_hidden(const fs::path& data_dir) {
     return flag_at(read_json_file(data_dir, autostart_file), "startHidden");
 }
@@ -34,8 +34,8 @@ Result<Json> change_autostart(const fs::path& data_dir, const Json& payload) {
     bool hidden = starts_hidden(data_dir);
     if (flag_at(payload, "startHidden", hidden) != hidden)
         stored = write_json_file(data_dir, autostart_file, {{"startHidden", !hidden}});
-    // The entry is written even if it seems to have this value already: an entry for a place where the
-    // program no longer lies reads as "off", too.
+    // Writes the autostart entry even if it seems unchanged: an entry with an outdated path to the program
+    // also reads as "off".
     if (const Json* enabled = member(payload, "enabled"); enabled && enabled->is_boolean())
         if (auto set = set_start_at_login(*enabled); !set) {
             log_warning("[autostart] login item update failed: " + set.error().text);
@@ -128,7 +128,7 @@ Task<> open_windows(Program& program, std::vector<std::string> arguments) {
         hidden = *co_await windows.runtime.on_pool([by_entry, dir = windows.data_dir] {
             return starts_hidden(dir) && (by_entry || starts_at_login());
         });
-    // An update takes a while, and the user has turned to something else meanwhile. So after an update no
+    // An update takes a while, so the user may be working in another program by now. After an update no
     // window takes the focus.
     const bool is_updated = follows_update(arguments);
     CO_TRY(co_await restore_windows(windows, hidden || is_updated));

@@ -37,7 +37,7 @@ Task<> LostPage::help() {
         if (chosen.empty() && !lost) emit_event(windows.events, "app:on-lost-page-back", nullptr);
         if (chosen != again || !lost) break;
         bring_to_front(windows, "main");
-        // If the browser can start no pages, the page stays away, and the user is asked again.
+        // Gives the page time to load. If the browser cannot load it, the user is asked again.
         co_await windows.runtime.sleep_for(patience_with_user);
     }
     asks = false;

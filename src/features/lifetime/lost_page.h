@@ -6,9 +6,9 @@
 
 namespace kq {
 
-// Helps when the page of the main window has died: it is where the user mutes the microphone, leaves servers
-// and quits. If the page does not come back within seconds, this closes the microphone, and the desktop shows
-// a dialog in place of the page.
+// Acts when the page of the main window has crashed. Without that page the user cannot mute the microphone,
+// leave servers or quit. If the page does not come back within seconds, this closes the microphone, and the
+// desktop shows a dialog in place of the page.
 class LostPage {
   public:
     LostPage(Windows& windows_, Quit& quit_) : windows(windows_), quit(quit_) {}

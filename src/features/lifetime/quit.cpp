@@ -25,8 +25,8 @@ void Quit::request(bool for_update) {
     windows.runtime.spawn(ask());
 }
 
-// At the end of the desktop's session a question would delay the logout, and the user may have gone already.
-// So there is a question only if something would be lost, and the microphone is closed meanwhile.
+// At the end of the desktop's session a question would delay the logout, and the user may have left the
+// computer already. So the program asks only if something would be lost, and closes the microphone meanwhile.
 Task<> Quit::take_close_request() {
     if (!*co_await windows.runtime.on_pool(is_session_ending)) co_return request(), Result<>();
     const bool is_loss =
@@ -120,7 +120,7 @@ void Quit::follow_window_event(const WindowEvent& event) {
     if (event.kind != page_loaded && event.kind != page_died) return;
     page_answers = event.kind == page_loaded;
     if (!std::exchange(page_asks, false)) return;
-    asked = false;  // the page that was to ask is gone
+    asked = false;  // the page that should show the question is gone
     if (!page_answers) request(is_for_update);
 }
 

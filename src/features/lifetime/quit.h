@@ -15,7 +15,7 @@ class Quit {
     void request(bool for_update = false);
     std::function<void()> close_microphone;
     void answer(bool quit);
-    // The update no longer waits for the end of the program: the page closes its question.
+    // Call this when an update no longer waits for the program to end. The page then closes its question.
     void drop_question_for_update();
     // Remembers whether something would be lost if the page in this window ended now.
     void hold(const std::string& window, bool on);

@@ -11,14 +11,14 @@
 namespace kq {
 namespace {
 
-constexpr int most_requests = 5;  // the first, and four redirects
+constexpr int most_requests = 5;  // the first request and four redirects
 constexpr std::size_t most_bytes = 512 << 10;
 constexpr std::size_t most_kept = 300;
 constexpr auto kept_for = std::chrono::minutes(30);
 
 struct Kept {
     Time since;
-    Json preview;  // null = the page says nothing
+    Json preview;  // null = the page has nothing to show
 };
 
 struct LinkPreviews {
@@ -27,7 +27,7 @@ struct LinkPreviews {
     std::map<std::string, Kept> kept;  // by the link
 };
 
-// Redirects are followed here, since each may lead from https to http and back, as in a browser.
+// Follows redirects itself, because they may switch between https and http, as in a browser.
 Task<Json> read_page(const Http& http, std::string link) {
     QUrl address = read_address(link);
     for (int i = 0; i < most_requests; ++i) {

@@ -122,7 +122,7 @@ std::string character(std::string_view name) {
 }  // namespace
 
 std::string decode_html_entities(std::string_view text) {
-    constexpr std::size_t longest = 12;  // with "&" and ";"
+    constexpr std::size_t longest = 12;  // length of an entity with "&" and ";"
     std::string decoded;
     while (!text.empty()) {
         decoded += take_until(text, "&");
