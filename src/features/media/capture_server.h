@@ -13,8 +13,8 @@ struct CaptureWish {
     unsigned pictures_per_second = 30;
 };
 
-// Where pages fetch captured pictures, and send the sound of videos: each through its own WebSocket on this
-// computer, see README.md. It has its own thread, so that pictures never delay the voice.
+// A local WebSocket server, see README.md. Pages connect to it to receive the pictures and the sound of a
+// capture, or to send the sound of a video. It has its own thread, so that pictures never delay the voice.
 class CaptureServer {
   public:
     // Called on the server's thread.
@@ -26,8 +26,8 @@ class CaptureServer {
     static Result<std::unique_ptr<CaptureServer>> open(std::string origin, Events events);
     ~CaptureServer() { thread.stop(); }
 
-    // Returns the secret address at which one page may fetch the capture, once. The capture begins when the
-    // page connects, and the page has to do that soon.
+    // Returns a secret address where one page can receive the capture, once. The capture begins when the page
+    // connects. The page has to connect soon, or the address expires.
     std::string offer(std::uint64_t id, std::unique_ptr<Capture> capture, std::unique_ptr<ProgramSound> sound,
                       CaptureWish wish);
     void end_sound(std::uint64_t id);
@@ -39,7 +39,7 @@ class CaptureServer {
     std::string receive_sound(Sound take);
 
   private:
-    struct Feed {  // what one page fetches
+    struct Feed {  // a capture that one page receives
         std::string token;
         std::unique_ptr<Capture> capture;  // moves into `stream` when a page connects
         CaptureWish wish;

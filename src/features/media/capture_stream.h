@@ -14,10 +14,10 @@ constexpr std::string_view stopped = "stopped", window_closed = "window-closed",
                            failed = "failed", source_closed = "source-closed", disconnected = "disconnected";
 }
 
-// Sends one capture to a page. The page confirms each message once it has copied it. Only a few messages are
-// under way at a time; of the pictures that come meanwhile only the newest is kept. If the page confirms
-// nothing for 6 s while pictures wait, the capture ends. The functions run on the thread of `runtime`, where
-// this object lives.
+// Sends one capture to a page. The page confirms each message once it has copied it, and only a few messages
+// may be unconfirmed at a time. Until there is room for the next picture, only the newest one is kept. If the
+// page confirms nothing for 6 s while pictures wait, the capture ends. The functions run on the thread of
+// `runtime`, where this object lives.
 class CaptureStream {
   public:
     struct Callbacks {
@@ -31,10 +31,9 @@ class CaptureStream {
     ~CaptureStream();
 
     void confirmed(MessageKind kind);
-    // Takes 960 pairs of left and right samples. They are dropped when the page is late. They are also
-    // dropped until the first sound is heard: while the picture does not change, sending silence would cost
-    // more than all the rest. After the first sound, silence is sent, too: without it the next words would be
-    // heard stretched.
+    // Sends 960 pairs of left and right samples. They are dropped if the page is too slow. Silence is also
+    // dropped until the first sound, because sending it would cost more than sending an unchanged picture.
+    // After the first sound, silence is sent, too: without it the page would play the next words stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
 
   private:
@@ -44,14 +43,14 @@ class CaptureStream {
 
     Runtime& runtime;
     Callbacks callbacks;
-    std::shared_ptr<CaptureStream*> self;  // tasks that run later look here whether this object still exists
+    std::shared_ptr<CaptureStream*> self;  // tells later tasks whether this object still exists
 
     PictureWriter writer;  // used only on the capture's thread, like `memory`
     std::string memory;
     Newest<std::string> newest;
 
     int pictures_under_way = 0, sounds_under_way = 0;
-    bool is_heard = false;  // there has been some sound since the beginning
+    bool is_heard = false;  // the capture has had some sound
     std::uint32_t picture_number = 0, sound_number = 0;
     std::optional<Time> blocked_since;
 

@@ -25,7 +25,7 @@ class Captures {
     void end_sound(std::uint64_t id);  // the pictures go on
     // The address to which a page sends the sound of a video, see CaptureServer.
     Result<std::string> receive_sound(CaptureServer::Sound take);
-    // Ends the capture when the scope ends, at once if that has ended already.
+    // Ends the capture when the scope ends, or at once if the scope has already ended.
     void end_with(std::uint64_t id, Scope scope, std::string_view reason);
 
   private:

@@ -39,7 +39,7 @@ RtcPage page_of(const IpcRequest& request) {
 using MaybeTab = std::shared_ptr<Tab>;
 using Answer = Task<Json> (*)(Media&, IpcRequest&, MaybeTab tab);
 
-// For requests that have no result: the page only wants to know that they are done.
+// For requests without a result: the page gets null once the work is done.
 Task<Json> done(Task<> work) {
     CO_TRY(co_await std::move(work));
     co_return Json();
@@ -52,8 +52,8 @@ Task<Json> stop_stream(Media&, IpcRequest& request, MaybeTab tab) {
     co_return co_await done(stop_videos(tab, videos));
 }
 
-// Ends everything that the user shares, on all tabs. The menu of the tray icon uses it, for a user who does
-// not see the page that shares. That page is told that its videos have ended.
+// Ends all screens and cameras that the user shares, on all tabs. The tray icon's menu offers this, because
+// the page that shares them may be hidden. That page gets an event for each video that has ended.
 Task<Json> stop_sharing(Media& media, IpcRequest&, MaybeTab) {
     auto tabs = media.tabs.tabs;
     for (auto& tab : tabs)

@@ -42,8 +42,8 @@ Json own_viewers(const MediaState& media) {
     return list;
 }
 
-// How many people watch this video. null = not known: the server has not said which stream is this video, or
-// the stream was missing in a list, and its viewers were forgotten with it.
+// How many people watch this video. null = unknown: the server has not said which stream belongs to the
+// video, or a list of the server lacked the stream, and its viewers were removed.
 Json count_viewers(Tab& tab, Video video) {
     auto& media = tab.of_login<MediaState>();
     auto own = media.broadcasts.find({tab.session.own_clid, video_number(video)});
@@ -82,9 +82,9 @@ void forget_ended_streams(Tab& tab) {
     publish_viewers(tab);
 }
 
-// Waits for the end of the list. Nothing marks the last entry: the list ends with another notification or
-// with a pause. Until then the pages keep the older list, or they would think that the missing videos have
-// ended.
+// Waits until the server's list is complete. The server does not mark the last entry, so the list counts as
+// complete after a pause or after another notification. Until then pages keep the previous list: in half a
+// list some videos would seem to have ended.
 Task<> publish_whole_list(std::shared_ptr<Tab> tab) {
     auto& runtime = tab->registry.runtime;
     auto latest = runtime.now() + longest_list;
@@ -171,7 +171,7 @@ void relay(Tab& tab, const char* event, const Command& news) {
 // Whether the browser can read the description. It compares the lines of a description with each other:
 // thousands of lines would block the page for minutes, or crash it.
 bool is_readable(std::string_view description) {
-    std::size_t parts = 0, lines = 0;  // of the last part
+    std::size_t parts = 0, lines = 0;  // `lines` counts only the last part
     for (auto line : split(description, '\n')) {
         if (line.starts_with("m=")) {
             ++parts;

@@ -18,13 +18,13 @@ constexpr std::int64_t video_number(Video video) {  // the server's number for t
 }
 std::optional<Video> video_named(std::string_view name);
 
-// A video that the user sends, as the server has been told of it.
+// A video that the user sends, with the data that the server has received about it.
 struct OwnVideo {
     std::string name;         // of the screen, window or camera, as the user sees it
     bool is_desktop = false;  // a whole screen: others see everything that appears there
     std::int64_t ssrc = 0;
-    std::int64_t bitrate = 0;      // as the server has accepted it
-    std::int64_t max_bitrate = 0;  // as the page has asked for it
+    std::int64_t bitrate = 0;      // accepted by the server
+    std::int64_t max_bitrate = 0;  // requested by the page
     std::int64_t keyframe_interval = 0;
     std::int64_t audio_ssrc = 0;  // 0 = without sound
 };
@@ -43,7 +43,7 @@ struct MediaState {
     OneForAll lists;                          // the server's list of broadcasts comes entry by entry
     OneForAll broadcast_lists, viewer_lists;  // lists for the pages
     std::set<std::string> own_streams;        // ids of the user's streams, as the server names them
-    // The user's streams that were missing in a list while somebody watched them.
+    // Streams of the user that somebody watched, but that were missing in one of the server's lists.
     std::set<std::string> lost_streams;
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // by stream: client id to nickname
 
@@ -67,13 +67,13 @@ struct MediaState {
     std::map<std::string, std::int64_t> permission_ids;      // by permission name
     std::map<std::int64_t, std::int64_t> permission_values;  // by permission id
     bool asked_for_ids = false;
-    // The highest bitrate in this channel, for when `permission_values` does not have it.
+    // The highest bitrate in this channel. It is used if `permission_values` does not have it.
     struct Limit {
         bool asked = false;
         std::optional<std::int64_t> kbps;
     } limit;
     std::uint64_t own_moves = 0;
-    SharedAnswers<> questions;  // requests for permissions and the bitrate limit, one at a time for each
+    SharedAnswers<> questions;  // single flight for requests of permissions and of the bitrate limit
 
     std::optional<std::int64_t> permission(const std::string& name) const;
     std::optional<std::int64_t> max_kbps() const;  // negative = unlimited
@@ -85,11 +85,13 @@ Json broadcast_list(Tab& tab);
 
 // Takes every notification of the server, in order.
 void follow_media_news(Tab& tab, const Command& news);
-// Sends the list to the pages. Call it when the list has changed other than by a notification.
+// Sends the list of broadcasts to the pages. Notifications of the server do this by themselves: call it after
+// any other change of the list.
 void publish_broadcasts(Tab& tab);
 // Tells the page that sends this video that nobody sees it any more. The error is shown to the user.
 void tell_video_ended(Tab& tab, Video video, std::string_view reason, const Error& error = {});
-// For a lost connection: nothing is sent or watched any more, and nothing begins again by itself.
+// Call this when the connection is lost. It ends all videos that the user sends or watches. They do not start
+// again by themselves.
 void end_media(Tab& tab);
 
 }  // namespace kq

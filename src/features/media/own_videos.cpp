@@ -12,7 +12,7 @@ namespace kq {
 namespace {
 
 constexpr std::int64_t usual_max_bitrate = 4'000'000, usual_keyframe_interval = 5000;
-constexpr std::int64_t careful_bitrate = 2'500'000;  // when the limit is not known
+constexpr std::int64_t careful_bitrate = 2'500'000;  // used if the limit is unknown
 constexpr std::int64_t lowest_second_try = 100'000;
 constexpr const char* permissions[] = {"b_video_screen", "b_video_camera", "i_video_max_kbps"};
 
@@ -70,9 +70,8 @@ Task<> learn_limit(std::shared_ptr<Tab> tab) {
                                [tab] { return ask_for_limit(tab); });
 }
 
-// Announces the video. If the server refuses the bitrate as too high, tries once more with a lower one, as
-// long as `is_wanted` says that the video is still to be announced. Returns the bitrate that the server has
-// accepted.
+// Announces the video to the server. If the server refuses the bitrate as too high, this retries once with a
+// lower one, unless `is_wanted` returns false by then. Returns the accepted bitrate.
 Task<std::int64_t> announce(std::shared_ptr<Tab> tab, Video video, OwnVideo wish,
                             std::function<bool()> is_wanted) {
     auto& media = tab->of_login<MediaState>();
@@ -108,7 +107,7 @@ Error refused(Error error, Video video, std::optional<std::int64_t> max_kbps) {
                      {"limit", limit}});
 }
 
-// Returns a function that tells whether the video is still the same: it has neither ended nor begun anew.
+// Returns a function that tells whether the present video still runs. After a restart it is another video.
 std::function<bool()> same_turn(Tab& tab, MediaState::Own& own) {
     return [&own, turn = own.turn, login = tab.login] { return !login.has_ended() && own.turn == turn; };
 }
@@ -160,7 +159,7 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
     if (wish.ssrc >= 1 && tab->session.is_connected() && is_wanted()) {
         own.running = wish;
         tab->registry.changes.tell();
-        // The user has changed the channel while the server was asked.
+        // The user has changed the channel during the request, so the server must hear of the video again.
         if (channel != media.own_moves) announce_videos_again(tab);
     }
     log_info("[rtc] ✓ broadcastvideo " + std::string(video_name(video)) +
@@ -199,7 +198,7 @@ Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t w
 void announce_videos_again(std::shared_ptr<Tab> tab) {
     tab->registry.runtime.spawn([tab]() -> Task<> {
         auto& media = tab->of_login<MediaState>();
-        // The server first has to move the user into the new channel.
+        // Wait until the server has moved the user into the new channel.
         co_await tab->registry.runtime.sleep_for(milliseconds(200));
         if (!tab->session.is_connected()) co_return Result<>();
         co_await learn_permission_ids(tab);

@@ -12,8 +12,8 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
 // Changes the highest bitrate of a running video. `tab` may be null.
 Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted_bitrate);
 
-// The user's screen and camera stay on when they change the channel: this announces the videos in the new
-// channel.
+// Call this after the user has changed the channel. Their screen and camera stay on, and this announces both
+// in the new channel.
 void announce_videos_again(std::shared_ptr<Tab> tab);
 
 // Ends the user's videos, and tells the server if there is a connection.

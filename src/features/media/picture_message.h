@@ -18,14 +18,14 @@ struct PictureSize {
     bool operator==(const PictureSize&) const = default;
 };
 
-// The size at which a picture is sent: its own, or smaller if that is above the limit. Both sides are even,
-// as the colour format needs it.
+// The size at which a picture is sent: the picture's own size, reduced if it is above the limit. Both sides
+// are even, because the colour format needs that.
 PictureSize fit_picture(PictureSize picture, PictureSize largest);
 
 struct PictureLimits {
     PictureSize largest{1920, 1080};
-    // If true, a picture is small enough when one side is within its limit and the other side within twice
-    // its limit. So a screen of an unusual shape keeps its size: making it smaller would blur every letter.
+    // If true, one side may be up to twice its limit if the other side is within its limit. So a very wide or
+    // very high screen keeps its size: scaling it down would blur every letter.
     bool by_one_side = false;
 };
 PictureSize fit_picture(PictureSize picture, const PictureLimits& limits);

@@ -8,9 +8,9 @@
 
 namespace kq {
 
-// The video player of the web service works only in pages that have a web address. So this serves a page on
-// this computer with nothing but the player in it. It passes messages between the player and our page, which
-// shows it in a frame.
+// The web service's video player works only in pages that have a web address, and our own pages have none. So
+// this serves a page on this computer that contains only the player. Our page shows it in a frame, and
+// exchanges messages with the player through it.
 class PlayerPage {
   public:
     // `service` is the address of the video service; `html` is the page ui/public/player.html.

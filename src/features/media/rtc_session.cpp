@@ -26,8 +26,8 @@ bool says_broadcast_has_gone(const Error& error) {
     return ascii_lower(error.text).contains("broadcast does not exist");
 }
 
-// The server ends the user's videos by itself. This only removes the sign for them in the desktop's panel at
-// once.
+// The server ends the user's videos by itself. This removes them here at once, so that the tray icon no
+// longer shows that the user shares something.
 void forget_own_videos(Tab& tab) {
     for (auto& own : tab.of_login<MediaState>().own) own.end();
     tab.registry.changes.tell();

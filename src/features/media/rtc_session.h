@@ -5,8 +5,9 @@
 
 namespace kq {
 
-// Pages send and watch videos by themselves (WebRTC), in one session for each connection to a server. One
-// window at a time has the session; the program carries its messages to the server.
+// Pages send and receive videos by WebRTC. Each connection to a server has one WebRTC session, and only one
+// window at a time may use it. The program passes the session's messages between that window's page and the
+// server.
 
 namespace failure {
 constexpr std::string_view other_window_has_session = "rtc-not-owner",
@@ -19,12 +20,12 @@ struct RtcPage {
     Scope scope;
 };
 
-// Gives the session to the page, unless another window has it. When the page has gone, the server is told
-// that it neither sends nor watches any more.
+// Gives the WebRTC session to the page, unless another window has it. When the page closes, the server is
+// told that the page no longer sends or watches videos.
 Result<> claim_rtc_session(Tab& tab, const RtcPage& page, const std::string& operation);
 
-// These functions return nothing. Without a tab `describe_rtc_session` and `join_broadcast` fail, the others
-// do nothing.
+// These functions have no result. Without a tab, `describe_rtc_session` and `join_broadcast` fail, and the
+// others do nothing.
 Task<> describe_rtc_session(std::shared_ptr<Tab> tab, RtcPage page, std::string mode, std::string sdp);
 Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, RtcPage page, Json payload);
 Task<> reset_rtc_session(std::shared_ptr<Tab> tab, RtcPage page);

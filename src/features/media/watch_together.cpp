@@ -22,7 +22,7 @@ constexpr int deepest = 24;
 // Checks a value of a message. Returns the value as it may be sent, or nullopt if it is not allowed.
 using Cleaner = std::optional<Json> (*)(const Json& value);
 
-// Like `member`, but finds a member that is null, too: null is not allowed in a message.
+// Like `member`, but also finds a member whose value is null: a message with null must be refused.
 const Json* named(const Json& object, const char* key) {
     auto found = object.find(key);
     return found == object.end() ? nullptr : &*found;

@@ -6,8 +6,9 @@
 
 namespace kq {
 
-// People in a channel watch the same video: their pages play it, and tell each other about play, pause and
-// position. These messages go through the server to everybody's client, also to other programs.
+// People in a channel watch the same video together: each page plays the video, and tells the others about
+// play, pause and position. The server passes these messages to everybody in the channel, also to other voice
+// clients.
 
 // The message with only its allowed members; nullopt when one of them has a wrong value.
 std::optional<Json> clean_watch_message(const Json& message);

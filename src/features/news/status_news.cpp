@@ -29,7 +29,7 @@ struct StatusNews {
     Json told = Json::array();  // the last answer of the news service
     Time next_question{};       // back-off: after a failure the service is not asked before this time
     Time next_warning{};
-    int failures = 0;  // in a row
+    int failures = 0;  // failed requests in a row
 
     std::optional<VersionNumbers> offered;
     Time next_update_check{};
@@ -68,7 +68,7 @@ Task<Json> fetch_news(const StatusNews& news, std::string_view language) {
     co_return read_news(parse_json(valid_text(std::move(answer->body))).value_or(Json()));
 }
 
-// Asks the news service. If it does not answer, the earlier news stay.
+// Requests the news from the service. If it does not answer, the previous news are kept.
 boost::asio::awaitable<void> ask_for_news(StatusNews& news, std::string_view language) {
     if (news.news_service.empty() || news.runtime.now() < news.next_question) co_return;
     auto answer = co_await fetch_news(news, language);
@@ -106,7 +106,7 @@ Task<Json> refresh(StatusNews& news, std::string_view language) {
 }  // namespace
 
 // The news in the status bar: a newer version of the program, and then the news from the news service. They
-// are fetched at the start, and again whenever a page asks for that.
+// are loaded at the start, and again when a page requests it.
 void add_news(Program& program) {
     Router& router = program.router;
     Runtime& runtime = program.runtime;

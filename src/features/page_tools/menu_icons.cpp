@@ -128,7 +128,7 @@ Task<std::string> MenuIcons::from_server(Json wanted, std::string window) {
     co_return url.empty() ? "" : co_await from_url(url);
 }
 
-// Waits for the icon only until the menu has to open. The work on it goes on, for the next menu.
+// Waits for the icon, but only until the menu has to open. A late icon is cached for the next menu.
 boost::asio::awaitable<std::string> MenuIcons::in_time(Task<std::string> icon, Time until) {
     auto ends = make_reply<std::string>(runtime);
     runtime.spawn([icon = std::move(icon), sender = std::move(ends.first)]() mutable -> Task<> {

@@ -16,10 +16,10 @@ class MenuIcons {
     MenuIcons(Router& router, Runtime& runtime, Painter& painter, std::string sprite)
         : router(router), runtime(runtime), painter(painter), sprite(std::move(sprite)) {}
 
-    // Finds the icon for an entry of a menu. The page names it as {"iconDataUrl"}, {"iconId",
-    // "serverUniqueId"} or {"icon": a name in the sprite}; the first that the entry has counts. Returns a
-    // PNG, "" = there is no such icon. An icon that is not ready by `until` is left out, and will be there
-    // for the next menu.
+    // Finds the icon for an entry of a menu. The page names the icon as {"iconDataUrl"}, {"iconId",
+    // "serverUniqueId"} or {"icon": a name in the sprite}. If an entry has several of these, the first one
+    // counts. Returns a PNG, "" = there is no such icon. An icon that is not ready by `until` is left out,
+    // and cached for the next menu.
     boost::asio::awaitable<std::string> find(const Json& entry, const IpcRequest& menu, Time until);
 
   private:

@@ -77,7 +77,7 @@ void PageCommands::add_app_commands() {
     });
 }
 
-// Pages can send each other events. These arrive as "page:on-event", so that none can pass for an event of
+// Pages can send each other events. These arrive as "page:on-event", so that a page cannot fake an event of
 // the program.
 void PageCommands::add_event_commands() {
     add("event|listen", [this](const std::string& window, const Json& arguments) -> Task<Json> {

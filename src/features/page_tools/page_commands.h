@@ -10,8 +10,9 @@
 
 namespace kq {
 
-// What a page may ask of the desktop by itself, without a channel of the program: `kq.shell(command,
-// arguments)` with a command such as "plugin:window|minimize". Sizes and positions are in logical pixels.
+// Commands by which a page uses the desktop directly, without a request to one of the program's features:
+// `kq.shell(command, arguments)`, with a command like "plugin:window|minimize". Sizes and positions are in
+// logical pixels.
 class PageCommands {
   public:
     PageCommands(Windows& windows, const ConnectLinks& links, Painter& painter);
@@ -46,7 +47,7 @@ class PageCommands {
     PageObjects objects;
     std::map<std::string, Work> commands;
     std::set<std::string> pages;                 // windows whose pages have called a command
-    std::map<std::int64_t, Listener> listeners;  // of the events that pages send each other
+    std::map<std::int64_t, Listener> listeners;  // for events between pages
     std::int64_t last_listener = 0;
 };
 

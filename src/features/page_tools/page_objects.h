@@ -11,9 +11,8 @@
 
 namespace kq {
 
-// What pages make for themselves with commands and then name by a number, their "rid": pictures, menus and
-// the entries in them, icons in the desktop's panel. Each belongs to the page that made it, and goes with
-// it.
+// Objects that pages create by commands and then name by a number, the "rid": pictures, menus, menu entries
+// and tray icons. Each object belongs to the page that created it, and is deleted together with the page.
 class PageObjects {
   public:
     using Work = std::function<Task<Json>(const std::string& window, const Json& arguments)>;
@@ -64,7 +63,7 @@ class PageObjects {
     std::vector<MenuItem> menu_items(Number menu) const;
     Json choose(Number entry);
     void show(const PanelIcon& icon, Number number);
-    void show_icons();  // shows them anew, because a menu may have changed
+    void show_icons();  // updates all tray icons, because a menu may have changed
 
     Windows& windows;
     Painter& painter;

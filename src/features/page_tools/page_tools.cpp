@@ -27,8 +27,8 @@ void add_page_tools(Program& program) {
         co_return nullptr;
     });
 
-    // Copies a text for a page that closes right afterwards. What the page itself puts into the clipboard may
-    // be gone with it.
+    // Copies a text for a page that is about to close. If the page copied the text itself, the clipboard
+    // could be empty once the page is gone.
     program.router.add("app:copy-text", [&desktop = program.desktop](IpcRequest& request) -> Task<Json> {
         if (request.payload.is_string()) co_await desktop.copy_text(request.payload.get<std::string>());
         co_return nullptr;

@@ -122,7 +122,7 @@ Task<Json> set_channel_group(const Info& info, IpcRequest& request) {
 void set_away(const Info& info, Tab& tab, bool away, const std::string& message) {
     Session& session = tab.session;
     bool was_away = std::exchange(session.away, away);
-    // If the user is away already and says so again without a message, the present message stays.
+    // If the user is already away and sets this status again without a message, the old message is kept.
     if (!away || !message.empty()) session.away_message = message;
     if (session.is_connected()) {
         if (away != was_away)

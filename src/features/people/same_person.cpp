@@ -14,8 +14,8 @@ Task<> expect_person(std::shared_ptr<Tab> tab, std::int64_t client_id, std::stri
     } else if (tab->session.is_connected()) {  // the person may be in a channel that the user cannot see
         auto rows = co_await send_request(tab, "clientinfo", {{"clid", std::to_string(client_id)}});
         if (rows && !rows->empty() && prop_text(rows->front(), key) == unique_id) co_return Result<>();
-        // If the server knows no such person, the id belongs to nobody any more, and this fails below. Any
-        // other error says nothing about the id, so it is returned.
+        // If the server does not know the client, the person has left, and this fails below. Any other error
+        // is returned, because it does not tell who has the client id now.
         if (!rows && refusal_kind(rows.error()) != refusal::person_unknown)
             co_return std::unexpected(rows.error());
     }
