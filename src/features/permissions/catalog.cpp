@@ -7,8 +7,8 @@ namespace kq {
 namespace {
 
 constexpr const char* file_name = "permission-catalog.json";
-// Limits against malicious servers; others stay below them. Pages request the whole catalog whenever the
-// user's own permissions change.
+// Limits against malicious servers. Honest servers stay below them. Pages request the whole catalog whenever
+// the user's own permissions change.
 constexpr std::size_t most_permissions = 5000, most_groups = 200, longest_name = 200,
                       longest_description = 500;
 
@@ -29,9 +29,9 @@ constexpr GroupName group_names[] = {
     {"Modify", 1},         {"File Transfer", 0},
 };
 
-// Makes a group of the permissions with ids above `start`, up to `end`. It takes at most `room` permissions,
-// and reduces `room` by their number. Each permission belongs to one group, but a malicious server could let
-// groups overlap.
+// Makes a group of the permissions with ids above `start`, up to `end`. `room` is how many permissions all
+// groups may still take, and is reduced here: without it a malicious server could put the same permissions
+// into many groups.
 CatalogGroup make_group(const Catalog& catalog, std::size_t place, std::int64_t start, std::int64_t end,
                         std::size_t& room) {
     bool known = place < std::size(group_names);
@@ -84,8 +84,9 @@ Json groups_to_json(const std::vector<CatalogGroup>& groups) {
     return list;
 }
 
-// A record in the saved catalog: an object, or an array of its values in their order. Optional fields may be
-// missing. If a field has the wrong type, or there are too many values, the whole catalog is invalid.
+// A record in the saved catalog: an object, or an array with the object's values in a fixed order. Optional
+// fields may be missing. If a field has the wrong type, or there are too many values, the whole catalog is
+// invalid.
 struct Record {
     const Json& value;
     std::size_t fields;

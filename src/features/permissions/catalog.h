@@ -31,7 +31,7 @@ Catalog build_permission_catalog(const std::vector<PropertyMap>& rows);  // the 
 Json catalog_to_json(const Catalog& catalog);
 
 // The catalog is saved as "permission-catalog.json", so that the editor can open before the server has
-// answered. It may be that of another server. Both functions may block.
+// answered. The saved catalog may come from another server. Both functions may block.
 std::optional<Catalog> load_permission_catalog(const fs::path& data_dir);
 void save_permission_catalog(const fs::path& data_dir, const Catalog& catalog);
 

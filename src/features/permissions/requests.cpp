@@ -36,14 +36,15 @@ Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
     if (auto catalog = build_permission_catalog(rows.value_or(Rows())); !catalog.permissions.empty()) {
         auto before = state.names;
         store_catalog(state, catalog);
-        // Until now the pages had another server's names of permissions, so they must read them again.
+        // Until now the pages had the names of permissions from another server, so they must load them again.
         if (state.is_saved_catalog && state.names != before) tell_own_changed(*tab);
         tab->registry.runtime.spawn([&tabs = tab->registry, catalog = std::move(catalog)]() -> Task<> {
             co_await tabs.runtime.on_pool([&] { save_permission_catalog(tabs.data_dir, catalog); });
             co_return Result<>();
         });
     }
-    state.is_saved_catalog = false;  // even without an answer: otherwise each call would ask again
+    // even without an answer: otherwise each call would send the request again
+    state.is_saved_catalog = false;
     co_return rows ? Result<>() : std::unexpected(rows.error());
 }
 
@@ -52,8 +53,8 @@ Task<> load_permission_list(std::shared_ptr<Tab> tab) {
         tab->registry.runtime, [tab] { return ask_for_catalog(tab); });
 }
 
-// The catalog of this server. Until the server has sent it, this is the saved one, which may be from the last
-// server.
+// The catalog of this server. Until the server has sent it, this returns the saved catalog, which may come
+// from another server.
 Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab> tab) {
     auto& state = tab->of_login<PermissionTabState>();
     auto& tabs = tab->registry;
@@ -127,8 +128,8 @@ Task<Json> make_group(std::shared_ptr<Tab> tab, GroupTarget target, Request requ
     CO_TRY(co_await send_change(tab, std::move(request)));
     auto groups = CO_TRY(co_await list_permission_groups(tab, target, true));
     std::erase_if(groups, [&](auto& group) { return group.name != name; });
-    // Another administrator may have created a group of the same name. The highest id is the newest group, so
-    // the user does not get the other administrator's group.
+    // Another administrator may have created a group of the same name. So this takes the group with the
+    // highest id, which is the newest one.
     auto made = std::ranges::max_element(groups, {}, &GroupRecord::id);
     if (made == groups.end()) co_return fail(not_found);
     emit_groups_changed(*tab, target, reason, made->id);
@@ -317,8 +318,8 @@ void tell_new_looks(Tab& tab, GroupTarget target) {
             emit_groups_changed(tab, target, "update", id);
 }
 
-// When somebody changes a group, servers send the list of all groups, but they do not report a deleted group.
-// So if a group that we know is missing in the list, this asks the server for its groups.
+// After each change of a group, servers send the list of all groups. They do not report deleted groups. So if
+// a known group is missing in the list, this requests the groups anew.
 Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     co_await tab->registry.runtime.sleep_for(milliseconds(200));  // until the whole list has arrived
     tell_new_looks(*tab, target);
@@ -333,8 +334,8 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     auto asked = co_await list_permission_groups(tab, target, true);
     auto& state = tab->of_login<PermissionTabState>();
     state.asks_for_groups[target] = false;
-    // The answer to our own request has filled `listed_groups`, too. On a slow line it arrives in parts, and
-    // a part must not count as a new list.
+    // The answer to this request has filled `listed_groups`, too. On a slow line the answer arrives in parts,
+    // and the next part must not be compared with the known groups as if it were a new list.
     state.listed_groups[target].clear();
     CO_TRY(std::move(asked));
     for (auto group : left_out)
@@ -404,8 +405,8 @@ void add_permissions(Program& program) {
          .parameters = {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"},
          .for_server = true,
          .background = "#14161a",
-         // If the window is already open, it may show another group or person by now. The same route as
-         // before would change nothing, so each request gets a new one.
+         // If the window is already open, the user may have chosen another group or person there. The window
+         // ignores a route that has not changed, so each request gets a different route.
          .adapt =
              [times = 0](WindowRequest& opening, const IpcRequest& request) mutable {
                  if (names_holder(request.payload)) opening.route += "&asked=" + std::to_string(++times);

@@ -10,7 +10,8 @@
 
 namespace kq {
 
-// What we know of the permissions on one server, and of the user's own. Kept for one login.
+// The permissions of one server: the catalog, the groups, and the user's own values. Kept until the next
+// login.
 struct PermissionTabState {
     std::shared_ptr<const Catalog> catalog;
     std::map<std::int64_t, std::string> names;  // by the permission's id
@@ -21,13 +22,14 @@ struct PermissionTabState {
     };
     std::map<std::int64_t, OwnValue> own;  // by the permission's id
     std::map<std::pair<GroupTarget, std::int64_t>, std::int64_t> group_sort_ids;
-    // The ids of the groups in the list that the server is just sending.
+    // The ids in the list of groups that the server is sending right now.
     std::map<GroupTarget, std::set<std::int64_t>> listed_groups;
-    std::map<GroupTarget, bool> asks_for_groups;  // true while we ask for groups that the list lacked
+    // true while we request groups that were missing in the list
+    std::map<GroupTarget, bool> asks_for_groups;
     // The name and icon of each group that pages know, to notice changes.
     std::map<GroupTarget, std::map<std::int64_t, std::pair<std::string, std::int64_t>>> group_looks;
 
-    // `catalog` is from the file, perhaps of another server, because this server has not sent its own yet
+    // `catalog` was loaded from the file, because this server has not sent its catalog yet
     bool is_saved_catalog = false;
     SharedAnswers<> catalog_requests;
 };

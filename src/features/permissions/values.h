@@ -20,8 +20,8 @@ inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
 Result<std::int64_t> require_positive_int(const Json& payload, std::string_view key);
 // Reads the whole number at the beginning of a text, and ignores what follows it.
 std::optional<std::int64_t> parse_wire_int(std::string_view text);
-// Reads the first of several properties that the row has. If that one is no number, `first_int` does not try
-// the others.
+// Read the first of several properties that the row has. If this property is not a number, `first_int`
+// returns nothing and does not try the others.
 std::optional<std::int64_t> first_int(const PropertyMap& row, std::initializer_list<const char*> keys);
 const std::string* first_text(const PropertyMap& row, std::initializer_list<const char*> keys);
 
@@ -52,13 +52,12 @@ Request permission_list_request(const PermissionTarget& target);
 Request build_add_permission_request(const PermissionChange& change);
 Request build_delete_permission_request(const PermissionChange& change);
 
-// Removes rows that are about the same thing as an earlier row. In the list of all permissions some rows tell
-// where a group of permissions ends. These always stay, because two can be equal: an empty group ends where
-// the one before it does.
+// Removes repeated rows. Rows that mark the end of a group of permissions always stay: if a group is empty,
+// its row equals the previous one.
 std::vector<PropertyMap> dedupe_permission_rows(std::vector<PropertyMap> rows);
 
 // [{"name", "value", "negated", "skip", "granted"?, "isSet"?}], sorted by name. If a permission has only a
-// grant, its value is 0. "isSet" marks a 0 that somebody has set.
+// grant, its value is 0. "isSet" tells a 0 that somebody has set from a missing value.
 Json build_permission_values(const std::vector<PropertyMap>& rows);
 
 // {"clientDatabaseId", "uniqueId"?, "nickname"?} for each row that names somebody.

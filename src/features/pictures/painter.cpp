@@ -98,8 +98,8 @@ std::string file_of(const QImage& image, const char* kind) {
     return writer.write(image) ? bytes.toStdString() : "";
 }
 
-// An SVG with the painted pixels, in the size of the drawing. The numbers and units are written anew, never
-// copied from the drawing.
+// An SVG that contains only the painted pixels, in the size of the drawing. Numbers and units are written
+// anew: text copied from the drawing could be malicious.
 Result<std::string> framed(const Painted& painted) {
     constexpr std::size_t longest_address = 9'000'000;  // a longer address blocks a page for seconds
     const auto address = data_url("image/png", file_of(painted.image, "png"));
@@ -132,11 +132,11 @@ struct Painter::Process {
 
     const fs::path program;
     std::mutex guard;
-    Descriptor door;  // gives the program a pipe for each picture; when this is closed, the program ends
+    Descriptor door;  // sends the program a pipe for each picture; the program ends when `door` is closed
     pid_t number = 0;
     std::set<QByteArray> failed;  // hashes of the files that could not be decoded
 
-    // Ends the program. Its child processes that still paint a picture go on.
+    // Ends the program. Child processes that are still painting a picture continue.
     void stop() {
         door.close();
         if (number <= 0) return;
@@ -180,7 +180,7 @@ struct Painter::Process {
         }
         const int most = request.seconds + paint_patience;
         const auto end = Clock::now() + seconds(most);
-        wait_at_most(*pipe, most + 1);  // the process ends by itself before that
+        wait_at_most(*pipe, most + 1);  // the process has its own, shorter time limit
         if (auto painted = exchange(*pipe, request, file)) return std::move(*painted);
         log_warning(
             fmt::format("[pictures] one of {} bytes cannot be shown ({})", file.size(), request.kind));
@@ -237,8 +237,8 @@ Task<PageFile> Painter::for_page(PageFile file) {
 
 Painter& painter_of(Program& program) {
     if (program.parts.contains(typeid(Painter))) return program.get<Painter>();
-    // In a build folder the painter lies beside this program. Once installed, it lies where users do not call
-    // it by hand.
+    // In a build folder the painter lies beside this program. An installed painter lies in a folder for
+    // internal programs, because users do not start it themselves.
     std::error_code error;
     const auto folder = fs::read_symlink("/proc/self/exe", error).parent_path();
     auto file = folder / "paint-pictures";

@@ -13,13 +13,13 @@ namespace kq {
 
 struct Program;
 
-// Turns picture files of other people into pixels. Such a file can make a decoder run out of memory,
+// Turns picture files from other people into pixels. Such a file can make a decoder run out of memory,
 // calculate for hours or crash. So a small separate program decodes it (src/painter/), with limits for each
-// picture, and this program reads only the kind and the size of the picture. Two pictures are decoded at
-// once. A file that has failed is not tried again, unless the computer was merely too busy.
-// Files are passed by reference: keep them until the answer is there. With `PictureKind::large` a picture may
-// be larger than those that everybody sees: it gets more time and memory, but only one large picture is
-// decoded at a time.
+// picture. This program reads only the file's format and the size of the picture. Two pictures are decoded at
+// once. A file that has failed is not tried again, unless the computer was too busy.
+// Files are passed by reference: keep them until the answer is there. `PictureKind::large` is for pictures
+// above the usual limits, like a photo that the user has chosen: they get more time and memory, but only one
+// of them is decoded at a time.
 class Painter {
   public:
     Painter(Runtime& runtime, fs::path program);
@@ -33,8 +33,8 @@ class Painter {
 
     // The pixels of a drawing (SVG) without animation.
     Task<QImage> drawing(const std::string& svg);
-    // Prepares a file for a page. A drawing (SVG) becomes an SVG of the same size with nothing in it but its
-    // pixels. Other files stay as they are.
+    // Prepares a file for a page. A drawing (SVG) becomes an SVG of the same size that contains only the
+    // painted pixels. Other files stay unchanged.
     Task<PageFile> for_page(PageFile file);
 
   private:

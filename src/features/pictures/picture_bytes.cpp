@@ -44,7 +44,7 @@ std::int64_t pixels_of_jpeg(std::string_view jpeg) {
         if (part == 0xD9) break;
         if (part == 0xDA) ++scans;
         bool has_size = part >= 0xC0 && part <= 0xCF && part != 0xC4 && part != 0xC8 && part != 0xCC;
-        // Programs that draw the file use only its first size.
+        // A JPEG may name several sizes. Decoders use only the first one.
         if (has_size && pixels == 0) pixels = big_number_in(jpeg, at + 3, 2) * big_number_in(jpeg, at + 5, 2);
         at += std::size_t(big_number_in(jpeg, at, 2));
     }
@@ -117,7 +117,8 @@ std::string part_of_picture(int kind, std::string_view part) {
     using namespace std::string_view_literals;
     auto content = part.substr(std::min<std::size_t>(2, part.size()));
     if (kind == app0 && content.starts_with("JFIF\0"sv)) {
-        // The rest of the segment may be a thumbnail, which may still show what the user has cut off.
+        // The rest of the segment may be a thumbnail. It may show parts of the photo that the user has
+        // cropped.
         std::string head(content.substr(0, 12));
         head.resize(14);
         return "\0\x10"s + head;
@@ -136,7 +137,8 @@ std::string part_of_picture(int kind, std::string_view part) {
     for (std::size_t i = 0, count = number(list, 2); i < count; ++i) {
         constexpr std::size_t orientation = 0x112;
         const auto entry = list + 2 + 12 * i;
-        if (entry >= exif.size()) break;  // a file that claims more entries would take a minute
+        // stop here: a false number of entries would keep the loop busy for a minute
+        if (entry >= exif.size()) break;
         if (number(entry, 2) != orientation) continue;
         return "\0\x22"
                "Exif\0\0"

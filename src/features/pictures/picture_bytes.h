@@ -13,25 +13,26 @@ std::string_view picture_type(std::string_view bytes);
 // The format of a picture, by its first bytes: "png", "jpeg", "gif", "webp", "bmp" or "ico", "" for all else.
 std::string_view picture_kind(std::string_view bytes);
 
-// How many pixels a program would have to draw for this picture, read without drawing it. 0 = the file does
-// not say, or is of another kind.
+// How many pixels a decoder would have to draw for this picture, read from the file's header. 0 = the header
+// does not say, or the format is unknown.
 std::int64_t pixels_of(std::string_view bytes);
 
-bool may_move(std::string_view bytes);  // whether the picture says that it has several frames
+bool may_move(std::string_view bytes);  // whether the file seems to be animated
 
-// The limit for pictures of servers, people and web pages: so each takes at most 32 MiB when it is drawn.
+// The limit for pictures from servers, people and web pages. At this limit a decoded picture takes 32 MiB of
+// memory.
 inline constexpr std::int64_t most_small_pixels = 8'000'000;
 
-// Limits for pictures that others have chosen and that pages get unchanged. A page needs four bytes of memory
-// for every pixel. An animated picture also costs the time to draw it again and again. Both have nothing to
-// do with the size of the file. An animated banner in Full HD is still allowed.
+// Limits for pictures from other people that pages get unchanged. A small file can have many pixels, and a
+// page needs four bytes of memory for each pixel. An animated picture also takes processor time all the
+// while. An animated banner in Full HD is still allowed.
 inline constexpr std::int64_t most_moving_pixels = 2'100'000, most_drawn_pixels = 16'000'000;
 
 // Whether a page may get this picture unchanged for a place where only small pictures are shown.
 bool is_small_enough(std::string_view bytes);
 
-// Removes from a photo what the file has beside the picture, like the place and time of the photo and the
-// device. The colours and the orientation stay. A file without picture data stays as it is.
+// Removes the metadata from a photo, like its place, its time and the device. The colours and the orientation
+// stay. A file without picture data stays unchanged.
 std::string jpeg_alone(std::string jpeg);
 
 std::string data_url(std::string_view type, std::string_view bytes);

@@ -25,7 +25,7 @@ class PictureFolder {
     Runtime& runtime;
     const fs::path folder;
     const std::uint64_t budget;
-    std::uint64_t not_weighed;  // bytes written since the folder was last brought within its budget
+    std::uint64_t not_weighed;  // bytes written since the last check of the budget
 };
 
 }  // namespace kq

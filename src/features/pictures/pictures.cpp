@@ -13,8 +13,8 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_bytes = 4 << 20;
-// The most pictures that are fetched at once for one server. Without this limit a server could name a new
-// banner every moment, and so make its visitors flood other addresses with requests.
+// The most pictures that are downloaded at once for one server. Without this limit a server could name new
+// banners all the time, and so make its visitors flood other web sites with requests.
 constexpr int most_at_once = 40;
 
 Result<PageFile> as_picture(std::string bytes, std::string_view announced) {
@@ -25,7 +25,7 @@ Result<PageFile> as_picture(std::string bytes, std::string_view announced) {
     return PageFile{std::move(bytes), std::string(type)};
 }
 
-// How near the addresses of this server's pictures may be: on the internet, or in the user's own network.
+// Whether this server's pictures may come from the user's own network, or only from the internet.
 Reach nearest_for(const TabRegistry& tabs, const std::string& connection) {
     auto tab = tabs.find(connection);
     if (!tab || !tab->session.is_connected()) return Reach::internet;
@@ -42,7 +42,7 @@ struct WebPictures {
     TabRegistry& tabs;
     const Http http;
     Painter& painter;
-    std::map<std::string, OfOneServer> servers;  // by connection; "" = those without one
+    std::map<std::string, OfOneServer> servers;  // by connection; "" = pictures that belong to no server
 };
 
 Task<PageFile> fetch(WebPictures& pictures, OfOneServer& server, std::string address, Reach nearest) {

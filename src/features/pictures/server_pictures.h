@@ -9,19 +9,19 @@
 namespace kq {
 
 // A rate limit for pictures that lie on the voice server: icons, avatars and the pictures of a chat. A
-// channel tree shows many at once, and a server takes a burst of transfers for an attack. So transfers begin
-// at least 350 ms apart, and pause for a while after a login or when the server has complained. Small
-// pictures are fetched one after the other. Those of a chat can take a minute: they have a queue of their
-// own, and do not delay avatars. A picture that the user is looking for right now (an avatar) goes before
-// those that fill the tree. The turn ends when the returned pointer is destroyed.
+// channel tree shows many pictures at once, and a server takes a burst of transfers for an attack. So
+// transfers begin at least 350 ms apart, and pause for a while after a login or when the server has
+// complained. Small pictures are downloaded one after the other. A chat's picture can take a minute, so these
+// pictures have a separate queue and do not delay avatars. An avatar that the user is looking at goes before
+// the pictures of the tree. The turn ends when the returned pointer is destroyed.
 enum class PictureKind { small, large };
 boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, PictureKind kind,
                                                                 Haste haste);
 
 void hold_pictures_back(Tab& tab, Clock::duration duration);  // does not shorten a longer pause
 
-// Downloads the file at this path of channel 0. Call it within a turn. A failure that may be chance is tried
-// once more.
+// Downloads the file at this path of channel 0. Call it within a turn. If the failure may be temporary, this
+// retries once.
 Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path);
 
 // The picture that a page wants to upload: the bytes in its request, else the content of the file that it

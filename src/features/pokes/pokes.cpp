@@ -13,7 +13,8 @@ namespace {
 
 constexpr char poke_window[] = "poke-received";
 constexpr std::size_t most_pokes = 50;
-constexpr std::size_t longest_message = 1000, longest_name = 100;  // usually 100 and 30 characters at most
+// most servers allow at most 100 and 30 characters
+constexpr std::size_t longest_message = 1000, longest_name = 100;
 constexpr std::int64_t repeat_ms = 1999;
 constexpr seconds pause{5};
 constexpr Size size{420, 148};  // when the window appears; it grows with its content, within the screen
@@ -30,7 +31,8 @@ struct Pokes {
     bool wait = false;       // `tell_of_pokes` waits for `rest`
 };
 
-// The main window forgets the pokes, too: otherwise a click on its notice would lead to nothing.
+// Deletes the list of pokes, also in the main window: a click on its notice would otherwise open an empty
+// list.
 void forget_pokes(Windows& windows) {
     windows.of<Pokes>().list.clear();
     send_to_window(windows, "main", "app:on-poke-received-updated", Json::array());
@@ -75,8 +77,8 @@ bool is_desktop_shown(const Windows& windows) {
     });
 }
 
-// Shows the window above all others. Unless the user has asked for it, they keep the focus where they are
-// typing.
+// Shows the poke window above all others. It takes the keyboard focus only if the user has opened it:
+// otherwise the user may be typing in another window.
 void show_poke_window(Windows& windows, std::optional<Position> position, bool is_asked_for) {
     windows.desktop.change_window(poke_window, {.title = lookup_translation("poke.receivedTitle"),
                                                 .position = position,
@@ -87,9 +89,9 @@ void show_poke_window(Windows& windows, std::optional<Position> position, bool i
                                                 .attention = !is_asked_for});
 }
 
-// Shows the window, but not at every poke: somebody who pokes without end would keep the user from putting it
-// away. If the desktop lets the window appear only with the focus, it stays hidden, and the main page tells
-// the user.
+// Shows the poke window after a poke, but not more often than every few seconds: otherwise somebody who pokes
+// without end could keep the user from closing it. Some desktops show the window only together with the
+// focus. Then it stays hidden, and the main window tells the user.
 Task<> tell_of_pokes(Windows& windows) {
     auto& pokes = windows.of<Pokes>();
     if (std::exchange(pokes.wait, true)) co_return Result<>();
@@ -184,8 +186,8 @@ void keep_pokes_on_top(Windows& windows) {
         windows.desktop.change_window(poke_window, {.always_on_top = true});
 }
 
-// Makes the poke window flash if it is visible, otherwise the main window. The poke window is only hidden
-// when it is closed, so it may exist where nobody would see it flash.
+// Makes the poke window flash if it is visible, otherwise the main window. A closed poke window still exists,
+// because closing only hides it, but nobody would see it flash.
 Task<> ask_for_attention(Windows& windows) {
     keep_pokes_on_top(windows);
     auto pokes = co_await windows.desktop.window_state(poke_window);

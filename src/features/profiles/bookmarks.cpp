@@ -13,8 +13,8 @@ constexpr std::string_view file_name = "bookmarks.json";
 constexpr std::size_t most_imported = 2000;
 constexpr std::uint64_t largest_import = 4 << 20;  // the main window loads all bookmarks, too
 
-// Removes what the user has answered while connecting, so that they are asked again each time. A file from
-// somebody else must not say that the user accepts another key of the server.
+// Removes the user's answers to questions while connecting, so that the questions are asked again each time.
+// An imported file must not be able to say that the user accepts a changed key of the server.
 void without_answers(Json& bookmark) {
     for (auto key :
          {"serverKey", "privilegeKey", "reconnect", "newTab", "keepsTrying", "keepsActiveIdentity", "cameAs"})
@@ -76,9 +76,9 @@ void fill(Json& bookmark, const Json& from, std::initializer_list<const char*> k
             bookmark[key] = text;
 }
 
-// Adds or updates a bookmark from an imported file, which may be from somebody else, or older than the list.
-// The user's own choices stay: the nickname and identity for the server, and whether the program connects
-// without being asked. `before` is the length of the list before the import.
+// Adds or updates a bookmark from an imported file. The file may be from somebody else, or older than the
+// list. So the user's own choices stay: the nickname and identity for the server, and whether the program
+// connects automatically. `before` is the length of the list before the import.
 void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
     auto same = [&](const Json& each, const char* key) {
         return text_at(each, key) == text_at(bookmark, key);
@@ -93,8 +93,8 @@ void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
             if (auto chosen = member(*own, key)) bookmark[key] = *chosen;
         }
         fill(bookmark, *own, {"password", "defaultChannel", "channelPassword"});
-        // If the default channel is another one, the program must not connect by itself: the user has not
-        // agreed to be heard in that channel.
+        // If the import changes the default channel, the program must not connect automatically: the user has
+        // not agreed to be heard in the new channel.
         if (!same(*own, "defaultChannel")) bookmark.erase("autoConnect");
         *own = std::move(bookmark);
         return;
@@ -110,7 +110,8 @@ void take_over(Json& list, std::ptrdiff_t before, Json bookmark) {
     list.push_back(std::move(bookmark));
 }
 
-// A file is the list itself, or has it in the member "bookmarks".
+// The list of bookmarks in a file. The file is either the list itself, or an object with the member
+// "bookmarks".
 const Json& listed(const Json& document) {
     auto list = member(document, "bookmarks");
     return list ? *list : document;
@@ -147,9 +148,9 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
     std::vector<Json> bookmarks;
     for (const Json& bookmark : listed(*document))
         if (Json whole = complete(bookmark); !whole.is_null()) {
-            // The file may be from somebody else. Only the user may decide that the program connects without
-            // being asked, because people on the server hear them, and that a server learns of their forum
-            // account.
+            // The file may be from somebody else, so it must not switch these two settings on. With the
+            // first, the program connects automatically, and people on the server hear the user. With the
+            // second, the server learns of the user's forum account.
             for (auto key : {"autoConnect", "useForumIdentity"}) whole.erase(key);
             bookmarks.push_back(std::move(whole));
         }
@@ -185,8 +186,8 @@ Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file
                 ++skipped;
                 continue;
             }
-            // If we do not have the identity of an old bookmark, the bookmark keeps the old id. Then the user
-            // is asked, instead of being known by another identity.
+            // If the identity of an old bookmark was not imported, the bookmark keeps the old id. Then the
+            // user is asked which identity to use. Otherwise the server would know them by another identity.
             if (auto ours = member(identity_ids, text_at(bookmark, "identityId")))
                 bookmark["identityId"] = *ours;
             list.push_back(std::move(bookmark));

@@ -25,7 +25,7 @@ void keep_records_with(Json& records, std::initializer_list<const char*> needed)
     });
 }
 
-// Each of these functions makes the rescued part of a file usable, and counts what is in it.
+// Each of these functions makes the rescued part of a file valid again, and returns how many entries it has.
 std::size_t tidy_identities(Json& document) {
     keep_records_with(document["identities"], {"id", "privateKey"});
     return document["identities"].size();
@@ -65,8 +65,8 @@ bool is_whole(std::string_view text) {
     auto value = parse_json(text);
     return value && (value->is_null() || value->type() == kind);
 }
-// The records of identities may lack members, as in files from others, but each member must have the right
-// type. Otherwise an identity would disappear unnoticed.
+// A record may lack some members, as in files from other programs. But each member must have the right type,
+// or the identity would disappear from the list unnoticed.
 bool is_whole_identities(std::string_view text) {
     if (!is_whole<Json::value_t::object>(text)) return false;
     const Json document = *parse_json(text);

@@ -13,7 +13,8 @@ struct DamagedFile {
     std::size_t rescued;  // how many identities, favourites, settings or servers could still be read
 };
 
-// The user's files that exist but cannot be read, for example after an administrator has copied them.
+// The user's files that exist but cannot be read. This happens for example when an administrator has copied
+// them, and they belong to another user now.
 struct UnreadableFiles {
     std::vector<std::string> paths;
     int reason = 0;  // the system's error number

@@ -146,7 +146,8 @@ Result<Identity> read_identity(std::string_view text, std::uint64_t key_offset =
     return identity.key_offset ? identity : raise_security_level(std::move(identity), 8, {});
 }
 
-// A file of version 2 is the list of records itself, or has it in the member "identities", like ours.
+// The records in a file of version 2. The file is either the list itself, or an object with the member
+// "identities".
 const Json& old_records(const Json& document) {
     auto records = member(document, "identities");
     return records ? *records : document;

@@ -10,8 +10,8 @@ namespace kq {
 
 // The user's identities: "identities.json" in the data folder, {"activeId", "identities": [record...]}, with
 // at least one record. A record has "id", "name", "uniqueId", "privateKey", "keyOffset", "securityLevel",
-// "isDefault" and whatever else was stored with it. A lost private key cannot be made again. So records that
-// we do not understand stay in the file, and a damaged file is kept under another name.
+// "isDefault" and any other members that were stored with it. A lost private key cannot be restored. So
+// records with unknown content stay in the file, and a damaged file is kept under another name.
 //
 // All functions here block, so call them on the thread pool. They are thread-safe. The records that they
 // return have "hasPrivateKey" instead of the private key.
@@ -32,19 +32,19 @@ Result<> export_identity_file(const fs::path& data_dir, std::string_view id, con
 
 namespace failure {
 constexpr std::string_view identity = "identity";  // the identity has no usable key
-// The identity is missing: pages ask the user whether to take another one.
+// The identity is missing. Pages ask the user whether to use another one.
 constexpr std::string_view identity_gone = "identity-gone";
 }  // namespace failure
 
-// The identity for a connection. If there is one with this id, it becomes the active one; otherwise this
-// returns the active one. If it has no usable key, this fails: only the user may decide to take another
-// identity.
+// The identity for a connection: the one with this id, which becomes the active one. If there is none with
+// this id, the active identity is used. If the identity has no usable key, this fails, because only the user
+// may decide to use another one.
 struct ChosenIdentity {
     std::string id;
     Identity identity;
 };
 Result<ChosenIdentity> choose_identity(const fs::path& data_dir, std::string_view id = {});
-// Returns the identity by which a server knows the user, for a user who comes back there. Fails if the
+// Returns the identity that the user had on a server before, so that the server recognises them. Fails if the
 // identity is missing. Does not change which identity is active.
 Result<ChosenIdentity> same_identity(const fs::path& data_dir, std::string_view id);
 

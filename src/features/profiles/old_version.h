@@ -10,8 +10,8 @@ namespace kq {
 
 // What version 2 of the program has left on this computer.
 
-fs::path old_settings_dir();  // with its identities and bookmarks
-fs::path old_web_storage();   // the local storage of its pages, a LevelDB database
+fs::path old_settings_dir();  // the folder with the identities and bookmarks of version 2
+fs::path old_web_storage();   // the local storage of version 2's pages, a LevelDB database
 
 // Reads the texts that pages have stored under these keys, in the same order. Works on a copy, so the folder
 // does not change.

@@ -116,7 +116,7 @@ void add_profiles(Program& program) {
     });
 
     add("bookmarks:list", [](Folder data, Payload) -> Result<Json> {
-        TRY(expect_data_folder(data));  // if it fails, pages keep the list that they have
+        TRY(expect_data_folder(data));  // on an error, pages keep their present list
         return list_bookmarks(data);
     });
     add("bookmarks:save", [](Folder data, Payload payload) { return save_bookmark(data, payload); });
