@@ -7,8 +7,8 @@ namespace kq {
 namespace {
 
 constexpr const char *file = "plugin-permissions.json", *origins = "plugin-origins.json";
-// The user's answers about the number pad. They are stored in the list of the plugin's permissions, but are
-// no known permissions, so a manifest cannot ask for them.
+// The user's answers to the question whether a plugin may hear keys of the number pad. They are stored among
+// the plugin's permissions, but a manifest cannot ask for them.
 constexpr const char *digits = "digits", *no_digits = "no digits";
 
 Result<> change_notes(const fs::path& data_dir, const char* name, const std::function<void(Json&)>& change) {
@@ -22,8 +22,8 @@ Result<> change_notes(const fs::path& data_dir, const char* name, const std::fun
     return {};
 }
 
-// The known permissions that a manifest asks for. Unknown ones allow nothing, so there is nothing to agree
-// to. If a later version of the program knows them, the user is asked then.
+// The permissions in a manifest that this version of the program knows. Unknown permissions allow nothing, so
+// the user is not asked about them. A later version that knows them asks the user then.
 std::vector<std::string> wishes_of(const PluginManifest& manifest) {
     std::vector<std::string> wishes;
     for (auto& permission : manifest.permissions)

@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// A rate limit for a plugin: at most `most` units in each `time`, far above what a plugin needs. One that
-// floods the program is refused (`take`) or has to wait (`wait`).
+// A rate limit for a plugin: at most `most` units in each `time`, far above what a plugin needs. A plugin
+// above the limit is refused (`take`) or has to wait (`wait`).
 class Allowance {
   public:
     Allowance(std::size_t most, Clock::duration time) : most(most), time(time) {}

@@ -4,8 +4,8 @@
 
 namespace kq {
 
-// Runs `function` in the thread pool if the text that it reads or writes is large, so that the other plugins
-// need not wait for it. `size` is the length of that text.
+// Runs `function` on the thread pool if it has to read or write a long text, so that other plugins do not
+// have to wait. `size` is the text's length.
 constexpr std::size_t large_message = 32 << 10;
 
 template <class Function>

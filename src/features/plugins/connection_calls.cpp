@@ -53,7 +53,8 @@ Json find_client(const Session& session, std::string_view wanted) {
     Json similar;
     if (query.empty()) return similar;
     for (auto& client : session.clients) {
-        if (client.id < 1 || prop_text(client.properties, "client_type") == "1") continue;  // no person
+        // a server query, not a person
+        if (client.id < 1 || prop_text(client.properties, "client_type") == "1") continue;
         auto name = prop_text(client.properties, "client_nickname");
         if (name.empty()) name = std::to_string(client.id);
         auto known_as = plain(name);

@@ -42,8 +42,8 @@ struct Place {
         if (error) return file_error(error.value(), shown);
         return Json();
     }
-    // Gives a code to an error that has only a text: the code that `access` reports for the path `touched`,
-    // else EIO.
+    // For errors that have a text but no code: adds the code that `access` reports for the path `touched`, or
+    // EIO.
     std::unexpected<Error> failure(const Error& error, const fs::path& touched, int mode) const {
         return file_error(::access(touched.c_str(), mode) != 0 ? errno : EIO, shown, error.text);
     }
@@ -70,8 +70,8 @@ bool is_clients_own(const fs::path& place, const fs::path& folder) {
     return place.parent_path() == folder && (name == "manifest.json" || name == "state.json");
 }
 
-// The path to write to, if the plugin may change it. `entry` is for renaming and deleting: a symlink then
-// means the link itself, not its target, and the plugin's own folder is refused.
+// The path to write to, if the plugin may change it. Set `entry` to rename or delete the path: then a symlink
+// itself is changed, not its target, and the plugin's own folder is refused.
 Result<Place> to_change(const PluginFiles& files, const Json& arguments, std::string_view key,
                         bool entry = false) {
     auto path = TRY(named_path(files, arguments, key));

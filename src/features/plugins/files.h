@@ -37,8 +37,8 @@ Result<Json> plugin_digest(const Json& arguments);  // the hash of `data` by the
 Json read_plugin_storage(const fs::path& folder, const Json& arguments);
 Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments);
 
-// The folders in which the browser keeps what a plugin's pages store. The browser sets no limit: pages could
-// fill the whole disk. All functions block.
+// The folders for the browser data of a plugin's pages, like local storage. The browser sets no limit, so
+// pages could fill the whole disk. All functions block.
 using BrowserFolders = std::array<fs::path, 2>;  // the folder with the least important data first
 std::uintmax_t stored_in_browser(const BrowserFolders& folders);
 // Whether the disk is almost full and the plugin has stored a lot since `stored_before` was measured.

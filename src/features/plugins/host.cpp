@@ -20,8 +20,8 @@ namespace {
 // has the same limit.
 constexpr std::size_t largest_message = 100 << 20;
 
-// These limits are far above what a plugin needs. A plugin that floods the program has to wait, and the
-// others do not.
+// Rate limits, far above what a plugin needs. Only the plugin that floods the program has to wait, not the
+// others.
 constexpr int calls_in_a_moment = 50;
 constexpr milliseconds moment{10};
 constexpr int most_calls_under_way = 2000, most_messages_under_way = 1000;
@@ -111,8 +111,8 @@ struct PluginHost::Page {
     std::set<std::string, std::less<>> permissions;
 
     const std::string key = random_hex(32), name = random_hex(32);
-    // The value of a secret cookie, which only the first window that loads the page gets. Any other program
-    // is refused without the cookie, even if it knows the key.
+    // The value of a secret cookie. Only the first window that loads the page gets it. Requests without the
+    // cookie are refused, so that another program cannot use the page even if it knows the key.
     const std::string pass = random_hex(32);
     const std::string folder = "/host/" + key + "/";
     const std::string questions = "/ask/" + random_hex(32) + "/";
@@ -244,8 +244,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     // The file calls of a plugin run one after the other.
     boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
         auto turn = co_await page->turn_for_files.take(runtime);
-        // If a page does not read its answers, its next file calls wait. A page that is blocked by a call
-        // cannot read, so its file calls go on.
+        // File calls wait as long as the page has not read the answers to earlier calls. A page that is
+        // blocked by a call cannot read answers, so then its file calls do not wait.
         while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
             co_await page->takes_answers.wait();
         if (auto there = page->still_runs(); !there) co_return outcome_text(std::unexpected(there.error()));
@@ -323,8 +323,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
 
     // ---- The page's own server
 
-    // Finds the page that the requested address belongs to. Returns nullptr if another page or program sends
-    // the request: it must not learn that this page exists.
+    // Finds the page that the requested address belongs to. Returns nullptr if the request comes from another
+    // page or program, so that the sender cannot find out whether this page exists.
     PagePointer page_of(const LocalRequest& request) {
         constexpr std::string_view beginning = "/host/";
         const std::string path = request.path();
@@ -340,8 +340,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         return request.header("cookie").contains("pass=" + page.pass);
     }
 
-    // Finds the plugin by the secret address to which its windows send questions for the user, and returns
-    // its page.
+    // The windows of each plugin send questions for the user to a secret address. This returns the hidden
+    // page of the plugin that the address belongs to.
     PagePointer page_asked(const LocalRequest& request) {
         for (auto& [key, page] : pages)
             if (request.path().starts_with(page->questions)) return page;
@@ -394,8 +394,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return bytes ? found(content_type(name), std::move(*bytes)) : not_found();
     }
 
-    // Answers a call that blocks the page. An empty `call` means that the page fetches the answer to its
-    // urgent call (see urgent_call.h): then this waits until there is an answer.
+    // Answers a call that blocks the page. If `call` is empty, the page wants the answer to its urgent call
+    // (see urgent_call.h), and this waits for that answer.
     Task<LocalAnswer> serve_call(PagePointer page, std::string call) {
         std::string answer = call.empty() ? "" : co_await answer_blocked(page, std::move(call));
         while (answer.empty() && !page->is_closed())

@@ -32,12 +32,13 @@ constexpr std::string_view plugin_silent = "plugin-silent";  // the plugin has n
 class PluginHost {
   public:
     struct Program {
-        // Carries out a call that is neither about files nor about the page itself, like "connection.list".
-        // Whether the plugin may make it has been checked.
+        // Carries out a call like "connection.list". File calls and calls about the page itself do not come
+        // here. The plugin's permission for the call has already been checked.
         std::function<Task<Json>(std::string key, std::string op, Json arguments)> call;
-        // The connection to the page has ended: the page has crashed, or the plugin has caused it.
+        // Called when the connection to the page has ended, because the page has crashed or because of the
+        // plugin's script.
         std::function<void(std::string key)> lost;
-        // The plugin's script has thrown an error that it did not catch.
+        // Called when the plugin's script has thrown an error that it did not catch.
         std::function<void(std::string key, std::string mistake)> mistaken;
         // Reads a file of the folder pages/, like "shim/fs.js". Called on any thread.
         std::function<std::optional<std::string>(std::string_view name)> page_file;
@@ -55,9 +56,9 @@ class PluginHost {
         // number of their window. Such a request becomes the call "window.ask", and the page waits for the
         // user's answer.
         std::string questions;
-        // The fast way to make a call that blocks the page, without a web request. Returns "" while there is
-        // no answer yet: the page then asks again with "". Returns "later" if the answer is long or takes
-        // long: the page then fetches it from the address "rpc". Called on any thread.
+        // Makes a call that blocks the page, faster than a web request. Returns "" while there is no answer
+        // yet: the page then calls this again with an empty text. Returns "later" if the answer is long or
+        // takes long: the page then loads the answer from the address "rpc". Called on any thread.
         std::function<std::string(std::string call)> ask_at_once;
     };
     Result<Opened> open(PluginPage page);

@@ -47,9 +47,9 @@ struct Arrival {
     std::optional<std::string> replaces = {};
 };
 
-// Plugins that are installed only if the user agrees to replace an old one. The key is a random name that
-// only the page with the question knows. The copy is kept until the answer, because the original file or the
-// download may change meanwhile.
+// New plugins that wait until the user has agreed to replace an installed plugin. The key is a random name
+// that only the page with the question knows. The new plugin's files are copied before the question, because
+// the original files may change before the user answers.
 using Questions = std::map<std::string, Arrival>;
 
 std::string wait_for_answer(std::shared_ptr<Questions> questions, Scope page, Arrival arrival) {
@@ -64,8 +64,8 @@ struct Installer {
     std::shared_ptr<Questions> questions = std::make_shared<Questions>();
 };
 
-// Copies or unpacks the plugin, and changes no installed one yet. Other plugins need not wait for this, even
-// if the user's file lies on a network share that no longer answers.
+// Copies or unpacks the plugin without changing an installed one. This has its own thread, so that nothing
+// else waits if the user's file lies on a broken network share.
 Task<std::shared_ptr<StagedPlugin>> stage(const PluginList& list, fs::path source) {
     auto& runtime = list.program.runtime;
     co_return ends_in_pool(runtime,
@@ -74,8 +74,8 @@ Task<std::shared_ptr<StagedPlugin>> stage(const PluginList& list, fs::path sourc
                            })));
 }
 
-// Installs the plugin. An update stays switched on or off as the old version was, and keeps all that it has
-// stored. A plugin of the catalog that only has the same id as one from elsewhere counts as new, and is off.
+// Installs the plugin. An update keeps the stored data, and the plugin stays switched on or off. If a plugin
+// from the catalog replaces one from another source with the same id, it counts as new and is switched off.
 Task<Json> install(Installer installer, Arrival arrival, Scope page) {
     auto& [staged, catalog_id, archive, replaces] = arrival;
     auto& list = installer.list;
@@ -89,7 +89,8 @@ Task<Json> install(Installer installer, Arrival arrival, Scope page) {
     const bool is_same_offer = old && !catalog_id.empty() && *co_await runtime.on_pool([&] {
         return plugin_origin(data, old_id);
     }) == catalog_id;
-    // Any author can give a plugin the id of another one, so the user is asked.
+    // Any author can give a plugin the id of another plugin. So the user is asked before the installed one is
+    // replaced.
     if (replaces && old && !is_same_offer && *replaces != old_id) {
         WordValues values{
             {"name", shown_plugin(old->manifest)}, {"other", shown_plugin(staged->manifest)}, {"id", old_id}};
@@ -101,8 +102,8 @@ Task<Json> install(Installer installer, Arrival arrival, Scope page) {
 
     auto replaced = co_await runtime.on_pool([&]() -> Result<> {
         const bool is_update = old && (catalog_id.empty() || is_same_offer);
-        // The permissions change before the files. If the program is killed in between, the user is asked
-        // once more at most, and no new plugin has the permissions of an old one.
+        // Change the permissions before the files. If the program is killed in between, the user may have to
+        // agree once more, but a new plugin never gets the permissions of an old one.
         const bool was_agreed = old && !new_plugin_permissions(data, old->manifest);
         const auto offer = old ? plugin_origin(data, old_id) : "";
         const Json offered = installed_archive(data, offer);
@@ -184,8 +185,8 @@ Task<Json> answer_question(Installer installer, IpcRequest& request) {
     co_return co_await install(installer, std::move(asked.mapped()), request.page);
 }
 
-// Whether the catalog has another archive than the installed one. Returns true if that is not known: the user
-// may try the update.
+// Whether the catalog's archive differs from the installed one. Returns true if that is unknown, so that the
+// user can try the update.
 Task<Json> has_update(PluginList list, IpcRequest& request) {
     auto& program = list.program;
     const auto address = trimmed_text_at(request.payload, "downloadUrl");

@@ -127,8 +127,8 @@ Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool e
     const auto place = plugins / manifest.id;
     // A version that cannot run must not replace one that can.
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
-    // If no plugin is replaced, there may still be a folder of this name, which has lost its manifest. What
-    // is stored there is kept.
+    // Keeps the stored data of the old plugin. If no plugin is replaced, the folder may still have the data
+    // of a plugin that has lost its manifest.
     TRY(take_over(old ? old->folder : place, folder));
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);
@@ -161,8 +161,8 @@ Result<> remove_plugin_folder(const fs::path& folder) {
     auto open = expect_data_folder(folder);  // a plugin on a missing disk must not count as deleted
     if (open) open = open_for_removal(folder);
     if (!open) return fail("failure.pluginRemove", {{"reason", open.error()}});
-    // Renaming takes the whole plugin away at once, so that nobody ever finds half of it. What a kill leaves
-    // behind is deleted at the next start.
+    // Rename the folder before deleting it, so that the plugin list never shows a plugin that is half
+    // deleted. If the program is killed while it deletes the files, the next start deletes the rest.
     auto aside = folder.parent_path() / (staging_name + random_hex(16));
     std::error_code error;
     fs::rename(folder, aside, error);

@@ -28,17 +28,16 @@ class StagedPlugin {
   private:
     explicit StagedPlugin(const fs::path& plugins);
     const fs::path plugins, staging;
-    fs::path folder;  // the one with the manifest: `staging` or a subfolder
+    fs::path folder;  // the folder with the manifest: `staging` or a subfolder
 };
 
-// The installed plugin that a new one with this id replaces: the one with exactly this id, else one whose id
-// differs only in the case of letters. An error if a different plugin lies in the folder that the new one
-// needs.
+// The installed plugin that a new plugin with this id replaces: the one with exactly this id, else one whose
+// id differs only in upper and lower case. An error if another plugin uses the folder that the new one needs.
 Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<InstalledPlugin>& installed,
                                                        std::string_view id);
 
 Result<> remove_plugin_folder(const fs::path& folder);  // no error if the folder is gone already
 void finish_plugin_changes(
-    const fs::path& plugins);  // at the start: cleans up what was under way when the program was killed
+    const fs::path& plugins);  // call it at the start: cleans up after a change that was interrupted
 
 }  // namespace kq

@@ -47,8 +47,8 @@ Result<> take(PluginManifest::Ui& field, std::string_view key, const Json& value
     return {};
 }
 
-// The text without quotation marks. Questions show the name between such marks: a mark in it would end the
-// quotation there, and the rest would read as if the program said it.
+// Removes quotation marks from a plugin's name. Questions show the name in quotation marks: with a mark
+// inside the name, the rest of the name would look like the program's own words.
 std::string name_to_ask_about(const std::string& text) {
     static const QRegularExpression marks(
         R"((?<=\p{L})['’](?=\p{L})(*SKIP)(*FAIL)|["'\p{Pi}\p{Pf}„‚〝-〟「-』])",
@@ -69,8 +69,8 @@ Result<PluginManifest> read_fields(const Json& value) {
     }
     for (const char* key : {"name", "version", "permissions", "entry"})
         if (!value.contains(key)) return fail("missing field \"" + std::string(key) + "\"");
-    // Long texts are cut. An entry that fills the whole plugin list would push its own switch and the other
-    // plugins out of reach.
+    // Long texts are cut. Otherwise one plugin could fill the whole list, and the user could not reach its
+    // switch or the other plugins.
     manifest.name = name_to_ask_about(manifest.written_name);
     manifest.version = name_to_ask_about(manifest.written_version);
     if (manifest.description)
@@ -147,7 +147,7 @@ bool read_plugin_switch(const fs::path& folder) {
 }
 
 Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
-    auto write = enabled ? write_file : write_or_remove;  // without the file the plugin is off, too
+    auto write = enabled ? write_file : write_or_remove;  // a missing file also means "off"
     auto written = write(folder / "state.json", json_text({{"enabled", enabled}}, true));
     if (!written) return fail("failure.pluginSwitch", {{"reason", written.error()}});
     return {};

@@ -44,7 +44,7 @@ Error invalid_plugin_id(const Json& id);  // null = no id was given
 Result<PluginManifest> read_plugin_manifest(const fs::path& folder);
 // Fails if the plugin's main script does not exist.
 Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manifest);
-bool read_plugin_switch(const fs::path& folder);  // is it switched on?
+bool read_plugin_switch(const fs::path& folder);  // whether the plugin is switched on
 Result<> write_plugin_switch(const fs::path& folder, bool enabled);
 // Writes a "package.json" that declares the plugin's scripts as modules, unless the author has provided one.
 void declare_plugin_modules(const fs::path& folder, std::string_view id);

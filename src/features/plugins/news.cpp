@@ -62,8 +62,8 @@ std::vector<std::pair<std::string, Json>> take_news(PluginNews& last, const Tab*
     auto tell = [&](std::int64_t id, const std::string& name, bool talking) {
         list.emplace_back("talk", Json{{"clientId", id}, {"name", name}, {"talking", talking}});
     };
-    // Plugins show who talks. So they also hear "stopped talking" for people who have left, and for those on
-    // a tab that is no longer the active one.
+    // Plugins show who is talking. So they need the event "stopped talking" for people who have left, and for
+    // the people on the previous tab if the user has changed the tab.
     const bool is_elsewhere = now.tab != last.tab;
     for (auto& [id, name] : last.talking)
         if (is_elsewhere || !now.talking.contains(id)) tell(id, name, false);

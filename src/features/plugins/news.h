@@ -12,10 +12,10 @@
 namespace kq {
 
 // Events for plugins about the active tab: whether it is connected, whether the user's microphone and sound
-// are muted, who talks. The tab is watched only while a plugin has subscribed to one of them.
+// are muted, who is talking. The tab is watched only while a plugin has subscribed to such events.
 void serve_news(Plugins& plugins, TabRegistry& tabs);
 
-// The state that plugins have been told last.
+// The state that plugins know from the previous events.
 struct PluginNews {
     std::string tab;
     bool connected = false, microphone_muted = false, sound_muted = false;

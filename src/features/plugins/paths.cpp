@@ -11,7 +11,7 @@ std::string path_for_plugin(const fs::path& path) {
 }
 
 fs::path plugin_path(const fs::path& folder, std::string_view text) {
-    std::string plain(text.substr(0, text.find('\0')));  // the system, too, stops reading at a zero byte
+    std::string plain(text.substr(0, text.find('\0')));  // the system also ends paths at a zero byte
     replace_all(plain, "\\", "/");
     auto path = (folder / plain).lexically_normal();
     return path.has_filename() || path == path.root_path() ? path : path.parent_path();
@@ -21,7 +21,7 @@ std::optional<fs::path> path_within(const fs::path& base, const fs::path& path) 
     auto key = [](const fs::path& part) { return lower(valid_text(part.string())); };
     auto part = path.begin();
     for (const fs::path& own : base) {
-        if (own.empty()) continue;  // the part behind a "/" at the end is empty
+        if (own.empty()) continue;  // empty after a "/" at the end of the path
         if (part == path.end() || key(*part++) != key(own)) return {};
     }
     auto place = base;
@@ -35,8 +35,8 @@ std::optional<fs::path> real_path_within(const fs::path& base, const fs::path& p
     std::error_code error;
     auto real_base = fs::canonical(base, error);
     auto real_place = fs::weakly_canonical(*place, error);
-    // A symlink to a file that does not exist is refused: creating the file would create it where the symlink
-    // leads.
+    // Refuses a symlink whose target does not exist: writing to the symlink would create a file at its
+    // target, which may be outside of `base`.
     if (error || fs::is_symlink(real_place, error)) return {};
     auto [end, part] = std::ranges::mismatch(real_base, real_place);
     if (end != real_base.end()) return {};

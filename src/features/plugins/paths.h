@@ -14,11 +14,12 @@ namespace kq {
 // The path as plugins get to see it: with "\", like the results of their module "path".
 std::string path_for_plugin(const fs::path& path);
 
-// Resolves `text` relative to the folder, with "." and "..". An absolute `text` leads out of the folder.
+// Resolves `text` relative to the folder, with "." and "..". If `text` is an absolute path, the folder is
+// ignored.
 fs::path plugin_path(const fs::path& folder, std::string_view text);
 
-// The path if it lies in `base`, else nullopt. Names are compared without regard to case, so the result
-// begins with `base` exactly as given.
+// Returns the path if it lies in `base`, else nullopt. Upper and lower case may differ. The result always
+// begins with `base` as the caller has written it.
 std::optional<fs::path> path_within(const fs::path& base, const fs::path& path);
 
 // The path with its symlinks resolved; nullopt if the result lies outside of `base`. `base` itself counts as

@@ -15,9 +15,9 @@ namespace {
 using Stage = RunningPlugin::Stage;
 
 constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
-// When a plugin is stopped that has not answered lately, it gets this long to show that it still reacts.
+// If a plugin hangs and is stopped, it has this time to show that it reacts again.
 constexpr milliseconds patience_for_silent{300};
-// When the program starts, a plugin waits at most this long for the plugin before it.
+// When the program starts, plugins start in a fixed order. Each waits at most this long for the previous one.
 constexpr seconds patience_for_earlier{5};
 constexpr seconds between_looks{10}, patience_for_look{5};
 // Calls of a plugin get a fifth of the runtime thread's time, and may use a little of that in advance.
@@ -113,9 +113,9 @@ void Plugins::serve(std::string op, Handler handler) {
     handlers[std::move(op)] = std::move(handler);
 }
 
-// Limits how much time a plugin takes from the runtime thread, which also carries the voice. The plugin's
-// next call begins only after everything else that waits for the thread. By then it is known how long the
-// last call took.
+// Limits how much time a plugin takes from the runtime thread, which also carries the voice. After each call
+// the other tasks of the thread get their turn first. Then the time of the call is known, and the longer it
+// took, the longer the plugin's next call has to wait.
 boost::asio::awaitable<void> Plugins::share_thread(Pointer plugin) {
     auto& runtime = needs.runtime;
     auto turn = co_await plugin->turn.take(runtime);
@@ -252,17 +252,17 @@ Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
         co_await wait_for_end(needs.runtime, earlier->until_next_stage,
                               needs.runtime.now() + patience_for_earlier);
     auto answer = co_await ask(plugin, "activate", patience_for_start);
-    // A plugin that waits for something that has failed never answers. The error that it did not catch then
-    // says why.
+    // If the plugin does not answer because of an error that its script did not catch, report that error
+    // instead of the timeout.
     if (!answer && answer.error().kind == failure::plugin_silent && !plugin->mistake.empty())
         co_return fail(plugin->mistake);
     plugin->can_open = flag_at(CO_TRY(answer), "hasOpenUi");
     co_return Result<>();
 }
 
-// Passes messages of the browser itself to the plugin's log: only the browser says why a `fetch` has failed,
-// for example. They name the page as their source. Messages of the plugin's scripts are left out here,
-// because they come into the log through the page.
+// Writes the browser's own messages into the plugin's log, for example why a `fetch` has failed. The browser
+// names the page as the source of these messages. Messages of the plugin's scripts are skipped here, because
+// the page itself sends them to the log.
 std::function<void(std::string, std::string)> Plugins::hear_browser(const Pointer& plugin, std::string page) {
     return [this, weak = std::weak_ptr(plugin), page = std::move(page)](std::string text,
                                                                         const std::string& script) {
@@ -329,7 +329,8 @@ Task<> Plugins::watch(Pointer plugin) {
         co_await wait_for_end(runtime, plugin->until_next_stage, runtime.now() + between_looks);
         if (plugin->stage != Stage::running) co_return Result<>();
         const bool is_flood = *co_await runtime.on_pool([=] { return fills_disk(folders, stored); });
-        // If the plugin has been started again meanwhile, the stored data belongs to its new run.
+        // The plugin may have been stopped and started again during this check. Then its new run needs the
+        // stored data.
         if (plugin->stage != Stage::running) co_return Result<>();
         if (is_flood) co_return co_await end_flood(plugin);
         auto answer = co_await ask_host(
@@ -347,7 +348,7 @@ Task<> Plugins::watch(Pointer plugin) {
 Task<> Plugins::end_flood(Pointer plugin) {
     enter(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
     auto turn = co_await changes.take(needs.runtime);  // the plugin cannot start again meanwhile
-    co_await needs.desktop.window_labels();  // the answer comes after the plugin's windows have closed
+    co_await needs.desktop.window_labels();            // answered only after the plugin's windows have closed
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
         make_room(folders);
         return {};

@@ -16,10 +16,10 @@
 
 namespace kq {
 
-// A plugin that runs, or is about to.
+// A plugin that runs, or is about to run.
 //
-// What a call creates or changes for the plugin outside of its page must end with the plugin: register in
-// `scope` how to undo it. If the plugin has been stopped meanwhile, `scope` undoes it at once.
+// If a call changes something outside of the plugin's page, the change must end with the plugin: register a
+// function in `scope` that undoes it. If the plugin has already stopped, `scope` calls this function at once.
 struct RunningPlugin {
     // The stages follow each other in this order, and `over` may follow any of them. `Plugins::enter` changes
     // them.
@@ -30,16 +30,18 @@ struct RunningPlugin {
     Stage stage = Stage::starting;
     Scope scope;                 // ends with the plugin
     std::string window;          // label of its hidden page
-    std::set<std::string> news;  // the events that it follows: "talk", "mute", "connection"
+    std::set<std::string> news;  // subscribed events: "talk", "mute", "connection"
     bool can_open = false;       // its script has a function `openUi`
-    Time unwanted_until{};       // until then no new windows: the user has just closed too many
-    Time wanted_until{};  // until then one window may open anyway: the user has pressed the plugin's key
+    Time unwanted_until{};       // no new windows before this time: the user has just closed several
+    // Before this time one window may open in spite of `unwanted_until`, because the user has pressed the
+    // plugin's shortcut.
+    Time wanted_until{};
     bool wants_digits = false;  // it wants keys of the number pad: the user has to be asked
     std::string mistake;        // the first error that its script did not catch: parts of it may not work
 
     Result<> still_runs() const;  // fails once the plugin is over: check it after each wait in a call
 
-    // What the functions that serve the plugin's calls remember about this plugin: one object for each type.
+    // Data that a feature stores about this plugin: one object for each type.
     template <class State>
     State& of() {
         return seats.of<State>();
@@ -47,13 +49,13 @@ struct RunningPlugin {
     Seats seats;
 
     Turns turn{1};     // calls begin one after the other
-    Time rested_at{};  // when its share of the thread is free again, see `share_thread`
+    Time rested_at{};  // when the next call may begin, see `share_thread`
 
     std::string key, questions;  // see PluginHost::Opened
     Scope until_next_stage;
 };
 
-// A call of a plugin. Whether the plugin may make it has been checked.
+// A plugin's call, after the plugin's permission for it has been checked.
 struct PluginCall {
     std::shared_ptr<RunningPlugin> plugin;
     Json arguments;
@@ -69,42 +71,42 @@ class Plugins {
         fs::path data_dir;
         // Reads a file of the folder pages/. Called on any thread.
         std::function<std::optional<std::string>(std::string_view name)> page_file;
-        // Where the host of the plugins' pages runs; null = on its own thread, which starts with the first
-        // plugin.
+        // The thread on which `PluginHost` runs; null = a new thread, which starts with the first plugin.
         Runtime* host_runtime = nullptr;
     };
     explicit Plugins(Needs needs);
     ~Plugins();
 
-    // Registers the function that serves a call like "connection.list". permissions.cpp has to know the name,
-    // too. If an error has a `kind` like "ENOENT", the plugin gets it as the error's code.
+    // Registers the function that serves a call like "connection.list". Add the call's name to
+    // permissions.cpp, too. If an error has a `kind` like "ENOENT", the plugin gets it as the error's code.
     using Handler = std::function<Task<Json>(PluginCall call)>;
     void serve(std::string op, Handler handler);
 
-    void tell(std::string_view kind, const Json& payload);     // sends an event to the plugins that follow it
+    // sends an event to the plugins that have subscribed to it
+    void tell(std::string_view kind, const Json& payload);
     void warn(const RunningPlugin& plugin, std::string text);  // into the log, for the plugin's author
     bool has_followers(std::string_view kind) const;
     void tell(const RunningPlugin& plugin, std::string_view kind, Json payload);
     Task<Json> ask(std::shared_ptr<RunningPlugin> plugin, std::string method, Clock::duration patience);
     Task<bool> is_served_by(std::shared_ptr<RunningPlugin> plugin, std::uint16_t port);
-    // The user has picked these files and folders for the plugin, which may read them from now on.
+    // Lets the plugin read the files and folders that the user has picked for it.
     void grant(RunningPlugin& plugin, const std::vector<std::string>& paths);
 
-    // Starts the plugin and waits until it runs. If it runs already or is about to, it is not started twice.
-    // Fails if the user has switched it off again before it begins.
+    // Starts the plugin and waits until it runs. A plugin that runs already is not started twice. Fails if
+    // the user switches the plugin off before it has started.
     Task<> start(InstalledPlugin installed);
     // Starts the plugins in this order, but in parallel as far as possible.
     void start_all(std::vector<InstalledPlugin> installed);
     boost::asio::awaitable<void> stop(std::string id);  // does not wait for a start that is under way
-    void stop_all();                                    // for good: the program ends
+    void stop_all();                                    // call it when the program ends
 
     std::shared_ptr<RunningPlugin> find(std::string_view id) const;
     const std::vector<std::shared_ptr<RunningPlugin>>& all() const { return running; }
     fs::path folder() const { return needs.data_dir / "plugins"; }
     // What the plugin's pages store in the browser.
     fs::path browser_folder(const std::string& id) const { return needs.data_dir / "plugin-pages" / id; }
-    // What the hidden page of the plugin's script stores in the browser. That page has a new origin at each
-    // start, so it never finds its old data again.
+    // The browser data of the hidden page in which the plugin's script runs. This page has a new origin at
+    // each start, so it never finds its old data again.
     fs::path script_folder(const std::string& id) const { return browser_folder(id + "~script"); }
     static constexpr char icon[] = "/brand/plugin-128.png";  // for all windows and dialogs of plugins
     BrowserFolders browser_folders(const std::string& id) const {
@@ -115,7 +117,8 @@ class Plugins {
 
     const Needs needs;
     std::function<void()> changed = [] {};  // called when the state or the error of a plugin has changed
-    // Take a turn before you change anything in the plugins' folders: no plugin starts meanwhile.
+    // A lock for the plugins' folders. Take a turn before you change anything in them: no plugin starts until
+    // the turn ends.
     Turns changes{1};
 
   private:

@@ -113,8 +113,9 @@ Task<Json> open_ui(PluginList list, IpcRequest& request) {
 
 }  // namespace
 
-// Plugins are other people's programs that run within this one, each in a folder below "plugins". Those that
-// are switched on start once the main window shows, and end with it.
+// Plugins are programs by other people that run inside this program. Each has a folder below "plugins".
+// Plugins that are switched on start once the main window's page is loaded, and end when the main window
+// closes.
 void add_plugins(Program& program) {
     auto& plugins =
         program.keep<Plugins>(Plugins::Needs{.runtime = program.runtime,

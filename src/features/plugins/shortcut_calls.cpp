@@ -11,10 +11,10 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_shortcuts = 100, longest_accelerator = 100;
-// Changes are collected for this long: with each change the desktop may register all shortcuts anew, also the
-// push-to-talk key.
+// Changes are collected for this time (debounce): after each change the desktop may register all shortcuts
+// anew, even the push-to-talk key.
 constexpr milliseconds pause{50};
-constexpr seconds time_for_window{2};  // for a window to come after the key press that asks for it
+constexpr seconds time_for_window{2};  // a plugin may open a window this long after its shortcut was pressed
 
 struct Shortcuts {
     std::vector<std::string> accelerators;  // as the plugin writes them

@@ -15,7 +15,8 @@ class UrgentCall {
         std::scoped_lock lock(mutex);
         if (!begin) return "later";
         if (!call.empty()) {
-            if (std::exchange(is_under_way, true)) return "later";  // a page and a frame in it may both ask
+            // a frame in the page may already have a call
+            if (std::exchange(is_under_way, true)) return "later";
             answer.clear();
             times_asked = 0;
             begin(std::move(call));

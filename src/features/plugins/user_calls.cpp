@@ -18,9 +18,9 @@ struct UserCalls {
     Allowance links{10, seconds(10)};
 };
 
-// Where a file dialog begins: in the folder that the plugin wants, if it may read there, else where the user
-// picked a file last. A dialog for folders begins in the plugin's own folder instead: a user who only presses
-// Enter picks the folder that is shown.
+// The folder in which a file dialog opens: the one that the plugin wants, if the plugin may read there, else
+// the folder where the user picked a file last. A dialog for folders opens in the plugin's own folder instead
+// of the last one: if the user only presses Enter, they pick the folder that is shown.
 std::string start_of(const PluginFiles& files, std::string_view wanted, FileDialog::Kind kind) {
     const bool save = kind == FileDialog::Kind::save;
     const bool picks_folders = kind == FileDialog::Kind::folder || kind == FileDialog::Kind::several_folders;

@@ -16,7 +16,7 @@ namespace {
 
 struct PluginSounds {
     Turns reading{1};
-    Scope wanted;  // all sounds for the others since the last "stop"
+    Scope wanted;  // ends all sounds for other people at the next "stop"
 };
 
 struct PluginWhisper {
@@ -59,7 +59,7 @@ Task<Json> set_whisper(Voice& voice, PluginCall call) {
     std::vector<std::int64_t> people;
     for (auto id : integers_at(call.arguments, "clientIds")) {
         if (id > 0 && std::ranges::find(people, id) == people.end()) people.push_back(id);
-        if (people.size() > most_whisper_people) break;  // too many already: the rest does not matter
+        if (people.size() > most_whisper_people) break;  // stop here: the list is already too long
     }
     Json target;
     if (!people.empty()) {
@@ -71,8 +71,8 @@ Task<Json> set_whisper(Voice& voice, PluginCall call) {
     co_return co_await choose_whisper(voice, std::move(call), std::move(target));
 }
 
-// A whisper that is under way goes on until the user releases the key. Otherwise everybody would hear what is
-// meant for a few, only because a plugin has changed its mind.
+// Removes the people that the plugin has chosen for the next whisper. A running whisper continues until the
+// user releases the key: otherwise everybody would hear words that are meant for a few.
 Task<Json> clear_whisper(Voice& voice, PluginCall call) {
     co_return co_await choose_whisper(voice, std::move(call), nullptr);
 }

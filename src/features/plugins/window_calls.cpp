@@ -26,8 +26,8 @@ constexpr std::size_t longest_script = 1 << 20;
 struct OwnWindow {
     std::string label;
     Scope::Ending ending;
-    bool is_on_top = false;  // because the plugin wants it
-    WindowChange later;      // changes that wait until a question that it must not cover is answered
+    bool is_on_top = false;  // set by the plugin
+    WindowChange later;      // changes that wait until the user has answered a question
 };
 struct OwnWindows {
     std::map<Number, OwnWindow> open;
@@ -271,8 +271,8 @@ Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     co_return Json();
 }
 
-// Opens a link that a page in a plugin's window has followed. Pages of this computer get a new window, for
-// which the plugin has no number. All other links leave the program.
+// Opens a link from a page in a plugin's window. An address on this computer opens in a new window of the
+// plugin. All other links open in the user's browser or mail program.
 void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, const std::string& link) {
     auto address = local_page_address(link);
     auto& runtime = calls.plugins.needs.runtime;

@@ -21,7 +21,8 @@ function requirePermission(permission) {
   if (!permissions.has(permission)) throw new Error(`Plugin ${info.id} missing permission: ${permission}`);
 }
 
-// Makes a function of `ctx`. Without the permission a call fails here, before anything is sent.
+// Makes a function of `ctx`. If the plugin lacks the permission, the function fails at once and sends nothing
+// to the program.
 const guarded =
   (permission, op, toArgs = () => ({})) =>
   async (...parameters) => {
@@ -153,8 +154,8 @@ const methods = {
   },
   async deactivate() {
     await pluginModule?.deactivate?.();
-    // The plugin may still be saving files without waiting for them, so this waits until they are saved.
-    // After this answer the plugin's folder belongs to its next version.
+    // Some plugins save files without waiting for the end. This waits for them, because after this answer the
+    // program may replace the plugin's folder by a new version.
     const end = performance.now() + 2000;
     while (isSaving() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve));
     return null;
@@ -181,7 +182,7 @@ async function missingImport(address, importer = '', seen = new Set()) {
   seen.add(address);
   const response = await fetch(address);
   if (!response.ok) return cannotFind(nameOf(address), importer);
-  const comments = /^\s*(\/\/.*|\/\*[^]*?\*\/)/gm; // comments may name modules that are long gone
+  const comments = /^\s*(\/\/.*|\/\*[^]*?\*\/)/gm; // removed, because they may contain old imports
   const code = (await response.text()).replace(comments, '');
   for (const [, name] of code.matchAll(/\b(?:from|import)\s*["']([^"'\n]+)["']/g)) {
     const isPackage = name.startsWith('node:') || !/^\.{0,2}\/|:/.test(name);
@@ -197,8 +198,8 @@ async function missingImport(address, importer = '', seen = new Set()) {
 async function placeOf(error) {
   const place = /[^\s(]*\/plugin\/[^\s)]+:\d+:\d+/.exec(error?.stack)?.[0];
   if (place || !(error instanceof SyntaxError)) return place;
-  // A SyntaxError does not say where in the file it is. When a script element loads the file, the `error`
-  // event tells.
+  // A SyntaxError has no line number. So this loads the file again by a script element, because then the
+  // `error` event has the line.
   const script = Object.assign(document.createElement('script'), { type: 'module', src: info.entryUrl });
   return new Promise((resolve) => {
     const tell = ({ filename, lineno, colno }) => resolve(filename && `${filename}:${lineno}:${colno}`);
@@ -249,8 +250,8 @@ window.__tkqHost = {
   },
 };
 
-// The plugin list shows the first error that the plugin did not catch: the plugin goes on, but some of it may
-// not work.
+// The plugin list shows the first error that the plugin did not catch. The plugin still runs, but some of its
+// functions may not work.
 let hasMistake = false;
 async function noteMistake(error) {
   if (hasMistake) return;

@@ -64,7 +64,7 @@
 
   // Blocks the whole page until the answer is there.
   function rpcSync(op, args) {
-    send(); // earlier calls need not wait for this one
+    send(); // sends earlier calls before the page is blocked
     const text = request(op, args);
     if (text.length > longestQuestion) return answered(post(text));
     let answer = askAtOnce(text);

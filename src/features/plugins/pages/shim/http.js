@@ -30,7 +30,7 @@ export class IncomingMessage extends EventEmitter {
     Object.assign(this, { httpVersion: '1.1', httpVersionMajor: 1, httpVersionMinor: 1 });
     this.socket = this.connection = { remoteAddress: '127.0.0.1', remotePort: 0, encrypted: false };
     this.hasFlowed = false;
-    // This property is not called `body`, because plugins store something of their own under that name.
+    // This property is not called `body`, because plugins set a property of that name themselves.
     Object.defineProperty(this, 'bytes', { value: Buffer.from(base64ToBytes(body)) });
   }
   on(name, fn) {
@@ -122,8 +122,7 @@ export class ServerResponse extends EventEmitter {
       headers: this.getHeaders(),
       body: bytesToBase64(Buffer.concat(this.pieces)),
     });
-    // The events come a little later: many plugins add their listeners only after calling `end`, or `pipe`,
-    // which calls it.
+    // The events are delayed, because many plugins add their listeners only after calling `end` or `pipe`.
     queueMicrotask(() => {
       this.emit('finish');
       this.emit('close');
