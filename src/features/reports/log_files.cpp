@@ -26,7 +26,7 @@ bool is_log_name(std::string_view name) {
            !name.starts_with('.') && !name.contains("..") && ascii_lower(name).ends_with(".log");
 }
 
-// The files in a folder, newest first. Symlinks lead elsewhere, so they are left out.
+// The files in a folder, newest first. Symlinks are skipped, because they may lead to files that are no logs.
 std::vector<LogFileInfo> regular_files(const fs::path& folder) {
     std::vector<LogFileInfo> files;
     std::error_code error;

@@ -15,7 +15,7 @@ struct LogFileInfo {
     std::string name;
     std::uint64_t size = 0;
     std::int64_t modified = 0;  // Unix milliseconds
-    bool current = false;       // this run of the program writes it
+    bool current = false;       // the running program writes this log
 };
 
 // The program's logs, newest first. `current` is the file that this run writes.

@@ -197,7 +197,7 @@ bool redact_line(RedactionContext& context, QString& text) {
                            [&](const Match& match) -> Replaced { return server(match.captured()); });
 }
 
-// Whether a line is left out: it is of no use to others, or has nothing but private data.
+// Whether a line is removed from the report, because it is useless to the maker or has only private data.
 bool is_left_out(const QString& line) {
     return line.contains("[ft]") || rules().hwid_fingerprint.match(line).hasMatch() ||
            (line.contains("[voip-blacklist]") && rules().resolution_arrow.match(line).hasMatch());
@@ -237,7 +237,8 @@ std::string redact_log_text(std::string_view text, RedactionContext& context) {
     bool is_first = true, drops = false;
     for (std::string_view piece : split(text, '\n')) {
         QString line = QString::fromUtf8(piece.data(), qsizetype(piece.size()));
-        // The line belongs to an entry that was left out.
+        // A line without a time continues the previous entry. If that entry was removed, this line is
+        // removed, too.
         if (drops && !rules().time_prefix.match(line).hasMatch()) continue;
         drops = is_left_out(line) || !redact_line(context, line);
         if (drops) continue;

@@ -18,12 +18,12 @@ struct RedactionContext {
 };
 RedactionContext new_redaction_context(std::string_view home_folder);
 
-// Removes private data from a line: the user's folders, secrets, the hardware id, and all servers and
-// addresses that the client has had to do with. nullopt = the line cannot be redacted.
+// Removes private data from a line: the user's folders, secrets, the hardware id, and the names and addresses
+// of all servers. nullopt = the line cannot be redacted.
 std::optional<std::string> redact_text(RedactionContext& context, std::string_view text);
 
-// Like `redact_text`, for a whole log. Left out are entries that are useless without their private data, and
-// lines that cannot be redacted.
+// Like `redact_text`, for a whole log. Removes lines that cannot be redacted, and entries that are useless
+// without their private data.
 std::string redact_log_text(std::string_view text, RedactionContext& context);
 
 std::string shorten_log_for_report(std::string text);  // its last 10 MiB

@@ -13,8 +13,8 @@ namespace kq {
 
 // Fills in and sends the web forms of the program's maker, as a browser does.
 
-bool is_plausible_email(std::string_view text);  // "a@b.c" is
-// The "Cookie" header for the next request after an answer with these headers: "a=1; b=2".
+bool is_plausible_email(std::string_view text);  // like "a@b.c"
+// Makes the "Cookie" header of the next request from the headers of an answer: "a=1; b=2".
 std::string cookie_header(const HttpHeaders& headers);
 // The value of the form's field "csrf_token".
 std::optional<std::string> csrf_token(std::string_view page);

@@ -42,7 +42,7 @@ boost::asio::awaitable<std::vector<ReportLogFile>> logs_for_report(const Reports
     co_return std::move(*logs);
 }
 
-// Writes the logs of a report into a folder, in place of those of the last report.
+// Writes the logs of a report into a folder, and deletes the logs of the previous report there.
 Result<> write_report_logs(const fs::path& folder, const std::vector<ReportLogFile>& logs) {
     std::error_code error;
     fs::remove_all(folder, error);

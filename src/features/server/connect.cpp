@@ -39,8 +39,8 @@ std::shared_ptr<Tab> live_tab_at(const TabRegistry& registry, const std::string&
     return nullptr;
 }
 
-// The request that opened each tab. With it a tab can connect again without asking the user for the passwords
-// a second time.
+// The request that opened each tab. With this request a tab can reconnect without asking the user for the
+// passwords again.
 class RememberedRequests {
   public:
     // Tabs open one at a time, in the order of the requests, because the last one gets the microphone.
@@ -59,20 +59,20 @@ class RememberedRequests {
         });
     }
 
-    // A privilege key works only once. It is kept until a login has used it.
+    // A privilege key works only once, so it is deleted after the first login.
     void forget_privilege_key(const std::string& tab_id) {
         if (auto found = requests.find(tab_id); found != requests.end())
             found->second.payload.erase("privilegeKey");
     }
 
-    // Completes the request with what the tab's first request said. Returns the id of the identity by which
-    // the server knows the user, because another identity may be active by now. Returns "" if the request
-    // names an identity itself, or if none is known.
+    // Adds the missing members of a request from the tab's first request. Returns the id of the identity that
+    // the tab used then, because another identity may be active by now. Returns "" if the request names an
+    // identity itself, or if none is known.
     std::string complete(const TabRegistry& registry, IpcRequest& request, const std::string& tab_id) const {
         auto remembered = requests.find(tab_id);
         if (remembered == requests.end()) return {};
         Json payload = request_of(registry, tab_id);
-        // The tab may have gone on to another server. That server's passwords must not be sent to this one.
+        // If the tab was used for another server, that server's passwords must not be sent to this one.
         if (!is_same_server(text_at(payload, "address"), request.text("address"))) return {};
         bool names_one = !request.text("identityId").empty();
         payload.update(request.payload);
@@ -80,7 +80,7 @@ class RememberedRequests {
         return names_one ? "" : remembered->second.identity_id;
     }
 
-    // What the user would enter to connect to this server again, in the form of a favourite.
+    // A favourite with everything that is needed to connect to this tab's server again.
     Json favourite(const TabRegistry& registry, const std::string& tab_id) const {
         const Json payload = request_of(registry, tab_id);
         if (payload.is_null()) return nullptr;
@@ -93,8 +93,8 @@ class RememberedRequests {
     }
 
   private:
-    // The tab's request, with the nickname and the server password that the user has set since. "cameAs" has
-    // the first nickname, so that a favourite with that name still leads to the tab.
+    // The tab's first request, with the user's present nickname and the present server password. "cameAs" is
+    // the first nickname: pages need it to find this tab for a favourite that has the first nickname.
     Json request_of(const TabRegistry& registry, const std::string& tab_id) const {
         auto found = requests.find(tab_id);
         if (found == requests.end()) return nullptr;
@@ -119,9 +119,9 @@ class RememberedRequests {
     std::uint64_t count = 0;
 };
 
-// Returns the outcome of the first attempt to connect. The tab goes on trying, whatever is returned. Once the
-// server has accepted the login it gets more time, because the lists of thousands of people take long on a
-// slow line.
+// Waits for the first attempt to connect, and returns its result. The tab retries by itself after a failure.
+// If the server has accepted the login, this waits longer, because the lists of thousands of people take long
+// on a slow line.
 Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
     Signal change(tabs.runtime);
     Scope here;

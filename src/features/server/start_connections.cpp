@@ -14,8 +14,8 @@
 namespace kq {
 namespace {
 
-// Whether we have the identity that the user has chosen for each favourite. If it is missing, the server
-// would know the user by the active identity instead.
+// For each favourite: whether the identity that the user has chosen still exists. Without it the program
+// would connect with the active identity, and the server would take the user for somebody else.
 std::vector<bool> have_identity(const fs::path& data_dir, const Json& favourites) {
     std::vector<bool> all;
     for (const Json& favourite : favourites) {
@@ -25,8 +25,8 @@ std::vector<bool> have_identity(const fs::path& data_dir, const Json& favourites
     return all;
 }
 
-// Whether a tab is already connected to the favourite: if favourites had to wait, the user may have connected
-// to one since.
+// Whether a tab is already connected to the favourite. If the favourites had to wait, the user may have
+// connected to it by hand.
 bool is_there(const TabRegistry& registry, const Json& favourite, const std::string& active_identity) {
     auto identity = text_at(favourite, "identityId");
     if (identity.empty()) identity = active_identity;
@@ -39,7 +39,7 @@ bool is_there(const TabRegistry& registry, const Json& favourite, const std::str
 Task<> connect_favourite(Windows& windows, Json favourite, bool has_identity) {
     Json request = favourite;
     request["newTab"] = true;
-    request["keepsTrying"] = true;  // the network may come later than the program
+    request["keepsTrying"] = true;  // the network may start later than the program
     Result<Json> outcome = fail("failure.identityMissing", failure::identity_gone);
     if (has_identity)
         outcome = co_await windows.router.dispatch("connection:connect", std::move(request), "main");
@@ -64,8 +64,9 @@ Task<> restore_local_audio(Windows& windows, const Json& view) {
     co_return Result<>();
 }
 
-// A file that exists while favourites connect. That happens before there is any page, so a favourite that
-// crashes the program would do so at each start. If a start finds the file, the favourites wait for the user.
+// This file exists while favourites connect. If it still exists at the next start, a favourite may have
+// crashed the program. Then the favourites wait for the user. Otherwise the program would crash at each
+// start, before it shows a window.
 fs::path connecting_mark(const Windows& windows) {
     return windows.data_dir / "connecting-favorites";
 }
@@ -116,7 +117,7 @@ Task<> connect_favourites(Windows& windows) {
     for (std::size_t i = 0; i < favourites.size(); ++i) {
         Json& favourite = favourites[i];
         if (text_at(favourite, "nickname").empty()) favourite["nickname"] = text_at(view, "nickname");
-        favourite["keepsActiveIdentity"] = true;  // also when a page asks the user and tries again
+        favourite["keepsActiveIdentity"] = true;  // also for later attempts by a page
         windows.runtime.spawn(connect_favourite(windows, std::move(favourite), known[i]));
     }
     co_await windows.runtime.sleep_for(seconds(60));

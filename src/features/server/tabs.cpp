@@ -8,7 +8,7 @@
 namespace kq {
 namespace {
 
-// Closes the tab, and shows the pages the tab that takes its place.
+// Closes the tab, and tells the pages which tab is active now.
 void disconnect_tab(TabRegistry& registry, const IpcRequest& request, const std::string& id) {
     close_tab(registry, id);
     publish_tabs(registry);

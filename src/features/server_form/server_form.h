@@ -6,8 +6,8 @@
 namespace kq {
 
 // The settings of a server as its form shows them, under their names in the protocol. Settings that the
-// server has not sent have their usual values. The password is left out; the form only says whether there is
-// one.
+// server has not sent have their default values. The password is left out; the form only says whether there
+// is one.
 Json server_form(const PropertyMap& server, const std::string& fallback_name);
 
 // The parameters of "serveredit" for the members that the user has changed. An empty password changes

@@ -178,7 +178,7 @@ void add_fallbacks(SoundFiles& files, const fs::path& folder) {
 std::set<std::string_view> sound_event_names() {
     std::set<std::string_view> names;
     for (auto& [key, name] : event_keys)
-        if (name != "user.moved") names.insert(name);  // never played itself; other events use its file
+        if (name != "user.moved") names.insert(name);  // never occurs itself; other events use its file
     return names;
 }
 
@@ -208,7 +208,7 @@ SoundFiles sounds_by_name(const fs::path& folder) {
 
 PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
     PackSettings pack;
-    // A key that is listed twice keeps its first place and its last file.
+    // If a key is listed twice, its first position and its last file count.
     std::vector<std::pair<std::string, std::string>> sounds;
     for (auto& [section, key, value] : read_entries(text)) {
         if (section == "info" && !value.empty()) {

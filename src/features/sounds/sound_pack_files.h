@@ -8,8 +8,8 @@ namespace kq {
 // clients write it, or by our own files `pack.json` and `mapping.json`, or only by the names of its sounds,
 // which are those of events.
 
-// Where the pack's files are: `folder`, or the first folder right in it that has a description or, failing
-// that, sounds.
+// The folder that has the pack's files: `folder` or one of its subfolders. A folder with a description is
+// preferred to one that has only sounds.
 fs::path find_pack_root(const fs::path& folder);
 
 // A pack as its folder describes it. `format` is the kind of description: "hw3" is `settings.ini`, "fnm2" our
@@ -17,20 +17,20 @@ fs::path find_pack_root(const fs::path& folder);
 struct PackDescription {
     SoundPack pack;
     std::string format;
-    // True if `pack.json` or `mapping.json` has a mistake. They are left alone, because the user may want to
-    // mend it.
+    // True if `pack.json` or `mapping.json` has a mistake. These files are then not overwritten, because the
+    // user may want to repair them.
     bool is_damaged = false;
 };
-// If an installed pack has both descriptions, `settings.ini` counts, because that is the one that users edit.
-// In a pack from elsewhere our own files count. `read_pack` returns nothing if there is neither a description
-// nor a sound.
+// Decides which description is used if a pack has both. In an installed pack it is `settings.ini`, because
+// users edit that file. In a pack from elsewhere it is our own files. `read_pack` returns nothing if there is
+// neither a description nor a sound.
 enum class PackOrigin { store, elsewhere };
 std::optional<PackDescription> read_pack(const fs::path& folder, PackOrigin origin = PackOrigin::store);
 
 // Writes `pack.json` and `mapping.json` if they have to change.
 Result<> write_pack(const SoundPack& pack, std::string_view format);
 
-// Reads an installed pack. What `pack.json` and `mapping.json` do not say yet is added to them.
+// Reads an installed pack, and adds missing data to its `pack.json` and `mapping.json`.
 std::optional<SoundPack> load_sound_pack(const fs::path& folder);
 
 }  // namespace kq

@@ -106,7 +106,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     router.add("soundpack:create-folder", [&, packs](IpcRequest& request) -> Task<Json> {
         auto name = request.payload.is_string() ? request.payload.get<std::string>() : std::string();
         auto pack = CO_TRY(co_await runtime.on_pool([&] { return packs->create(name); }));
-        co_await desktop.open_folder(pack.folder);  // if this fails, the pack has been created all the same
+        co_await desktop.open_folder(pack.folder);  // an error does not matter: the pack exists
         co_return Json{{"ok", true}, {"path", pack.folder.string()}, {"id", pack.id}};
     });
     router.add("soundpack:open-folder", [&, packs](IpcRequest&) -> Task<Json> {

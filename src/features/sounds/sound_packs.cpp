@@ -60,8 +60,8 @@ Result<> unpack_pack(const fs::path& archive, const fs::path& folder) {
     return unpacked;
 }
 
-// Copies the sounds that the pack lists into its new folder. Sounds whose file is missing are taken off the
-// list.
+// Copies the sounds that the pack lists into its new folder. Sounds whose file is missing are removed from
+// the list.
 Result<> copy_sounds(SoundPack& pack, const fs::path& source) {
     SoundFiles copied;
     std::uint64_t size = 0;

@@ -40,14 +40,15 @@ class SoundPacks {
     std::optional<fs::path> folder_of(std::string_view id) const;  // of an installed pack
 
     ActiveSoundPack active() const;
-    // Returns the id that was stored. It is another one if earlier versions used `id` for the same pack.
+    // Makes this pack the active one, and returns its id. If `id` is an outdated id from an earlier version
+    // of the program, this returns today's id.
     Result<std::string> choose(std::string_view id) const;
     Result<> remove(std::string_view id) const;  // if the active pack is removed, "speech" is chosen
 
     // An empty pack with a file that explains how to fill it.
     Result<SoundPack> create(std::string_view name) const;
-    // Imports a pack from its folder, from an archive, or by any file in the pack's folder. What is already
-    // in `folder()` is not copied.
+    // Imports a pack. `source` is the pack's folder, an archive, or any file in the pack's folder. A pack
+    // that already lies in `folder()` is not copied.
     Result<SoundPack> import(const fs::path& source, const std::string& catalog_id = "") const;
 
     // Installs a pack from the catalog. It replaces the pack that was installed from the same offer. If the

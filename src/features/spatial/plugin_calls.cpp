@@ -7,7 +7,7 @@
 namespace kq {
 namespace {
 
-// The server that a plugin's call names, or else the one that the scene is about; null = there is none.
+// The server that a plugin's call names, else the server of the scene; null = there is none.
 Result<std::shared_ptr<Tab>> server_of_call(const Scene& scene, const TabRegistry& tabs,
                                             const Json& arguments) {
     if (trimmed_text_at(arguments, "connectionId").empty()) return scene.stage();

@@ -95,7 +95,8 @@ bool Positions::change(const Json& request, const std::string& connection_id) {
     return remembered != before || (request.is_object() && request.contains("enabled"));
 }
 
-// With `seed`, this only adds people who have no place yet. They stand where they stood the last time.
+// Stores the places in `entries`. With `seed`, this only adds people who have no place yet, and puts them
+// where they were the last time.
 void Positions::merge(const Json& entries, bool seed) {
     Json& clients = current["clients"];
     for (const Json& entry : entries) {

@@ -16,13 +16,13 @@ class Positions {
   public:
     explicit Positions(const Json& file);  // null = nothing remembered
 
-    void forget_numbers();  // for a new login, with new client numbers; places by nickname stay
+    void forget_numbers();  // call it after a new login, which changes all client numbers
     // Carries out a page's request. Returns true if `file` has changed and must be stored.
     bool change(const Json& request, const std::string& connection_id);
 
     const Json& state() const { return current; }  // for the pages
-    // How loud each ear hears a client, by the client's place, or else by where a person of that nickname
-    // stood the last time.
+    // How loud each ear hears a client. This depends on the client's place. A client without a place gets the
+    // last known place of the same nickname.
     StereoGains gains(const std::string& connection_id, std::uint16_t client_id,
                       const std::string& nickname) const;
     Json file() const;

@@ -18,8 +18,8 @@ struct Place {
     Scope plugin;
 };
 
-// The places on one server, by client number, for one login. The unique id is compared, because the number of
-// a person who has left may go to another person.
+// The places on one server, by client number, for one login. The unique id is compared, too, because servers
+// reuse client numbers.
 struct Places {
     std::map<std::uint16_t, Place> all;
 

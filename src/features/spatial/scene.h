@@ -21,9 +21,9 @@ struct Pose {
 Pose read_pose(const Json& pose);
 double loudness(const Pose& listener, const Pose& speaker);  // 1 = as loud as without the scene
 
-// Where plugins place the user and other people: the nearer a person, the louder. While a plugin leads the
-// scene, people on the server that hears the user are silent until they have a place. All plugins share one
-// scene. A plugin's places disappear when it ends.
+// Where plugins place the user and other people: the nearer a person, the louder. A plugin can take the lead
+// (`lead`). Then people on the server that hears the user are silent until a plugin has placed them. All
+// plugins share one scene. A plugin's places disappear when the plugin ends.
 class Scene {
   public:
     // `changed` is called when `state` has changed.
@@ -35,12 +35,12 @@ class Scene {
     void put_user(const Pose& pose);
     void put(const Scope& plugin, Tab& tab, std::uint16_t client_id, const Pose& pose);
     void forget(Tab& tab, std::uint16_t client_id);
-    // Called when the user has set how they hear this person. The scene then leaves that person's volume
-    // alone until a plugin places them again.
+    // Call this when the user has changed a person's volume or muted them. The scene then does not change
+    // that person's volume until a plugin places them again.
     void leave_to_user(const std::string& unique_id);
 
     bool is_led() const { return !leaders.all().empty(); }
-    // The server that the scene is about: the one that hears the user. While the user is muted, it is a
+    // The server of the scene: the one that hears the user's microphone. While the user is muted, it is a
     // server where people have places.
     std::shared_ptr<Tab> stage() const;
     double loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;

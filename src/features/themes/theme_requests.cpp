@@ -14,11 +14,11 @@
 namespace kq {
 namespace {
 
-// When a window dies this soon after a theme was chosen, the theme is to blame. A theme may also do harm only
-// later. So it is to blame, too, if two windows die within `a_while`, or if one window dies twice.
+// If a window crashes this soon after the user has chosen a theme, the theme counts as the cause. Later it
+// counts as the cause only if two crashes happen within `a_while`.
 constexpr seconds soon{30};
 constexpr std::chrono::minutes a_while{10};
-// Windows that die within this time may have the same cause, in the browser itself: they count as one.
+// Crashes within this time count as one, because they may have the same cause in the browser itself.
 constexpr seconds a_moment{1};
 
 struct ThemeDoor {
@@ -28,12 +28,12 @@ struct ThemeDoor {
     const Http http;
     const fs::path data;
     const Themes themes{data};
-    std::mutex telling = {};  // so that the last event always has the look that is in use
-    // When a look was last chosen, and when a window has last died since.
+    std::mutex telling = {};  // keeps the events in order, so that the last one has the active theme
+    // When the theme was last changed, and when a window has last crashed since then.
     std::optional<Time> chosen = {}, died = {};
 
-    // Runs a function that may change the look, and tells all pages. It gets its own thread, because it may
-    // read files that the user imports.
+    // Runs a function that may change the active theme, and tells all pages. The function gets its own
+    // thread, because reading the files of an import may take long.
     template <class Function>
     auto change(Function function) {
         chosen = runtime.now();
@@ -49,8 +49,8 @@ struct ThemeDoor {
     }
 };
 
-// Whether the theme is to blame for a window that has crashed or hangs. It is not if other pages have held up
-// the whole program: the event says so.
+// Whether the theme is the cause of a crashed or hung window. If other pages have blocked the whole program,
+// the event says so, and the theme is not the cause.
 bool is_to_blame(ThemeDoor& door, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::page_stuck) return true;
     if (event.kind != WindowEvent::Kind::page_died || event.text == WindowEvent::by_others) return false;
@@ -97,7 +97,7 @@ Task<Json> download_theme(ThemeDoor& door, IpcRequest& request) {
 Task<Json> create_theme(ThemeDoor& door, IpcRequest& request) {
     auto name = request.payload.is_string() ? request.payload.get<std::string>() : "";
     auto theme = CO_TRY(co_await door.change([&] { return door.themes.create(name); }));
-    co_await door.desktop.open_folder(theme.folder);  // if this fails, the theme is there all the same
+    co_await door.desktop.open_folder(theme.folder);  // an error does not matter: the theme exists
     co_return Json{{"ok", true}, {"path", valid_text(theme.folder.string())}, {"id", theme.id}};
 }
 

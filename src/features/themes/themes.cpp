@@ -99,8 +99,8 @@ fs::path find_theme_root(const fs::path& folder) {
     return folder;
 }
 
-// Whether a folder holds much more than a theme. If a user imports a style sheet that lies in a folder full
-// of films, those are not to be copied.
+// Whether a folder has much more in it than a theme. If a user imports a style sheet from a folder full of
+// films, the films must not be copied.
 bool is_full_of_other_things(const fs::path& folder) {
     constexpr std::uint64_t much = 64 << 20;
     constexpr int many = 1000;
@@ -279,7 +279,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     auto unpacked = scratch.folder_for(source);
     if (auto done = unpack_archive(source, unpacked, {.only_zip = true}); !done) {
         if (done.error().kind == failure::archive) return fail("failure.themeArchive");
-        return std::unexpected(done.error());  // an error like a full disk: the archive is not to blame
+        return std::unexpected(done.error());  // an error like a full disk, not a damaged archive
     }
     return import_folder(unpacked, catalog_id, name);
 }

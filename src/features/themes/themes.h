@@ -33,12 +33,13 @@ class Themes {
     // style sheet.
     Json active() const;
     Result<std::string> choose(std::string_view id) const;  // "" or "default" = the program's own look
-    Result<> remove(std::string_view id) const;             // the active theme gives way to our own look
+    // if the active theme is removed, the program's own look is used
+    Result<> remove(std::string_view id) const;
 
-    // `create` and `import` also choose the new theme.
-    Result<Theme> create(std::string_view name) const;  // looks like our own, for the user to change
+    // `create` and `import` also make the new theme the active one.
+    Result<Theme> create(std::string_view name) const;
     // `source` is a folder, an archive, or a style sheet or description in the theme's folder. A theme that
-    // lies in `folder()` already stays there, and is not chosen.
+    // already lies in `folder()` is not copied, and does not become the active one.
     Result<Theme> import(const fs::path& source, const std::string& catalog_id = "",
                          const std::string& name = "") const;
 

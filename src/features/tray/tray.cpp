@@ -174,8 +174,8 @@ void TrayControl::handle_tray_menu_event(std::string_view item) {
             ask("connection:disconnect", {{"connectionId", connection}});
         }
     }
-    // Muting is always right. But the microphone opens only if the server that the menu was about is still
-    // the active one: the user must not be heard on another.
+    // The active tab may have changed since the menu was opened. Muting works all the same. The microphone
+    // opens only if the menu's tab is still active: otherwise another server would hear the user.
     bool is_active = tabs.active.value_or("") == connection;
     if (what == "tray:mic" && !turns_on) set_input_muted(tabs, true);
     if (what == "tray:mic" && turns_on && is_active) open_microphone_again(tabs);
@@ -198,8 +198,9 @@ void TrayControl::follow_panel(bool is_there) {
     log_warning("[tray] the panel with the icon is gone");
     windows.has_tray_icon = false;
     if (main_window_visible) return;
-    // Some desktops remove the tray icons whenever the screen is locked. So the main window stands in for the
-    // icon only until the icon is back.
+    // Without a tray icon the user could not reach a hidden window, so this shows the main window. It is
+    // hidden again when the icon is back, because some desktops remove the icons only while the screen is
+    // locked.
     stands_in = true;
     show_main_unasked(windows, false);
 }

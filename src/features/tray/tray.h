@@ -12,7 +12,7 @@ struct TrayState {
     std::string name;        // of the tab's server
     std::string heard_on;    // the server that hears the microphone, if it is another one
     std::vector<std::string> shown;  // screens, windows and cameras that others see, on all servers
-    bool connected = false;          // or about to be
+    bool connected = false;          // also while connecting
     std::string on_its_way;  // while connecting: the key of the text that says so, "connection.connecting"
     bool away = false;
     bool mic_muted = false;  // on every tab
@@ -27,7 +27,7 @@ struct TrayState {
 TrayIconKind tray_icon_kind(const TrayState& state);
 std::string build_tray_tooltip(const TrayState& state);
 // The id of an item has its action and the connection, like "tray:mic on CONNECTION". So a click does what
-// the user has read, even if something has changed since.
+// the menu has shown, even if the state has changed since then.
 std::vector<MenuItem> build_tray_menu(const TrayState& state);
 
 // The icon in the desktop's panel. The panel may start later than the program, and may go away. As long as
@@ -53,8 +53,9 @@ class TrayControl {
     Quit& quit;
     std::string talk_colour = normalize_talk_colour("");
     bool main_window_visible = false;
-    bool stands_in = false;  // the main window is shown because the icon is gone, until the user goes there
-    Signal change;           // something has changed that the tray may show
+    // the main window is shown because the icon is missing, and the user has not focused it
+    bool stands_in = false;
+    Signal change;  // something has changed that the tray may show
     std::optional<Time> panel_gone;
 };
 

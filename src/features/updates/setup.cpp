@@ -82,10 +82,10 @@ Result<pid_t> start_apart(std::vector<std::string> words, Streams streams) {
 }
 
 // A shell script that starts the program again after an installation: the new version, or the old one if
-// nothing was installed. It runs as the user, because the program needs the user's screen and sound. It reads
-// the installation's errors until the installation has ended. Then it waits until this program has ended, but
-// only as long as that can take. If this program still runs then, the new start tells it the result.
-// Arguments: the program, the number of this process, and the argument that takes the reason.
+// nothing was installed. It runs as the user, because the program needs the user's screen and sound. It waits
+// until the installation has ended, and reads its errors. Then it waits up to 90 seconds until this program
+// has ended. If this program still runs after that, the new process passes the result to it. Arguments: the
+// program, the number of this process, and the argument that takes the reason.
 constexpr char start_anew[] = R"(reason=$(head -c 9999; cat >/dev/null)
 timeout 90 tail --pid="$1" -f /dev/null
 exec "$0" "$2$reason")";
@@ -94,8 +94,9 @@ fs::path update_helper() {
     return program_file().parent_path().parent_path() / "libexec/talvori-kq/install-update";
 }
 
-// Whether a process belongs to this login. Processes of other users do not count: such a process could name
-// our folder, too, and never end. A process keeps its login even when it gets the administrator's rights.
+// Whether a process belongs to this login. Processes of other users are ignored: otherwise another user could
+// block updates for ever with a process that names our folder. A process keeps its login even when it gets
+// the administrator's rights.
 bool is_ours(const fs::path& process) {
     auto login = [](const fs::path& folder) { return read_file(folder / "loginuid").value_or(""); };
     auto status = read_file(process / "status").value_or("");

@@ -18,11 +18,11 @@ Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder)
 Result<> start_setup(const fs::path& setup);
 
 // Installs the archive if the program belongs to all users of the computer. The system asks for the
-// administrator's password. Other programs of the user could change or start anything in the user's folders.
-// So a helper that they cannot change copies the archive, and installs it only if it has the right signature.
-// Returns once the installation has begun. When the helper and this program have ended, the program is
-// started again, with `update_end`. If the user does not end this program, it is started again after a minute
-// and a half, and the new start tells this program the result.
+// administrator's password. Other programs of the user could change files in the user's folders. So a helper,
+// which they cannot change, copies the archive and installs it only if its signature is valid. Returns once
+// the installation has begun. When the helper and this program have ended, the program is started again, with
+// `update_end`. If this program still runs after a minute and a half, the new process starts all the same,
+// and passes the result to this program.
 Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature);
 
 // Whether a program from this folder is running, or another program is about to start one, for example after

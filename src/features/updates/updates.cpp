@@ -36,8 +36,8 @@ fs::path work_link(const fs::path& data_dir) {
 void remove_work_folder(const fs::path& data_dir) {
     std::error_code error;
     auto folder = fs::read_symlink(work_link(data_dir), error);
-    // If the user starts the program while it is being replaced, that start must not delete the rest of the
-    // update.
+    // The user may start the program during an installation. Then the files of the update must not be
+    // deleted.
     if (error || is_at_work(folder)) return;
     fs::remove_all(folder, error);
     fs::remove(work_link(data_dir), error);
@@ -204,7 +204,7 @@ Task<Json> install_once(Updates& updates, Scope page) {
     co_return installed;
 }
 
-// The key with which updates must be signed. Users may set their own in the settings, beside the address of
+// The key with which updates must be signed. Users can set another key in the settings, beside the address of
 // the service, but not if the administrator has installed the program.
 std::string signer(const Settings& settings) {
     auto services = member(settings.all(), "services");
@@ -212,8 +212,8 @@ std::string signer(const Settings& settings) {
     return own.empty() ? std::string(update_key) : own;
 }
 
-// Waits until the user comes to the main window, because a message would take the focus from another program.
-// If another installation has begun by then, the message is left out.
+// Shows the result once the main window has the focus: before that, the message would take the focus from
+// another program. If another installation has begun by then, no message is shown.
 Task<> tell_user(const Updates& updates, Windows& windows, MessageDialog::Kind kind) {
     const auto attempt = updates.attempts;
     const auto text = say(updates.installation);
@@ -233,8 +233,9 @@ Task<> tell_user(const Updates& updates, Windows& windows, MessageDialog::Kind k
     co_return Result<>();
 }
 
-// Every installation ends with a start of the program, which reports the result. If the user has started the
-// program before that, the running one gets the report: it is the old version, whatever was installed.
+// Each installation ends by starting the program, with the result as an argument. If the program already
+// runs, the running process gets this argument. That process is still the old version, even if a new one was
+// installed.
 void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
                           const std::vector<std::string>& arguments) {
     auto end = std::ranges::find_if(arguments, [](auto& each) { return each.starts_with(update_end); });
@@ -247,9 +248,8 @@ void follow_end_of_update(Updates& updates, Windows& windows, Quit& quit,
     updates.is_installing = is_waiting;
     updates.installation = {};
     ++updates.attempts;
-    // The installation no longer waits for the end of this program, and nothing would start the program again
-    // after its end. So if the page asks whether to end the program for the update, that question is
-    // withdrawn.
+    // The installation no longer waits for this program to end, and would not start it again. So if a page is
+    // asking the user whether to quit for the update, this closes the question.
     if (!reason.empty() || is_waiting) quit.drop_question_for_update();
     if (!reason.empty()) {
         log_warning("[updater] nothing was installed: " + reason);
@@ -286,7 +286,8 @@ void add_update_requests(Router& router, Updates& updates) {
 void add_updates(Program& program) {
     Windows& windows = program.windows;
     auto& quit = program.get<Quit>();
-    // During the download the user may have begun to write a message or to send a file.
+    // During the download the user may have begun to write a message or to send a file. Then ask before the
+    // program ends.
     auto leave = [&quit, &tabs = program.tabs.tabs] {
         const bool is_loss =
             std::ranges::any_of(tabs, [](auto& tab) { return tab->template of<TabLosses>().any(); });

@@ -18,7 +18,7 @@ struct Updates {
     std::string signed_by;  // an Ed25519 key in Base64; empty = updates need no signature
     Settings& settings;
     std::function<void()> leave;            // ends the program, to make room for the new one
-    bool is_installing = false;             // also while an installed update waits for the next start
+    bool is_installing = false;             // also true until an installed update is started
     int attempts = 0;                       // counts the beginnings and ends of installations
     Words installation;                     // its progress, or why it failed, if the program still runs
     std::atomic<bool> is_unwanted = false;  // the user has cancelled the download

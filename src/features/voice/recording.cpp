@@ -17,8 +17,9 @@ std::string_view text_of(std::span<const std::uint8_t> bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// The file to which a running recording is written. It stays open: if the file is deleted or replaced, a
-// write that is still running goes to the old file, and nobody has to wait for that write.
+// The file to which a running recording is written. The file stays open. If it is deleted or replaced during
+// a write, the rest of the write goes to the old file. So nobody has to wait for the write before deleting
+// the file.
 class Draft {
   public:
     explicit Draft(const fs::path& path) : file(::open(path.c_str(), O_WRONLY | O_CLOEXEC)) {}
@@ -152,7 +153,8 @@ Task<> Recording::store(std::string path) {
 Task<> Recording::discard() {
     if (recorder.is_running())
         CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
-    auto turn = co_await writing.take(runtime);  // a write that still runs would create the file again
+    // waits for a running write, which would create the file again
+    auto turn = co_await writing.take(runtime);
     take.reset();
     waits = false;
     co_await runtime.on_pool([file = kept_file] {

@@ -32,13 +32,13 @@ void SoundKeys::click(const std::string& action, const std::string& window, std:
 void SoundKeys::press(const std::string& action, const std::string& window, std::int64_t time) {
     left.erase(action);
     if (auto known = pressed.extract(action)) time = std::min(time, known.mapped());
-    // Muting always counts, however late the page reports the key and whatever the clock says.
+    // A key that mutes always works, even if the page reports it late or the clock is wrong.
     if (closes(action)) return turn(action, true);
     const auto now = unix_milliseconds();
     if (is_done_until > now) is_done_until = 0;  // the clock has been set back
     if (silent_page == window || time <= is_done_until) return;
-    // If the page reports a key later than this (in ms), the user no longer expects the microphone to open.
-    // They have probably pressed the key again to undo that, so all keys pressed until now open nothing.
+    // If the page reports a key later than this (in ms), the user no longer expects the microphone to open,
+    // and has probably pressed the key again. So all keys pressed until now are ignored, unless they mute.
     constexpr std::int64_t too_late = 3000;
     if (now - time > too_late)
         is_done_until = now;
@@ -56,8 +56,8 @@ bool SoundKeys::close_at_once(const std::string& action) {
 
 void SoundKeys::leave_to_page(const std::string& action, const std::string& window) {
     if (silent_page == window) {
-        // A hung window still shows the state from before. So a user who presses a key there wants to mute,
-        // never to open.
+        // A hung window shows an outdated state, so the user cannot see whether the microphone is open. To be
+        // safe, keys in this window only mute.
         close_at_once(action);
         is_done_until = unix_milliseconds();
         return;
@@ -74,9 +74,9 @@ void SoundKeys::leave_to_page(const std::string& action, const std::string& wind
         log_warning("[keys] the page in front is silent: its keys close the microphone without it");
         silent_page = window;
         for (auto& action : std::exchange(left, {})) close_at_once(action);
-        // Perhaps all our windows hang, not only the page. Then the page receives these keys late, as if they
-        // had just been pressed. Its second answer comes after the late keys, so only then does the page
-        // count as alive.
+        // If all windows hang, not only this page, the page receives the old keys late, as if they were new.
+        // It answers the second question only after these keys. So the page counts as alive only after its
+        // second answer.
         ask_page(window, [this, window] { ask_page(window, [this, window] { begin_page(window); }); });
         co_return Result<>();
     });

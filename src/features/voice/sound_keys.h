@@ -12,8 +12,8 @@ namespace kq {
 
 // Keys that mute and open the microphone and the loudspeakers. Our pages handle these keys, because only a
 // page knows whether a key types text or selects something. But a page may hang, and muting must not wait for
-// it: then the backend mutes at once, and if the page handles the key later, that changes nothing. Runtime
-// thread only.
+// the page. Then the backend mutes at once, and the key has no further effect if the page handles it later.
+// Runtime thread only.
 class SoundKeys {
   public:
     explicit SoundKeys(TabRegistry& tabs) : tabs(tabs) {}
@@ -45,12 +45,12 @@ class SoundKeys {
 
     TabRegistry& tabs;
     std::set<std::string> left;  // actions that wait for a page's answer
-    // When each key was pressed that no page has handled yet. A page cannot know this time if our windows
-    // hung and passed the key on late.
+    // When each key was pressed that no page has handled yet. The page's own time is wrong if the window hung
+    // and passed the key on late.
     std::map<std::string, std::int64_t> pressed;
     std::uint64_t waits = 0;
     std::string silent_page;         // the window whose page hangs
-    std::int64_t is_done_until = 0;  // keys pressed until then no longer open anything
+    std::int64_t is_done_until = 0;  // keys pressed before this time can only mute
 };
 
 }  // namespace kq

@@ -37,8 +37,8 @@ void TalkKeys::configure_whispers(const Json& list) {
                                     lookup_translation("shortcut.whisper", {{"name", key.label}})});
         reached[id] = std::move(key);
     }
-    // The whisper key was removed while the user holds it. They may go on speaking, and words for a few
-    // people would reach everybody, so the microphone is muted.
+    // The user holds a whisper key that has just been removed, so the whisper ends. If they are still
+    // speaking, everybody would hear words that are meant for a few people. So the microphone is muted.
     if (whispers_now && std::ranges::none_of(whisper_keys, [&](auto& binding) {
             return is_down(binding) || is_down_on_desktop(binding);
         }))
@@ -59,8 +59,8 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         if (description.empty()) description = lookup_translation("hotkeys." + id);
         keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
-    // If the user holds a key already, they have not pressed it for this action. For keys that were not
-    // watched until now, `pass_over` finds out whether they are held.
+    // A key that is already held was not pressed for this action, so it is ignored until the user presses it
+    // again. `pass_over` does the same for keys that were not watched before.
     for (auto& key : keys)
         if (is_pressed(key.hotkey, pressed.keys)) pressed_actions.insert(key.id);
     actions.set(owner, {std::move(keys), std::move(pressed_key)});
@@ -89,8 +89,8 @@ void TalkKeys::lose_keys_of_page(const std::string& window) {
     follow_keys();
 }
 
-// Mutes the microphone if a whisper key was held and nobody can see any more whether it still is. The user
-// may go on speaking, and words for a few people would reach everybody.
+// Mutes the microphone if the program can no longer see whether the user still holds a whisper key. The
+// whisper ends then, and without muting everybody would hear words that are meant for a few people.
 void TalkKeys::keep_whisper_from_all() {
     if (std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && !is_down(binding) && !is_down_on_desktop(binding);
@@ -110,8 +110,9 @@ bool TalkKeys::is_own_page_in_front() const {
 }
 
 void TalkKeys::rest_for(const Scope& page, bool chooses) {
-    // While the user chooses a key, nobody sees whether a whisper key is still held. The user may go on
-    // speaking, and words for a few people would reach everybody.
+    // While the user chooses a key, the program cannot see whether a whisper key is still held, so the
+    // whisper ends. The microphone is muted, because otherwise everybody would hear words that are meant for
+    // a few people.
     if (chooses && std::ranges::any_of(whisper_keys, [&](const Binding& binding) {
             return whispers.is_held_by(binding.id) && is_pressed(binding.hotkey, pressed.keys);
         }))
@@ -199,9 +200,10 @@ bool TalkKeys::is_part_of_any(const Binding& binding, const std::vector<Binding>
     });
 }
 
-// Whether the user means to talk or whisper with this key. After Ctrl+F8 they do not mean F8 even when Ctrl
-// is released first: a key that was part of a longer whisper key must be pressed anew. Only a whisper that
-// ran before the longer key was pressed goes on. For the desktop's shortcuts the desktop decides this itself.
+// Whether the user presses this key to talk or whisper. If the key was part of a longer whisper key, it does
+// not count until it is pressed anew: after Ctrl+F8 the user may release Ctrl first, but does not mean F8. A
+// whisper that began before the longer key was pressed continues. Shortcuts of the desktop always count,
+// because the desktop checks this itself.
 bool TalkKeys::means_someone(const Binding& binding) {
     if (!is_down(binding))
         used_up.erase(binding.id);
@@ -211,8 +213,8 @@ bool TalkKeys::means_someone(const Binding& binding) {
 }
 
 void TalkKeys::follow_keys() {
-    // While the X server hangs, nobody sees that a key is released, so push-to-talk ends. A whisper goes on:
-    // if it ended, all would hear the user.
+    // While the X server hangs, the program cannot see that a key is released. So push-to-talk ends. A
+    // whisper continues, because after its end everybody would hear the user.
     bool talks = push_to_talk && means_someone(*push_to_talk) && !pressed.screen_hangs;
     std::vector<std::string> held;
     for (auto& binding : whisper_keys)

@@ -23,9 +23,9 @@ class TalkKeys {
 
     void configure_push_to_talk(bool enabled, std::string_view binding);
     void configure_whispers(const Json& list);
-    // Sets the owner's hotkeys. `pressed` receives the id of the pressed one; ids are unique among all
-    // owners. The hotkeys are removed when the owner's scope ends. A key that is already held does not count
-    // as pressed.
+    // Sets the owner's hotkeys. `pressed` is called with the id of the hotkey that the user has pressed; ids
+    // are unique among all owners. The hotkeys are removed when the owner's scope ends. A key that is already
+    // held does not count as pressed.
     void configure_actions(const Scope& owner, const Json& actions,
                            std::function<void(const std::string& id)> pressed);
 
@@ -36,33 +36,34 @@ class TalkKeys {
     struct Focus {
         std::string window;
         bool is_in_frame = false;       // a page from outside receives the keys
-        std::set<std::string> written;  // actions whose keys only type text where the focus is
+        std::set<std::string> written;  // actions whose keys would type text into the focused field
     };
     void set_focus(const Scope& page, Focus focus) { focuses.set(page, std::move(focus)); }
-    // Called when the user presses a hotkey that the page in front receives, too, and handles.
+    // Called for a hotkey that the page in front receives as well. That page then handles the key.
     std::function<void(const std::string& id)> leave_to_page = [](auto&) {};
 
-    // While a page lets the user choose a key, no key does anything, and the desktop gives up our shortcuts,
-    // so that the page receives their keys: the user may choose one that is already in use.
+    // Call this when the user begins or stops choosing a key in a page. Meanwhile all hotkeys are off, and
+    // the desktop's shortcuts are removed, so that the page receives every key, even one that is already in
+    // use.
     void rest_for(const Scope& page, bool chooses);
 
-    // Where the program may not watch the keyboard, a page reports which push-to-talk and whisper keys are
-    // held: `talk_key_id` and the ids of whisper keys. A report counts until the next one, or until the page
-    // is gone. While a key is held the page has to repeat the report within `held_for`: if the page hangs,
-    // nobody would hear that the key was released.
+    // On desktops where the program may not watch the keyboard, a page reports which push-to-talk and whisper
+    // keys are held: `talk_key_id` and the ids of whisper keys. A report counts until the next one, or until
+    // the page is gone. While a key is held, the page has to repeat the report within `held_for`. Otherwise
+    // the key counts as released, because the page may hang.
     static constexpr std::string_view talk_key_id = "push-to-talk";
     static constexpr milliseconds held_for{1500};
     void set_held_in_page(const std::string& window, Scope page, std::set<std::string> ids);
-    // The page can no longer see whether its keys are held. A user who was whispering may go on speaking, so
-    // the microphone is muted: then nobody hears them, rather than everybody.
+    // Call this when the page can no longer see whether its keys are held. If the user was whispering, the
+    // microphone is muted: otherwise everybody would hear the rest of the whisper.
     void lose_keys_of_page(const std::string& window);
     std::function<void()> close_microphone = [] {};
     bool sees_all_keys() const { return keyboard.sees_all_keys(); }
 
-    // On some desktops programs may not watch keys, but the desktop offers shortcuts, whose keys the user
-    // chooses in its own settings. `desktop_shortcuts` has the desktop's names for these keys, by our ids,
-    // like `talk_key_id`. It has no value on other desktops, and is empty as long as the user does not want
-    // such shortcuts.
+    // Some desktops do not let programs watch keys, but offer shortcuts. The user chooses their keys in the
+    // desktop's settings. `desktop_shortcuts` maps our ids, like `talk_key_id`, to the desktop's names for
+    // these keys. It is nullopt on other desktops, and empty as long as the user does not want such
+    // shortcuts.
     void use_desktop_shortcuts(bool wanted);
     void open_desktop_settings() { keyboard.open_shortcut_settings(); }
     const std::optional<DesktopShortcuts>& desktop_shortcuts() const { return desktop; }

@@ -92,7 +92,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         tab.of<Strangers>().clear();
         close_after_sleep();
     });
-    // The people whom a whisper reaches may come and go, and the pages show them.
+    // Pages show whom a whisper reaches, so they need an update when these people come or go.
     for (auto command :
          {"notifycliententerview", "notifyclientleftview", "notifychannelcreated", "notifychannelshow",
           "notifychanneledited", "notifychanneldeleted", "notifychannelhide"})
@@ -184,8 +184,8 @@ void Voice::close_after_sleep() {
     if (now - std::exchange(slept_before, now) <= long_sleep) return;
     emit_event(tabs.events, "voice:on-long-sleep", nullptr);
     if (engine.settings().push_to_talk) return;
-    // Also closes a microphone that is muted now but would open by itself: with the sound, or when the user
-    // is no longer away.
+    // A muted microphone may open again by itself: when the user turns the sound on, or is no longer away.
+    // This closes such a microphone, too.
     auto is_open = [](const auto& tab) {
         const Session& session = tab->session;
         const auto now =
@@ -253,8 +253,8 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
 
 void add_voice(Program& program) {
     auto& voice = program.keep<Voice>(program.router, program.tabs, program.audio, program.keyboard);
-    // Running a script makes the watchdog expect an answer from the page, even in a hidden window. Without
-    // one the page counts as hung.
+    // Runs an empty script in the page. The watchdog then expects an answer, even from a hidden window. A
+    // page that does not answer counts as hung.
     voice.sound_keys.ask_page = [&windows = program.windows](const std::string& window, auto answered) {
         windows.runtime.spawn([&windows, window, answered]() -> Task<> {
             co_await windows.desktop.run_script(window, "0", windows.pages().origin);

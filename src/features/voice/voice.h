@@ -29,8 +29,9 @@ class Voice {
     void show_state();   // emits "voice:on-state-changed" if the state has changed
 
     void close_microphone();  // mutes the user on every server
-    // Mutes the user after the computer has slept for long: a user who opens the laptop in the morning does
-    // not think of last evening's microphone. Not with push-to-talk, where nobody hears them without a key.
+    // Mutes the user after the computer has slept for long, because the user has probably forgotten that the
+    // microphone was on. With push-to-talk this is not necessary: nobody hears the user until they press the
+    // key.
     void close_after_sleep();
     std::function<std::int64_t()> slept = seconds_slept;
 

@@ -179,7 +179,8 @@ void Whispers::go_on() {
 void Whispers::begin(const std::string& id) {
     const WhisperKey& key = keys.at(id);
     auto tab = speaking_tab(tabs);
-    // Unique ids name the same people on every server, but a channel's number means another channel on each.
+    // A unique id belongs to the same person on every server, but a channel's number is valid on one server
+    // only.
     bool has_its_channels = key.server.empty() || (tab && key.server == server_of(*tab));
     auto unique_ids = key.unique_ids;
     const Audience* chosen = nullptr;

@@ -29,24 +29,25 @@ class Whispers {
   public:
     Whispers(TabRegistry& tabs, VoiceEngine& engine);
 
-    // The owner of all that our pages choose, so one page may change or end what another has begun.
+    // The owner of all choices that are made in our pages. The pages share one owner, so that one page can
+    // change or end a whisper that another page has started.
     const Scope user;
 
     std::function<void()> changed = [] {};  // called when a whisper reaches other people
 
-    // Chooses whom `start` whispers to. The newest choice counts, until its owner's scope ends or the owner
-    // withdraws it with null. Client numbers mean the people who have them now, on the server in
-    // "connectionId", or without one on the server that hears the user. `target` has the form that pages use.
+    // Chooses the people for `start`. The newest choice counts, until its owner's scope ends or the owner
+    // passes null. `target` has the form that pages use. Its client numbers are those on the server in
+    // "connectionId", or, without "connectionId", on the server that hears the user.
     void choose_target(const Scope& owner, Json target);
-    Json target() const;  // during a whisper: its target, even if another has been chosen since
+    Json target() const;  // during a whisper the whisper's target, else the newest choice
     // Any page of ours may end a whisper that another has begun.
     void start();  // whispers to the chosen target
     void stop();
 
     void set_keys(std::map<std::string, WhisperKey> keys);  // by the key's id
-    // Sets which whisper keys the user holds now. The first key pressed begins a whisper; of several pressed
-    // at once it is the first in the list. Another key waits until that whisper has ended. Then its own
-    // whisper begins at once, so that not a word in between reaches everybody.
+    // Sets which whisper keys the user holds now. The first pressed key begins a whisper. If several are
+    // pressed at once, the first one in the list counts. Other keys wait until this whisper has ended. Then
+    // the next whisper begins at once, so that no word in between reaches everybody.
     void hold(std::vector<std::string> ids);
     bool is_held_by(const std::string& id) const { return engine.is_whispering() && source == id; }
     // The people whom the present whisper reaches, also when they come, go or get other client numbers. None
@@ -58,7 +59,8 @@ class Whispers {
     // start. Otherwise words for a few people could suddenly reach everybody. A renamed channel counts as
     // another channel, and hears nothing.
     Result<> set_list(const Json& list);  // "connectionId" as in `choose_target`
-    // The people on the server's whisper list who are there now; none = all hear the user.
+    // The people on the whisper list who are on the server now. nullopt = there is no list, and everybody
+    // hears the user.
     std::optional<WhisperTargets> list(const Tab& tab) const;
     void follow_microphone();
 
@@ -85,7 +87,7 @@ class Whispers {
     Target held_target;  // of the present or the last whisper
     std::string source;  // what started the present whisper: the id of a key or list; may be empty
     std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server
-    Time complain_at;  // no error before this time: an impatient user presses the key again and again
+    Time complain_at;  // no further error before this time: users press the key repeatedly
 };
 
 }  // namespace kq

@@ -4,8 +4,8 @@
 
 namespace kq {
 
-// Runs the task and hands its result to the callback `answer`. For code that is no task itself, and so cannot
-// use `co_await`.
+// Runs the task, and passes its result to the callback `answer`. For functions that are no coroutines and
+// cannot use `co_await`.
 template <class T>
 void answer_later(Runtime& runtime, Task<T> task, auto answer) {
     runtime.spawn([task = std::move(task), answer = std::move(answer)]() mutable -> Task<> {

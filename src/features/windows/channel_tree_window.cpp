@@ -14,7 +14,7 @@ struct ChannelTreeWindow {
     // If true, the tree goes back into the main window when its own window closes. If false, the program ends
     // then.
     bool docks = false;
-    bool is_end_of_session = false;  // the desktop session ends: the stored choice stays as it is
+    bool is_end_of_session = false;  // the desktop session ends, so the stored setting must not change
 };
 
 void tell_main_page(Windows& windows, bool popped_out) {

@@ -62,7 +62,7 @@ struct PreviewOpens {
     Turns turns{1};
 };
 
-// Shows a web page in the preview window. An address that cannot be shown there is no error.
+// Shows a web page in the preview window. Ignores addresses that the preview must not show.
 Task<> show_web_page(Windows& windows, std::string text) {
     if (trim(text).empty()) co_return Result<>();
     auto address = outside_web_address(text);

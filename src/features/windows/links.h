@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Where links lead: to the user's own browser, mail program or file manager, or into the preview. That is a
-// browser window whose pages cannot call the program.
+// Opens links in the user's browser, mail program or file manager, or in the preview. The preview is a window
+// of this program that shows web sites. Its pages cannot send requests to the program.
 void add_links(Router& router, Windows& windows);
 
 // Handles a link that the page in the preview has followed.

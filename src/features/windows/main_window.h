@@ -6,14 +6,14 @@ namespace kq {
 
 Task<> open_main_window(Windows& windows);  // stays hidden until it is brought to the front
 Task<> focus_main_window(Windows& windows);
-// Shows the main window when the user has not asked for it: it comes up behind the window in which they type,
-// and leaves them the keyboard. With `calls` it asks for attention in the taskbar.
+// Shows the main window without a click of the user: it appears behind the active window, and does not take
+// the keyboard focus. With `calls` it asks for attention in the taskbar.
 void show_main_unasked(Windows& windows, bool calls);
-void hide_main_window(Windows& windows);   // only minimises it when no tray icon could bring it back
+void hide_main_window(Windows& windows);   // minimises it if no tray icon could bring it back
 Task<> fit_main_window(Windows& windows);  // keeps it large enough for its content
 
-// Call this when another window has closed. If the main window is hidden, this shows it, or no window of the
-// program would be visible.
+// Call this when another window has closed. If the main window is hidden, this shows it, because otherwise
+// the program would have no visible window.
 void show_main_if_hidden(Windows& windows);
 
 }  // namespace kq

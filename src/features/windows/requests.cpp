@@ -91,8 +91,8 @@ void add_window_requests(Router& router, Windows& windows) {
         set_locale(language.empty() ? system_locale() : resolve_language(language));
         auto code = current_locale();
         emit_event(all.events, "app:on-application-language-changed", {{"language", code}});
-        // The titles are set anew only if the language has changed. Every new page sends this request, and
-        // its window would lose the title that it has just got.
+        // Titles change only if the language has changed. Every new page sends this request, too, and must
+        // not reset the title that its window has just got.
         if (code != before) retitle_windows(all);
         return Json{{"ok", true}, {"language", code}};
     });

@@ -12,7 +12,7 @@ namespace kq {
 struct IpcRequest;
 struct WindowRequest;
 
-// A member of the request that opens a window. The window's page finds it in its route.
+// A member of the request that opens a window. The window's page gets it as a parameter of its route.
 struct WindowParameter {
     using Read = std::string (*)(const Json& payload, std::string_view key);
     WindowParameter(const char* key_, Read read_ = parameter_text) : key(key_), read(read_) {}

@@ -81,8 +81,8 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     auto screen = co_await windows.desktop.screen_of("main");
     auto state = co_await find_or_reserve(windows, label);
 
-    // The window is bound to its tab only after `find_or_reserve`: a window of this kind that closes
-    // meanwhile removes its binding.
+    // Bind the window to its tab only after `find_or_reserve`. A window of the same kind may close during
+    // that call, and would remove the new binding.
     if (request.connection) {
         if (request.connection->empty())
             windows.connections.erase(label);

@@ -61,8 +61,8 @@ struct Windows {
     }
     std::vector<std::function<void(const TrayEvent&)>> tray_followers;
 
-    // How long a window is open, and how long its page exists. The page ends earlier if it dies, or if it is
-    // reloaded or another one takes its place. If there is no such window, both scopes have ended.
+    // Scopes that end when a window closes, and when its page ends. The page ends earlier if it crashes, is
+    // reloaded, or is replaced by another page. If there is no such window, both scopes have ended.
     struct Scopes {
         Scope window, page;
     };
@@ -72,15 +72,15 @@ struct Windows {
 
     Changes language;  // of the texts in windows, menus and the panel
 
-    // Questions in our own windows that no window of a plugin may cover, because somebody's safety depends on
-    // their words. The value is the window's label. "" = the user types a password in that page: plugins may
-    // cover it, but must not take the keyboard focus meanwhile.
+    // Questions in our own windows that no window of a plugin may cover, because the user's safety depends on
+    // reading them. The value is the window's label. "" = the user types a password in a page: plugins may
+    // cover this page, but must not take the keyboard focus.
     Changes questions_changed;
     Wishes<std::string> plain_questions{[this] { questions_changed.tell(); }};
     bool has_plain_question() const { return !plain_questions.all().empty(); }
     boost::asio::awaitable<void> answer_to_plain_questions();
 
-    // What a feature remembers about its windows: one object for each type.
+    // Data that a feature stores about its windows: one object for each type.
     template <class State>
     State& of() {
         return seats.of<State>();
@@ -109,13 +109,12 @@ struct WindowRequest {
 // The request for most windows: it has the title of the window's kind, and its label as the route.
 WindowRequest window_request(const Windows& windows, std::string_view label, std::string route = "");
 
-// Opens the window of that kind, or takes the open one to the route and brings it to the front. Two requests
-// at once open one window.
+// Opens the window of this kind. If it is already open, it shows the new route and comes to the front. Two
+// requests at the same time open only one window.
 Task<> open_window(Windows& windows, WindowRequest request);
 
 // Returns the state of the window with this label. nullopt = there is none, and the label is now reserved.
-// Then the caller must open the window without waiting for anything else: other callers find the label taken,
-// and ask the desktop for the window.
+// The caller must then open the window at once: other callers now expect the window to exist.
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label);
 
 void bring_to_front(Windows& windows, std::string label);
