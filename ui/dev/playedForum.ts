@@ -4,7 +4,7 @@ import type { Answers, PlayedBackend } from './played';
 const badge = (id: number, name: string, description?: string): Badge => ({
   id,
   name,
-  imageUrl: '', // none: a browser does not know the program's URL scheme for pictures
+  imageUrl: '', // no picture: chromium cannot load the program's own URL schemes
   ...(description && { description }),
 });
 const team = badge(1, 'Team');

@@ -53,9 +53,9 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
-// The window is shown when the answers to its first requests are painted, or after a short wait if a server
-// is slow. So the user does not see the content jump. The program recognises the finished page by its height:
-// an empty element far below makes the page that high.
+// Tells the program that the window can be shown. It waits until the answers to the first requests are
+// painted, so that the content does not jump, but at most 60 ms. The signal is the page's height: the program
+// looks for a page that is very high, so an empty element is placed far below.
 function Drawn() {
   useEffect(() => {
     releaseEvents();
@@ -80,7 +80,8 @@ function render(): void {
   root.render(
     <StrictMode>
       <I18nProvider locale={locale()}>
-        {/* A new route or language creates all components anew. What must outlive that is in the stores. */}
+        {/* A new route or language creates all components again. State that has to survive this belongs in
+            the stores. */}
         <Guarded key={`${language} ${location.hash}`} around={BrokenWindow}>
           <Window params={parseRoute(location.hash).params} />
         </Guarded>
@@ -99,7 +100,7 @@ async function showRoute(): Promise<void> {
 
 let shownRoute = '';
 let nextRoute = '';
-let isAsking = () => false; // whether the user is being asked if their input may be discarded
+let isAsking = () => false; // whether the dialog "discard your input?" is open
 
 function showNext(): Promise<void> {
   history.replaceState(null, '', nextRoute);
@@ -107,20 +108,19 @@ function showNext(): Promise<void> {
   return showRoute();
 }
 
-// Shows the route that has waited until the user's input was saved or gone. Returns whether there was such a
-// route.
+// Shows the route that was waiting because the user had unsaved input. Returns false if no route was waiting.
 function showWaiting(): boolean {
   const isWaiting = isAsking();
   if (isWaiting) void showNext();
   return isWaiting;
 }
 
-// An open window is reused when the user opens the same kind of window for something else. If they are
-// writing something in it, they are asked first.
+// An open window is reused when the user opens the same kind of window with other content. If it has unsaved
+// input, the user is asked first.
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
   nextRoute = newURL;
   if (!hasUnsaved()) return void showNext();
-  // While the question is open, `oldURL` is a route that was never shown.
+  // While the dialog is open, `oldURL` may be a route that was never shown.
   if (!isAsking()) shownRoute = oldURL;
   history.replaceState(null, '', shownRoute);
   if (isAsking()) return;
@@ -141,7 +141,7 @@ function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
 
 let wantedLanguage = '';
 
-// Languages are shown one after the other, since each takes a while to load. The newest one always wins.
+// Switches languages one after the other, since loading one takes a while. The last choice wins.
 let languageShown = Promise.resolve();
 
 function showLanguage(code: string): Promise<void> {
@@ -180,8 +180,8 @@ function fetchWindows(): void {
   if (links) document.head.append(links.content);
 }
 
-// The page is preloaded for the next window. Settings and language may change until that opens, so they are
-// read again then.
+// Prepares this page, which is preloaded for the next window. Settings and language are read again when that
+// window opens, because they may have changed.
 async function waitForWindow(): Promise<void> {
   await startSettings();
   await loadLanguage(await startLanguage());
@@ -227,8 +227,8 @@ async function start(): Promise<void> {
   window.addEventListener('hashchange', changeRoute);
   setNextContent(showWaiting);
   Window = await (code ?? loadRoute());
-  // Waits a moment for answers that the program has at hand. Drawing the page takes longer than this wait,
-  // and without the answers it would be drawn twice.
+  // Waits up to 40 ms for the answers to the first requests. Drawing the page takes longer than that, and
+  // without the answers it would have to be drawn twice.
   if (!isMain) await answersWithin(40);
   render();
 }

@@ -8,7 +8,8 @@ export type Words = string | { key: TextKey; values: Record<string, Words> };
 const files = import.meta.glob<Table>('../../locales/*.json', { import: 'default' });
 const load = (language: string): Promise<Table> =>
   files[`../../locales/${language}.json`]?.() ?? Promise.resolve({});
-// Other programs rely on the wording of some error messages. Users read these texts instead.
+// Simpler texts for some error messages. The original texts cannot change, because other programs rely on
+// them.
 const plain = import.meta.glob<Table>('../../locales/plain/*.json', { import: 'default' });
 
 const names: Record<string, string> = {
@@ -48,8 +49,8 @@ export function currentLanguage(): string {
   return language;
 }
 
-// Persian numbers get the same digits as the versions, addresses and counts beside them. "pt" alone would be
-// Brazilian Portuguese.
+// The locales for numbers and dates, where they differ from the language. Persian uses Latin digits, as in
+// versions and addresses. "pt" alone would be Brazilian Portuguese.
 const locales: Record<string, string> = { en: englishLocale(), fa: 'fa-u-nu-latn', pt: 'pt-PT' };
 
 // Countries where people read English write dates in different ways, so the system's country decides.
@@ -103,9 +104,8 @@ const endOfBan = (text: string): string =>
       });
     });
 
-// For messages that stay in view: "the ban ends in 10 minutes" would soon be wrong, so `say` names the time
-// when it ends instead. That time is rounded up to the next minute, since an attempt before the end of the
-// ban fails.
+// Replaces "the ban ends in 10 minutes" by the time when it ends, for messages that stay visible. The time is
+// rounded up to the next minute, so that the user does not try too early.
 export const withEndOfBan = (words: Words): Words =>
   typeof words === 'string'
     ? words.replace(/\bban expires in (\d{1,12}) seconds\b/, (_, seconds: string) => {

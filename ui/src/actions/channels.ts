@@ -16,10 +16,12 @@ const askToMove = (server: Server, channelIds: string[], { target, mode }: Landi
     mode,
   });
 
-// `channelIds` are in the order of the tree, from top to bottom, and keep it at their new place.
+// Moves channels. `channelIds` must be in the order of the tree, from top to bottom: the channels keep this
+// order.
 export const moveChannels = (...how: Parameters<typeof askToMove>) => run(askToMove(...how));
 
-// Shows a notice, since a key is easily pressed by mistake, and the channel has moved for everybody.
+// Moves channels by a keyboard shortcut and shows a notice. Users easily press the keys by mistake, and the
+// channels move for everybody.
 export const moveChannelsByKey = (server: Server, channelIds: string[], landing: Landing) =>
   run(
     askToMove(server, channelIds, landing).then(() => {

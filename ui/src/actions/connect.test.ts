@@ -16,7 +16,7 @@ test('a favourite never connects with another identity than its own, unless the 
   await question!.buttons.find(({ kind }) => !kind)!.run!('');
   expect(connects().map(({ payload }) => payload)).toMatchObject([{ identityId: 'i1' }]);
 
-  // A favourite that names no identity goes on with the active one.
+  // The favourite has no identity, so the client connects with the active one.
   backend.answers['bookmarks:list'] = () => [favorite];
   backend.answers['connection:connect'] = ({ identityId }) => {
     if (!identityId) throw Object.assign(new Error(), { words: 'gone', kind: 'identity-gone' });
@@ -30,7 +30,7 @@ test('a favourite never connects with another identity than its own, unless the 
     .buttons.find(({ kind }) => !kind)!.run!('');
   expect(backend.calls.filter(({ channel }) => channel === 'bookmarks:save')).toEqual([]);
 
-  // A favourite leads to the tab that it has opened, though the user has taken another name there.
+  // The favourite's tab is already open. It is activated, although the user has changed their nickname there.
   const tab = { id: 'c1', address: favorite.address, state: 'connected' };
   backend.answers['connection:list'] = () => ({ activeConnectionId: 'c1', connections: [tab] }) as never;
   backend.answers['connection:get-login'] = () => ({ ...favorite, nickname: 'Bob', cameAs: 'Ann' });

@@ -16,7 +16,7 @@ import { t } from '../texts';
 import { askAboutLink, payloadOf, readLink } from './connectLink';
 import { mayLeave } from './leaving';
 
-// The tab that is left of a failed attempt at this address.
+// Finds the tab in which an earlier attempt to connect to this address has failed.
 async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> {
   const { connections } = await request('connection:list');
   return connections.find(({ address, state }) => isSameServer(address, wanted) && hasEnded(state));
@@ -27,7 +27,7 @@ export async function closeFailed(address: string): Promise<void> {
   if (failed && !failed.wasThere) await request('connection:disconnect', { connectionId: failed.id });
 }
 
-// Fails if the identity no longer exists: the server would know the user by the active one instead.
+// Throws an error if the identity was deleted. Otherwise the backend would connect with the active identity.
 async function expectIdentity(wanted?: string): Promise<void> {
   if (!wanted) return;
   const identities = await request('identity:list');
@@ -41,7 +41,8 @@ export async function inFront(): Promise<ConnectionSummary | undefined> {
   return connections.find(({ id }) => id === activeConnectionId);
 }
 
-// Whether the tab is still on this server, and not on another one by now.
+// Whether the tab still belongs to the same server. The user may have connected to another server in this
+// tab.
 export async function isStillThere({ id, address }: ConnectionSummary): Promise<boolean> {
   const { connections } = await request('connection:list');
   return connections.some((each) => each.id === id && each.address === address);
@@ -58,8 +59,7 @@ async function confirmLeavingServer(payload: ConnectPayload): Promise<ConnectPay
   return payload;
 }
 
-// Tries to connect once. If an earlier attempt at the same address has left its tab, this attempt uses that
-// tab.
+// Tries to connect once. If an earlier attempt at the same address has failed, its tab is reused.
 export async function tryToConnect(payload: ConnectPayload): Promise<void> {
   const isAwaited = trackWaiting();
   await expectIdentity(payload.identityId);
@@ -71,7 +71,7 @@ export async function tryToConnect(payload: ConnectPayload): Promise<void> {
   // The address is stored only after the request has succeeded: a mistyped address should not be proposed the
   // next time.
   rememberAddress(payload);
-  // The user wants to see the server, and not the window from which they have connected.
+  // The user has connected from another window and now wants to see the server in the main window.
   if (window.kq.label !== 'main') send(isAwaited() ? 'app:focus-main-window' : 'app:call-to-main-window');
 }
 
@@ -110,7 +110,8 @@ export async function connect(payload: ConnectPayload): Promise<void> {
   });
 }
 
-// Connects without asking the user for anything but the password, if the server wants one.
+// Connects without a dialog for the nickname. The user is only asked for what the connection needs, such as
+// the server's password.
 export async function connectUnasked(payload: ConnectPayload): Promise<void> {
   const isAwaited = trackWaiting();
   const named = payload.reconnect
@@ -120,12 +121,13 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
 }
 
 async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnasked: boolean): Promise<void> {
-  // The user knows about these two errors: `askAboutServerKey` asks them, or they have given up the attempt
-  // themselves.
+  // Two errors need no message. For 'server-key', `askAboutServerKey` opens a dialog. For 'given-up', the
+  // user has cancelled the attempt.
   if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) === 'identity-gone') return askForOtherIdentity(payload, isUnasked);
   if (errorKind(error) !== 'password') throw error;
-  // After "Connect again" only the backend knows the refused password, and only until the next attempt.
+  // After a click on "Connect again" the page does not know which password was refused. The backend knows it
+  // until the next attempt.
   const { reconnect: connectionId } = payload;
   const login = connectionId ? await request('connection:get-login', { connectionId }) : null;
   const refused = payload.password || login?.password;
@@ -140,8 +142,8 @@ async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnaske
         label: t('connect.connect'),
         kind: 'primary',
         run: async (password) => {
-          // Goes on with the same login: the user may have activated another identity since the question came
-          // up.
+          // Connects with the same identity as before: the user may have activated another one while the
+          // dialog was open.
           const reconnect = (await failedAt(payload.address))?.id;
           await tryToConnect({ reconnect, ...payload, password });
           run(updateFavorites(payload.address, refused, password));
@@ -151,8 +153,8 @@ async function askAfterFailure(payload: ConnectPayload, error: unknown, isUnaske
   });
 }
 
-// Stores the new password in the favourites that have none or the refused one. Otherwise the user would be
-// asked for it each time they choose the favourite.
+// Stores the new password in the server's favourites that have no password or the refused one. Otherwise the
+// user would have to enter it each time.
 async function updateFavorites(
   address: string,
   refused: string | undefined,
@@ -169,15 +171,15 @@ async function askForOtherIdentity(payload: ConnectPayload, isUnasked: boolean):
     title: t('connect.identityGone', { name: payload.label || payload.address, identity }),
     isUnasked,
     buttons: [
-      // This button has no `kind`, so that Enter does not press it.
+      // Without a `kind` this is not the default button, so Enter does not press it.
       { label: t('connect.connect'), run: () => connectAs(payload, identityId) },
       { label: t('common.cancel'), kind: 'primary' },
     ],
   });
 }
 
-// Connects with another identity and stores it in the favourites for this server. Otherwise the question
-// would come each time.
+// Connects with another identity. The server's favourites with the missing identity get the new one, or else
+// the user would be asked each time.
 async function connectAs(payload: ConnectPayload, identityId: string): Promise<void> {
   await connectUnasked({ ...payload, identityId });
   if (!payload.identityId) return;
@@ -186,8 +188,8 @@ async function connectAs(payload: ConnectPayload, identityId: string): Promise<v
       bookmarks.set(await request('bookmarks:save', { ...favorite, identityId }));
 }
 
-// If the user is already on the favourite's server, its tab comes to the front, instead of a second login.
-// Another name, identity or channel on the same server counts as another login.
+// Connects to a favourite. If the user is already connected to this server with the favourite's nickname,
+// identity and channel, their tab is activated instead.
 export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
   const { connections } = await request('connection:list');
   for (const { id: connectionId, address, state } of connections) {
@@ -195,7 +197,7 @@ export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
     const login = await request('connection:get-login', { connectionId });
     const isSame = (key: 'nickname' | 'defaultChannel') => !favorite[key] || favorite[key] === login?.[key];
     if ((favorite.identityId || '') !== (login?.identityId || '')) continue;
-    // `cameAs` is the name at the login: the user may have changed it since.
+    // `cameAs` is the nickname with which the user connected. They may have changed it since.
     if (!isSame('nickname') && favorite.nickname !== login?.cameAs) continue;
     if (!isSame('defaultChannel')) continue;
     await request('connection:set-active', { connectionId });
@@ -205,8 +207,8 @@ export async function connectFavorite(favorite: ConnectPayload): Promise<void> {
   await connect({ ...favorite, keepsActiveIdentity: true });
 }
 
-// The backend has tried to connect to a favourite at the start, before there was a page that could ask the
-// user. If that has failed, this asks now or shows the error.
+// The backend connects to some favourites when the program starts, before a page can open dialogs. If such an
+// attempt has failed, this function asks for the missing password or identity, or shows the error.
 export async function followFavorite({ favorite, failure }: FavoriteTried): Promise<void> {
   if (!failure) return rememberAddress(favorite);
   const error = Object.assign(new Error(), failure);
@@ -218,7 +220,7 @@ export async function followFavorite({ favorite, failure }: FavoriteTried): Prom
   }
 }
 
-// Connects again, with the same name and passwords as before.
+// Connects a disconnected tab again, with the same nickname and passwords.
 export function reconnect({ id, address }: { id: string; address: string }): void {
   run(connect({ address, reconnect: id }));
 }
@@ -243,7 +245,7 @@ export function askAboutServerKey(change: ServerKeyChange): void {
   });
 }
 
-// For users who have mistyped an address: the new connection takes the same tab.
+// Lets the user correct a mistyped address. The new connection uses the same tab.
 export function askAddress({ id, address: before }: { id: string; address: string }): void {
   openDialog({
     title: t('connection.changeAddress'),
@@ -267,14 +269,14 @@ export function askAddress({ id, address: before }: { id: string; address: strin
   });
 }
 
-// `click` is the click on the button. The next server then moves to the place of this one, and the second
-// half of a double click must not disconnect the next server, too.
+// Disconnects from a server. `click` is the click on the button. Its second half, if it is a double click, is
+// ignored: by then the next server's button is under the pointer.
 export function disconnect(connectionId: string, click?: { detail: number }): void {
   if (!click || click.detail < 2) run(leave(connectionId));
 }
 
-// Returns whether the user has left the server. `isDoubtful`: they may have meant something else, so they are
-// asked in any case.
+// Disconnects from a server, and returns false if the user has cancelled. With `isDoubtful` the user is
+// always asked, because they may not have meant to disconnect.
 export async function leave(connectionId: string, isDoubtful = false): Promise<boolean> {
   const tab = connections.get().list.find(({ id }) => id === connectionId);
   if (!tab || !(await mayLeave(tab, isDoubtful))) return false;

@@ -12,16 +12,16 @@ import { t } from '../texts';
 export const readLink = async (text: string): Promise<ConnectLink | null> =>
   text.includes('://') ? request('app:read-connect-link', { text }) : null;
 
-// For an address field: `take` gets the link that was pasted, and the address that was in the field before.
-// By then the pasted text is in the field already.
+// Handles links that the user pastes into an address field. `take` gets the link and the field's previous
+// text.
 export const onPastedLink =
   (take: (link: ConnectLink, before: string) => void) => (event: ClipboardEvent<HTMLInputElement>) => {
     const before = event.currentTarget.value;
     quietly(readLink(event.clipboardData.getData('text')).then((link) => link && take(link, before)));
   };
 
-// What a link fills into a form. If the form is about the same server already (`before`), values that the
-// link does not have stay as they were entered, such as the password.
+// The values that a link fills into a form. If the form already has this server's address (`before`), values
+// that are missing in the link are left out. So the form keeps the password that the user has entered.
 export function partsOf(link: ConnectLink, before: string): ConnectPayload {
   const all = payloadOf(link);
   if (!isSameServer(link.address, before)) return all;
@@ -32,8 +32,8 @@ export function partsOf(link: ConnectLink, before: string): ConnectPayload {
 const oneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
 export const short = (text: string | null): string => oneLine(text ?? '').slice(0, 100);
 
-// Nothing happens before the user has seen where the link leads. Returns a function that tells whether the
-// question is still open.
+// Asks the user before a link is followed, and shows where it leads. Returns a function that tells whether
+// this dialog is still open.
 export function askAboutLink(
   { address, nickname, defaultChannel, privilegeKey }: ConnectLink,
   isUnasked: boolean,

@@ -1,8 +1,8 @@
 import { request, send } from '../backend/backend';
 import { isWatched } from '../stores/servers';
 
-// Tells the user what has happened while they are in another program. The task bar shows it, and where they
-// would not see that, a desktop notification does.
+// Tells users of something new while they work in another program. Their task bar highlights the window. If
+// they could not see that, they get a desktop notification.
 export async function callUser(title: string, body?: string): Promise<Notification | null> {
   send('app:flash-frame');
   if (isWatched()) return null;

@@ -36,7 +36,7 @@ test.each([
   [press('', 'Lang1'), null],
   [press('5', 'Numpad5'), 'numpad5'],
   [press('-', 'NumpadSubtract'), 'vk109'],
-  [press('Enter', 'NumpadEnter'), 'vk269'], // not the key that sends each message
+  [press('Enter', 'NumpadEnter'), 'vk269'], // differs from the main Enter key, which sends messages
   [press('+', 'BracketRight', 'c'), 'ctrl+vk187'],
   [press(' ', 'Space'), 'space'],
   [press('ArrowUp', 'ArrowUp', 'a'), 'alt+arrowup'],
@@ -54,8 +54,9 @@ test.each([
 
 test('shortcuts work on keyboards without Latin letters, and follow the letters on all others', () => {
   expect(letterOf(press('л', 'KeyK'))).toBe('k');
-  expect(letterOf(press('k', 'KeyV'))).toBe('k'); // Dvorak
-  // on a Dvorak keyboard the key at the place of W must not close the server
+  expect(letterOf(press('k', 'KeyV'))).toBe('k'); // "V" on a US keyboard types "k" on a Dvorak keyboard
+  // On a Dvorak keyboard, the key in the place of "W" types a comma. It must not work as Ctrl+W, which closes
+  // the tab.
   expect(letterOf(press(',', 'KeyW'))).toBe(',');
   expect(letterOf(press('é', 'KeyW'))).toBe('é'); // the French Bépo layout
   expect(letterOf(press('Tab', 'Tab'))).toBe('Tab');
@@ -86,7 +87,7 @@ test('the rest of a word is no command if the user is moved to another channel w
   expect(at(3400, false, 'Enter')).toEqual(['enter', 'enter']);
   expect(at(3500, false)).toEqual(['m', 'm']);
   at(3600, true);
-  at(3700, true, 'Tab'); // the user leaves the field on purpose
+  at(3700, true, 'Tab'); // with Tab the user leaves the text field on purpose
   expect(at(3800, false)).toEqual(['m', 'm']);
 });
 
@@ -105,7 +106,7 @@ test('a key that gets a new use loses its old one', async () => {
     return [pushToTalkKey, whisperHolds[0]?.binding, ...hotkeys.map(({ action }) => action)];
   };
   chooseHotkey('microphone-toggle', 'f9');
-  chooseTalkKey('f9'); // or the user would mute themselves by talking
+  chooseTalkKey('f9'); // the old hotkey is removed, or the user would mute themselves by talking
   expect(uses()).toEqual(['f9', undefined]);
   changeWhispers([{ ...whisper, binding: 'f9' }], 'f9'); // the talk key may also be a whisper key
   expect(uses()).toEqual(['f9', 'f9']);

@@ -6,7 +6,8 @@ import { setMuted, voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
 import { isHeld } from './onePress';
 
-// The backend itself opens and closes the microphone for these keys: a busy page may do it too late.
+// Sends the pressed hotkey to the backend, which turns the microphone or the sound on or off. A busy page
+// might do it too late.
 const turnsSound = (action: string) => (time: number) => request('voice:press-sound-key', { action, time });
 export const clickSoundKey = (action: HotkeyAction): Promise<unknown> =>
   request('voice:press-sound-key', { action, time: Date.now(), isClick: true });
@@ -27,8 +28,8 @@ export const hotkeyActions = {
 };
 export type HotkeyAction = keyof typeof hotkeyActions;
 
-// Switches the microphone by mouse. It opens on the server where it was closed, as with a hotkey: a user who
-// looks at another server does not mean to move it there.
+// Mutes or unmutes the microphone after a click. Like the hotkey, it unmutes on the server where the
+// microphone was muted, even if the user is looking at another server's tab.
 export const turnMicrophone = (off: boolean): Promise<unknown> =>
   off ? setMuted(true) : clickSoundKey('microphone-open');
 
@@ -73,8 +74,8 @@ export function keyBinding(event: KeyEvent, key = event.key): string | null {
   return [...held.filter(Boolean), own].join('+');
 }
 
-// Shortcuts are named by Latin letters. For users who write in another script, the key counts where the Latin
-// letter would be.
+// The letter for keyboard shortcuts. On keyboards with another script, such as Cyrillic, it is the Latin
+// letter in the same place.
 export const letterOf = ({ key, code }: Pick<KeyEvent, 'key' | 'code'>): string =>
   code.startsWith('Key') && /^(?!\p{Script=Latin})\p{L}$/u.test(key) ? code.slice(3).toLowerCase() : key;
 
@@ -93,9 +94,9 @@ function keyName(key: string, code: string): string | null {
   return /^(F(1[3-9]|2[0-4])|CapsLock)$/.test(code) ? code.toLowerCase() : null;
 }
 
-// The binding of a dead key, which is an accent that waits for its letter. The page notices only the release
-// of a dead key, so it cannot open the microphone with one. So dead keys have no binding where the backend
-// does not see the keyboard.
+// The binding of a dead key, such as "´", which adds an accent to the next letter. Pages only get an event
+// when a dead key is released. That is too late for push-to-talk, so dead keys are only allowed if the
+// backend watches the keyboard.
 export async function accentBinding({ key }: KeyEvent): Promise<string | null> {
   return key === 'Dead' && voice.get()?.keysEverywhere !== false
     ? (await window.kq.lastAccent()) || null
@@ -112,7 +113,7 @@ export const isLetter = ({ key, ctrlKey, altKey, metaKey }: Omit<KeyEvent, 'code
 
 export const types = (binding: string): boolean => /^(shift\+)?(.|space|vk187)$/u.test(binding);
 
-// Whether users press this key again and again while they write.
+// Whether users often press this key while they write, so that it is a bad choice for push-to-talk.
 export const isUsedToWrite = (binding: string): boolean =>
   types(binding) || /^(shiftleft|shiftright|enter|vk269|backspace)$/.test(binding);
 
@@ -124,21 +125,21 @@ export const takes = (element: Element, binding: string): boolean =>
     ? types(binding)
     : binding === 'space' && element.matches('[type=checkbox], [type=radio]');
 
-// Somebody may move the user into another channel in the middle of a word, and their text field disappears.
-// They type on for a moment, and do not mean any command by that.
+// Somebody may move the user into another channel while they are typing. Their text field disappears, but
+// they type on for a moment. These keys must not trigger hotkeys.
 export const stillWrites = 1000; // ms
 let writtenAt = -Infinity;
 export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writtenAt < stillWrites;
 
-// The bindings of a key: by the letter that it types, and by the Latin letter in its place, which also counts
-// for the backend.
+// The bindings of a key, by the letter that it types and by the Latin letter in the same place. The backend
+// accepts both, too.
 export const keysOf = (event: KeyboardEvent): (string | null)[] => [
   keyBinding(event),
   keyBinding(event, letterOf(event)),
 ];
 
-// The bindings of a pressed key if the user means a command by it. None if they write with it or are choosing
-// a key, or if it ticks a checkbox and `ticks` is true.
+// The bindings of a pressed key, for use as a hotkey. Empty if the user is typing or is choosing a new
+// hotkey. With `ticks`, it is also empty if the key ticks a checkbox.
 export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)[] {
   const target = event.target as Element;
   const pressed = keyBinding(event);
@@ -153,7 +154,7 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
 export function talkBindings(): string[] {
   const { pushToTalkKey, whisperHolds } = settings.get();
   const bindings = whisperHolds.map(({ binding }) => binding);
-  // The settings keep the talk key for users who do without it at the moment.
+  // With push-to-talk turned off, the settings still contain its key.
   return voice.get()?.pushToTalk ? [...bindings, pushToTalkKey] : bindings;
 }
 
@@ -168,9 +169,9 @@ const modifiers: Record<string, string> = {
   vk92: 'meta',
 };
 
-// The action that the user has chosen for a key. If there is none for the key with all held modifiers,
-// modifiers that are talk keys are ignored, so that users can mute themselves while they talk. Only a key
-// that types something still needs them: with a modifier it is a shortcut.
+// Finds the hotkey for the pressed keys. Users may hold a modifier as their push-to-talk key. It is ignored
+// if no hotkey matches otherwise, so that they can mute themselves while they talk. Keys that type a
+// character are an exception: with a modifier they are a keyboard shortcut.
 export function hotkeyOf(pressed: (string | null)[]) {
   const find = (keys: (string | null)[]) =>
     settings.get().hotkeys.find(({ binding }) => keys.includes(binding));
@@ -203,16 +204,16 @@ export function startHotkeys(isMainWindow: boolean): void {
     event.preventDefault();
     act(match.action, Date.now() - Math.round(performance.now() - event.timeStamp));
   };
-  // While a frame has the focus, the page in the frame gets the keys, so the backend handles our hotkeys. A
-  // frame may disappear without an event, so this looks at the focus again and again. And if our page hangs,
-  // only the backend can tell whether a key was meant to write something.
+  // While an iframe has the focus, our page gets no key events, so the backend handles the hotkeys. Removing
+  // an iframe may cause no event, so this function polls the focus. It also tells the backend which hotkeys
+  // would type text now: if our page hangs, the backend must ignore them.
   let watch: ReturnType<typeof setInterval> | undefined;
   let told = 'false ';
   const lookAtFocus = () => {
     const at = document.activeElement;
     const isInFrame = at instanceof HTMLIFrameElement;
-    // Where the backend cannot watch the keyboard, a click on the frame must not take the hotkeys from the
-    // user.
+    // If the backend cannot watch the keyboard, an iframe with the focus would disable all hotkeys. So it
+    // loses the focus again after a click.
     if (isInFrame && voice.get()?.keysEverywhere === false && hasKeys() && at.matches(':hover')) at.blur();
     const { hotkeys } = settings.get();
     const written = hotkeys.filter(({ binding }) => at && takes(at, binding)).map(({ action }) => action);
@@ -241,27 +242,28 @@ export function startHotkeys(isMainWindow: boolean): void {
   });
 }
 
-// For a picture in a window of its own: makes the user's hotkeys and mouse buttons work there, too. The
-// shortcuts of the menus, which the user does not see there, only take trusted events.
+// Forwards keys and mouse buttons from a video's own window to this page, so that hotkeys work there, too.
+// Keyboard shortcuts of the menus ignore forwarded events, because the user does not see the menus there.
 export function passOnKeys(child: Window): void {
   const passOn = (event: Event) => {
     if (voice.get()?.keysEverywhere !== false) return;
-    // The event must be of our own window's class: the other window counts the time of its events from when
-    // it opened.
+    // Creates the event again with this window's class, because the timestamps of the other window's events
+    // start when that window opens.
     const Kind = (window as unknown as Record<string, typeof Event>)[event.constructor.name]!;
     (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
   };
   for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
-    child.addEventListener(type, passOn, type !== 'blur'); // not captured for 'blur', which buttons get, too
-  // After the window has closed, nobody hears that its keys are released, so they count as released now. Keys
-  // that are held in another window stay.
+    // buttons also get 'blur' events: without capturing, only the window's own arrive
+    child.addEventListener(type, passOn, type !== 'blur');
+  // A closed window sends no event when its keys are released. So if it has the focus when it closes, all
+  // held keys count as released.
   child.addEventListener('pagehide', () => {
     if (child.document.hasFocus()) window.dispatchEvent(new Event('blur'));
   });
 }
 
-// Each key does one thing, so it is taken from whatever had it. Otherwise users might mute themselves when
-// they begin to talk. Only the talk key and a whisper may share a key: together they are a whisper.
+// Assigns a key to an action, and removes the key from all other actions. Otherwise users might mute
+// themselves when they begin to talk. Only push-to-talk and a whisper may share a key: it then whispers.
 export function chooseHotkey(action: HotkeyAction, binding: string): void {
   const { pushToTalkKey, whisperHolds } = settings.get();
   const others = hotkeysWithout(binding).filter((each) => each.action !== action);
@@ -278,7 +280,8 @@ export function chooseTalkKey(binding: string): void {
   sendHotkeys();
 }
 
-// `binding` is the key that was just chosen for one of the whispers. Hotkeys with the same key lose it.
+// Stores the whisper keys. `binding` is the key that the user has just chosen: hotkeys with the same key are
+// removed.
 export function changeWhispers(whisperHolds: WhisperHold[], binding = ''): void {
   changeSettings({ whisperHolds, hotkeys: hotkeysWithout(binding) });
   sendHotkeys();
@@ -286,7 +289,7 @@ export function changeWhispers(whisperHolds: WhisperHold[], binding = ''): void 
 
 const hotkeysWithout = (binding: string) => settings.get().hotkeys.filter((each) => each.binding !== binding);
 
-// Sends all keys to the backend, which forgets them when it ends.
+// Sends all hotkeys to the backend, which does not store them.
 export function sendHotkeys(): void {
   const { hotkeys, pushToTalkKey, whisperHolds, desktopShortcuts } = settings.get();
   run(

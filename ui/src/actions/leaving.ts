@@ -6,7 +6,7 @@ import { tellLosses } from './messages';
 
 // What the user would lose by leaving a server, or all of them: a sentence for each kind.
 export async function losses(connectionId?: string): Promise<string[]> {
-  // The backend has to know what the user has written a moment ago. Only the main window has conversations.
+  // First tells the backend about unsent and unread messages. Only the main window knows them.
   if (window.kq.label === 'main') connections.get().list.forEach(({ id }) => tellLosses(serverById(id)!));
   const { unread, hasDraft, files } = await request('connection:get-losses', { connectionId });
   return [

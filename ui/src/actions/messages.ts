@@ -38,12 +38,13 @@ export function keepDraft(server: Server, conversation: string, text: string): v
   else if (!untoldDrafts.has(place)) untoldDrafts.set(place, setTimeout(tell, draftDelay));
 }
 
-// Tells the backend what the user would lose by leaving, for any window that asks them about it.
+// Tells the backend how many messages are unread and whether there are drafts. Every window can then warn the
+// user before they disconnect.
 export function tellLosses({ id: connectionId, chat }: Server): void {
   send('chat:keep-losses', { connectionId, unread: chat.unread(isPrivate), hasDraft: chat.hasDraft() });
 }
 
-// Shows the message in the conversation at once. If it does not arrive, the conversation says so there.
+// Sends a message. The conversation shows it at once, and marks it if it could not be delivered.
 export async function sendMessage(server: Server, conversation: string, text: string): Promise<void> {
   toldTyping.to = '';
   const key = server.chat.addUnsent(conversation, text);
@@ -59,7 +60,8 @@ export async function sendMessage(server: Server, conversation: string, text: st
   if (failure && isNews) tellUnsent(server, conversation, failure, isDoubtful);
 }
 
-// The conversation shows the failure, too, but the user may have gone on to another one.
+// Shows a notice that a message was not sent, unless the user sees its conversation: the failure is shown
+// there.
 export function tellUnsent(server: Server, conversation: string, reason: string, isDoubtful = false): void {
   const { active, conversations } = server.chat.state.get();
   if (connections.get().active === server && active === conversation) return;

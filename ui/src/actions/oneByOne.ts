@@ -4,7 +4,7 @@ import { namesText } from '../texts';
 
 let underWay = 0;
 
-// Whether work is running, which would end with the page.
+// Whether the page is doing work that would stop if the page closed.
 export const isAtWork = (): boolean => underWay > 0;
 
 export async function keepingWindowOpen<T>(work: () => Promise<T>): Promise<T> {

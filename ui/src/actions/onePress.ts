@@ -9,8 +9,8 @@ export const soonestAgain = 80;
 const repeats = new WeakSet<KeyboardEvent>();
 export const isHeld = (event: KeyboardEvent): boolean => repeats.has(event);
 
-// One press does one thing. Its action may bring another control under the pointer, or move the focus to it:
-// neither the second half of a double click nor a key that is still held is meant for that control.
+// Makes each press trigger only one control. An action may put another control under the pointer or move the
+// focus to it. That control must ignore the second half of a double click, and a key that is still held.
 export function startOnePress(): void {
   const controlAt = ({ target }: Event) => (target instanceof Element ? target.closest(controls) : null);
   const passOver = (event: Event) => {
@@ -26,11 +26,11 @@ export function startOnePress(): void {
     const isSecond = button === 0 && time - last.time < within && Math.hypot(x - last.x, y - last.y) < around;
     const control = controlAt(event);
     isForAnother = isSecond && control !== last.control;
-    // Ignored clicks are not remembered: a user who goes on clicking means the new control.
+    // An ignored click does not replace the last one. So if the user clicks on, the new control reacts.
     if (!isForAnother) last = { time, x, y, control };
   }
   addEventListener('pointerdown', begin, true);
-  // A click whose `detail` is 0 comes from a key, whatever the pointer did last.
+  // Browsers send a click with a `detail` of 0 when a key has pressed a button.
   const isByKey = ({ type, detail }: MouseEvent) => type === 'click' && detail === 0;
   for (const part of press)
     addEventListener(part, (event) => isForAnother && !isByKey(event) && passOver(event), true);
@@ -43,9 +43,10 @@ export function startOnePress(): void {
     const control = controlAt(event);
     if (!isHeld(event)) {
       held = control;
-      last.time = -Infinity; // a user who types between two clicks means each of them
+      last.time = -Infinity; // after a key, the next click is never part of a double click
     }
-    // In a text field a held key goes on, and in a search field Enter goes on from one match to the next.
+    // Keys may repeat in text fields: a held key types on, and Enter in a search field goes to the next
+    // match.
     const goesOn = control === held && control?.matches('input, textarea, [contenteditable]');
     if (isHeld(event) && keysThatDo.includes(key) && !goesOn) passOver(event);
   };

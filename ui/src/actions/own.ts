@@ -22,8 +22,8 @@ export function askAway(server: Server): void {
     changeSettings({ awayEverywhere: alltabs });
   };
   const isOnlyOne = connections.get().list.length < 2;
-  // If another server hears the user, Enter sets them away on all servers. Otherwise people there would still
-  // hear the room.
+  // If the microphone is on for another server, Enter sets the user away on all servers. Otherwise people on
+  // that server would still hear the user's room.
   const isHeardElsewhere = !isOnlyOne && voice.get()?.micElsewhereActive === true;
   const kind = (isMain: boolean) => (isMain ? ('primary' as const) : undefined);
   openDialog({
@@ -62,7 +62,7 @@ function askTalkPower(server: Server): void {
 const takeBackRequest = (server: Server): void =>
   run(request('connection:request-talk-power', { connectionId: server.id, enabled: false }));
 
-// Whether somebody may not talk in their channel, or has asked to.
+// Whether a person may not talk in their channel, or has asked for permission to talk.
 export const wantsVoice = ({ flags, meta }: ClientNode): boolean =>
   !meta.canTalk || flags.includes('talk-request');
 
@@ -82,7 +82,7 @@ export function letTalk(server: Server, people: ClientNode[], enabled: boolean):
   run(letAll());
 }
 
-// What a user can do who may not talk in their channel.
+// Menu lines for users who may not talk in their channel.
 export function talkEntries(server: Server, self: ClientNode): { label: string; run: () => void }[] {
   if (self.flags.includes('talk-request'))
     return [{ label: t('talkPower.takeBack'), run: () => takeBackRequest(server) }];

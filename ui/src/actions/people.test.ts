@@ -25,7 +25,7 @@ test('a kick or move reaches the person in the question, even after a new login,
     return null;
   };
   const answered = async (ask: (people: ClientNode[]) => void, ...then: number[]) => {
-    show(2, 3); // Ana has two logins: the first is left over from a lost connection
+    show(2, 3); // Ana has two logins: number 2 is left over from a lost connection
     const asked = dialogs.get().length;
     ask([server.tree.client('u-2')!]);
     await vi.waitFor(() => expect(dialogs.get()).toHaveLength(asked + 1));
@@ -37,7 +37,8 @@ test('a kick or move reaches the person in the question, even after a new login,
   const kick = (people: ClientNode[]) => askKick(server, people, 'server');
   const move = (people: ClientNode[]) => moveClients(server, people, 'ch-2');
 
-  expect(await answered(kick, 3)).toMatchObject([{ clientId: 2 }]); // a login that the server no longer knows
+  // login 2 has ended, so the server will refuse this
+  expect(await answered(kick, 3)).toMatchObject([{ clientId: 2 }]);
   expect(await answered(kick, 3, 9)).toMatchObject([{ clientId: 9 }]);
   expect(await answered(move, 3)).toEqual([]);
   expect(await answered(move, 3, 9)).toMatchObject([{ clientIds: [9] }]);

@@ -20,12 +20,13 @@ import { oneByOne } from './oneByOne';
 
 // What the user can do with other people, from menus, by mouse or by keyboard.
 
-// The channel tree may be in a window of its own, but conversations and details are always in the main
-// window. So the windows ask each other for what they cannot do themselves.
+// The messages between our windows. The channel tree may be in its own window, but conversations and details
+// are always in the main window. So each asks the other for what it cannot do itself.
 type Made = { made: string; below: string }; // a new channel, by its name
-// The address makes sure that the tab is still on the same server.
+// The address shows whether the tab still belongs to the same server.
 type Visit = { connectionId: string; address: string };
-type Conversation = Visit & { writeTo: string; partner: string }; // conversation's id, partner's name
+// the conversation's id and the partner's name
+type Conversation = Visit & { writeTo: string; partner: string };
 type Wish =
   | Visit
   | Conversation
@@ -33,7 +34,7 @@ type Wish =
 const otherWindows = new BroadcastChannel('tree');
 const askOtherWindows = (wish: Wish) => otherWindows.postMessage(wish);
 
-// Called by the main window and the window of the tree: others do not know which of them has the tree.
+// Answers requests from other windows. Only the main window and the window of the channel tree call this.
 export function serveOtherWindows(): void {
   otherWindows.onmessage = ({ data: wish }: MessageEvent<Wish>) => {
     const server = serverById(wish.connectionId);
@@ -57,7 +58,8 @@ function visit(wish: Visit | Conversation): void {
 
 const patience = 5_000; // milliseconds
 
-// The new channel may appear in the tree a moment after the server's answer.
+// Selects a new channel in the tree. It may appear there a moment after the server's answer, so this function
+// waits for it.
 function revealMade(server: Server, { made, below }: Made): void {
   const { tree } = server;
   const look = () => {
@@ -82,7 +84,7 @@ export function reveal(server: Server, id: string): void {
   askOtherWindows({ connectionId: server.id, reveal: id });
 }
 
-// For windows that show no server: the main window goes to the server or conversation.
+// Makes the main window show a server or a conversation. For windows that do not show servers themselves.
 export const visitFromElsewhere = (wish: Visit | Conversation): void => askOtherWindows(wish);
 
 export function showDetails(server: Server, id: string): void {
@@ -97,10 +99,9 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
   else askOtherWindows({ connectionId, address, writeTo, partner });
 }
 
-// Finds the person whom a dialog is about. People get new client numbers with each login, so the person may
-// have another one by now, and somebody else the old one. `before` = who was there when the dialog opened. If
-// the same identity had another login then, that login is not taken for the person's return: it may be the
-// user's own.
+// Finds the person whom a dialog is about. They may have reconnected and have a new client number, while
+// another person has the old one. `before` has everybody who was online when the dialog opened. Another login
+// of the same identity from that time is not returned, because it may be the user's own.
 function findAgain(
   { tree }: Server,
   { id, meta: { uid } }: ClientNode,
@@ -121,8 +122,8 @@ export function clientIdOf(server: Server, person: ClientNode, before?: Readonly
   return client.meta.clid;
 }
 
-// Nobody escapes a kick or a ban by going into a channel that the user cannot see into: the backend checks
-// whether the client number is still the person's.
+// The client number and unique id for a kick or a ban. People cannot avoid it by moving to a channel that the
+// user cannot see: the backend checks that number and id still belong together.
 export function personRefOf(server: Server, person: ClientNode, before: ReadonlySet<string>): PersonRef {
   const { uid, clid } = person.meta;
   return {
@@ -131,7 +132,7 @@ export function personRefOf(server: Server, person: ClientNode, before: Readonly
   };
 }
 
-// `why`: what has led to the question.
+// Asks the user before people are kicked. `why` has an explanation for the dialog and a proposed reason.
 export function askKick(
   server: Server,
   clients: ClientNode[],
@@ -176,10 +177,11 @@ export function askKick(
   });
 }
 
-// The channel that the user is entering. The tree shows them in the old one until the server has answered.
+// The channel that the user is about to enter. The tree shows the user in their old channel until the server
+// has answered.
 const onHisWay = new WeakMap<Server, string>();
 
-// `failed` gets an error, which is otherwise shown to the user. `isAwaited`: see `trackWaiting`.
+// `failed` handles an error; without it, the user sees a message. `isAwaited`: see `trackWaiting`.
 export function moveClients(
   server: Server,
   clients: ClientNode[],
@@ -223,14 +225,15 @@ export function moveClients(
       } finally {
         if (client.meta.isSelf && onHisWay.get(server) === channelId) {
           onHisWay.delete(server);
-          // Somebody may have moved the user on before the page saw them arrive.
+          // Usually the channel tree shows that the user has arrived. If somebody has moved them on at once,
+          // it never does, so the wait ends after two seconds.
           setTimeout(() => !onHisWay.has(server) && server.joining === channelId && expect(''), 2000);
         }
       }
     },
   );
-  // The dialog only stays open for another password if the password was wrong, and not if the channel is
-  // full.
+  // If the password was wrong, the dialog stays open for another try. After other errors, such as a full
+  // channel, it closes.
   const enter = async (written: string) => {
     password = written;
     isPasswordWrong = false;
@@ -272,7 +275,8 @@ export function joinChannel(
   if (self) moveClients(server, [self], channelId, failed, isAwaited);
 }
 
-// The name as the person has written it. `nickname` may have a mark, if somebody else's name looks the same.
+// The nickname as the person has entered it. `nickname` may contain an extra mark that tells them from
+// somebody with a similar name.
 export const chosenName = (client: ClientNode | null): string =>
   client?.meta.ownName ?? client?.meta.nickname ?? '';
 
@@ -330,7 +334,7 @@ export function setLocalAudio(uid: string, part: Partial<LocalAudio>): void {
   changeSettings({ people: { ...people, [uid]: { volume: 100, muted: false, ...people[uid], ...part } } });
 }
 
-// On this server only these people and channels hear the user, until the user ends that.
+// From now on only these people and channels hear the user on this server, until the user turns that off.
 export const speakOnlyTo = (server: Server, people: ClientNode[], channelIds: number[] = []) =>
   run(setWhisperList(server, people, channelIds));
 

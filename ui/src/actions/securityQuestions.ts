@@ -17,6 +17,6 @@ export function guardSecurityQuestions(): void {
   dialogs.subscribe(tell);
   document.addEventListener('visibilitychange', tell);
   document.addEventListener('focusin', tell);
-  // The user may go on to another password field.
+  // Waits until the focus has moved: the next field may be for a password, too.
   document.addEventListener('focusout', () => setTimeout(tell));
 }

@@ -73,6 +73,7 @@ test('a talk key does nothing else, unless the user types, chooses keys or uses 
   hear('pointerdown', {});
   expect(isTaken(' ', '[type=checkbox]')).toBe(true);
 
-  voice.set({ ...voiceState, pushToTalk: false }); // the settings keep the key, but it does not talk now
+  // push-to-talk is off, but the settings still contain its key
+  voice.set({ ...voiceState, pushToTalk: false });
   expect(isTaken(' ')).toBe(false);
 });

@@ -4,9 +4,10 @@ import { startVoice, voice } from '../stores/voice';
 import { commandKeys, hotkeyOf, isTextField, keysOf, mouseBinding, takes, talkBindings } from './hotkeys';
 import { menuOpens } from './systemMenu';
 
-// Where the backend cannot watch the keyboard (on Wayland), the window with the focus tells it about the keys
-// that open the microphone. It must never miss that such a key is released. So whatever takes the keyboard
-// from the page counts as a release, but with `isLost`: the user may still hold the key.
+// On Wayland the backend cannot watch the keyboard. There the window with the focus tells it which
+// push-to-talk and whisper keys are held. The microphone must never stay on after a release that the page has
+// missed. So when the page loses the keyboard, all keys count as released, and `isLost` tells that the user
+// may still hold them.
 
 const modifiers: Record<string, string> = { Control: 'ctrl', Shift: 'shift', Alt: 'alt', Meta: 'meta' };
 
@@ -21,8 +22,8 @@ const isToTalk = (pressed: (string | null)[]): boolean =>
 
 let usesTab = false; // the user has pressed Tab since the last click
 
-// Outside of text fields a key to talk or to whisper does nothing else, however long it is held. Otherwise
-// each word would press the button that was clicked last.
+// Keeps push-to-talk and whisper keys from doing anything else outside of text fields. Otherwise the space
+// bar, for example, would also press the button with the focus.
 export function keepToTalking(page: Window): void {
   const keydown = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
@@ -49,10 +50,10 @@ export function keepToTalking(page: Window): void {
 
 export function startTalkKeys(): void {
   startVoice();
-  // The held keys by what they do: the button whose release counts, and the binding with its modifiers.
+  // The held keys, by push-to-talk or whisper id. `button` is the key whose release ends the talking.
   const held = new Map<string, { button: string; binding: string }>();
-  // The backend is told again and again while a key is held: if this page hangs, it would never hear of the
-  // release.
+  // While a key is held, the backend gets this message every 500 ms. If the messages stop, the page hangs,
+  // and the backend can turn the microphone off.
   let reminder: ReturnType<typeof setInterval> | undefined;
   const tell = (isLost = false) => {
     clearInterval(reminder);
@@ -61,7 +62,8 @@ export function startTalkKeys(): void {
   };
 
   function press(pressed: (string | null)[], button: string): void {
-    // If the backend watches the keyboard itself, it must not depend on this page to hear of a release.
+    // If the backend watches the keyboard itself, the page sends nothing: a page that hangs could miss the
+    // release.
     if (voice.get()?.keysEverywhere) return;
     const { pushToTalkKey, whisperHolds } = settings.get();
     const found = [{ id: 'push-to-talk', binding: pushToTalkKey }, ...whisperHolds].filter(({ binding }) =>
@@ -70,8 +72,8 @@ export function startTalkKeys(): void {
     found.forEach(({ id, binding }) => held.set(id, { button, binding }));
     if (found.length > 0) tell();
   }
-  // Other keys may be released in the meantime, even modifiers: users type a capital letter while they
-  // whisper.
+  // Only the released key counts. Users may press and release others while they whisper, such as Shift for a
+  // capital letter.
   function release(released: string, modifier = ''): void {
     const gone = [...held].filter(
       ([, { button, binding }]) => button === released || binding.split('+').slice(0, -1).includes(modifier),

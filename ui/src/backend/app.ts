@@ -78,7 +78,7 @@ declare module './channels' {
   interface Requests {
     'context-menu:show': [{ items: ContextMenuItem[]; x: number; y: number }, string | null];
     'app:confirm-quit': [{ quit?: boolean; tray?: boolean }, null];
-    'app:hold-quit': [{ on: boolean }, null]; // `on`: the user would lose something with this page
+    'app:hold-quit': [{ on: boolean }, null]; // `on`: closing this page would lose some of the user's work
     'app:get-autostart': [null, Autostart | null];
     'app:set-autostart': [{ enabled?: boolean; startHidden?: boolean }, Autostart];
     'app:get-pending-connect-url': [null, ConnectLink | null];
@@ -93,7 +93,8 @@ declare module './channels' {
       { title?: string; filters?: FileFilter[]; multiSelections?: boolean },
       string | string[] | null,
     ];
-    // `taken`: those of the `names` that exist in the folder already. null = the user has chosen no folder.
+    // Lets the user choose a folder. `taken` lists which of the `names` already exist there. null = the user
+    // has cancelled.
     'app:choose-folder': [{ title?: string; names: string[] }, { folder: string; taken: string[] } | null];
     'app:write-binary-file': [{ path: string; data: Uint8Array }, null];
     'app:set-color-scheme': [{ scheme: 'dark' | 'light'; colors?: NativeColors }, null];
@@ -102,10 +103,11 @@ declare module './channels' {
     'app:get-view-preferences': [null, ViewPreferences];
     'app:patch-view-preferences': [object, ViewPreferences]; // only the members that change
     'app:focus-main-window': [null, null];
-    'app:call-to-main-window': [null, null]; // does not take the focus: the user is busy elsewhere
+    'app:call-to-main-window': [null, null]; // highlights the main window without moving the focus to it
     'app:resize-current-window': [{ width?: number; height?: number; keepsTop?: boolean }, Ok];
     'app:flash-frame': [null, null];
-    'app:shows-attention': [null, boolean]; // whether the user can see that `app:flash-frame` flashes
+    // whether the desktop has a visible task bar for `app:flash-frame`
+    'app:shows-attention': [null, boolean];
     'app:sync-talk-glow-color': [{ color: string }, { ok: boolean; color: string }];
     'app:open-settings-window': [{ page?: string }, Ok];
     'app:open-profiles-window': [null, Ok];
@@ -124,7 +126,7 @@ declare module './channels' {
     ];
     'app:open-url-preview': [{ url: string }, Ok];
     'app:open-external': [string, null];
-    'app:copy-text': [string, null]; // answers once the text is in the clipboard, so the page may close then
+    'app:copy-text': [string, null]; // is answered once the text is in the clipboard; then the page may close
     'app:open-channel-tree-window': [null, Ok];
     'app:close-channel-tree-window': [null, Ok];
     'app:get-channel-tree-popout-state': [null, { open: boolean }];

@@ -59,23 +59,23 @@ function takePrefetched(key: string): Promise<unknown> | undefined {
   return answer;
 }
 
-// Sends a window's first request while the code of the window is still loading. If the same request follows
-// soon, it gets this answer.
+// Preloads data: sends a window's first request while the window's code is still loading. If the window sends
+// the same request within a second, it gets this answer.
 export function prefetch<C extends keyof Requests>(channel: C, ...payload: Payload<C>): void {
   const key = keyOf(channel, payload[0]);
   const answer = request(channel, ...payload);
-  answer.catch(() => {}); // the caller who takes the answer gets the error, too
+  answer.catch(() => {}); // avoids an "unhandled rejection"; the caller of `request` still gets the error
   prefetched.set(key, answer);
   setTimeout(() => prefetched.delete(key), 1000);
 }
 
 const unanswered = new Set<Promise<unknown>>();
 
-// Settles when all requests that were sent until now are answered.
+// Resolves once all requests that are running now have an answer.
 export const answers = (): Promise<unknown> => Promise.allSettled(unanswered);
 
-// Waits until all requests are answered, also those that follow from the answers, but for `patience` ms at
-// most.
+// Waits until no request is running any more, but at most `patience` ms. New requests that follow from the
+// answers count, too.
 export async function answersWithin(patience: number): Promise<void> {
   let isOver = false;
   const end = new Promise<void>((over) => setTimeout(over, patience)).then(() => void (isOver = true));
@@ -98,7 +98,8 @@ let held: EventRecord[] | null = null;
 const tell = ({ channel, args }: EventRecord) =>
   listeners.get(channel)?.forEach((each) => each(args[0] as never));
 
-// Holds back events until all parts of a new window listen: servers may be connected before there is a page.
+// Queues events until all components of a new window have subscribed. The backend may send events before
+// that, because servers can be connected already.
 export function holdEvents(): void {
   held = [];
 }
@@ -133,7 +134,7 @@ export function errorWords(error: unknown): Words {
 
 export const errorText = (error: unknown): string => say(errorWords(error));
 
-// Whether nobody knows if a request has changed something on the server, because the answer is missing.
+// Whether a request has failed without an answer from the server. The server may have carried it out or not.
 export const isOutcomeUnknown = (error: unknown): boolean =>
   ['silence', 'unanswered'].includes(errorKind(error));
 

@@ -14,8 +14,9 @@ interface Download {
   downloadUrl: string;
 }
 
-// If installing would replace another plugin than the one with the id `replaces`, it fails with the kind
-// 'plugin-replaces'. The new plugin waits until `plugins:install-asked` has the user's answer.
+// The id of the installed plugin that may be replaced. If the new plugin has the id of another one, the
+// request fails with the kind 'plugin-replaces'. The page then asks the user and sends the answer with
+// `plugins:install-asked`.
 interface Replacing {
   replaces: string; // '' = none
 }
@@ -26,9 +27,9 @@ declare module './channels' {
     'soundpack:download': [Download & { name: string; imageUrl?: string }, { id: string }];
     'plugins:install': [{ path: string } & Replacing, unknown]; // a folder or a ZIP archive
     'plugins:install-from-url': [Download & Replacing, unknown];
-    // The user's answer. Without `replaces` the plugin is not installed.
+    // The user's answer to 'plugin-replaces'. Without `replaces` the new plugin is not installed.
     'plugins:install-asked': [{ question: string } & Partial<Replacing>, unknown];
-    'plugins:has-update': [Download, boolean]; // whether there is another archive than the installed one
+    'plugins:has-update': [Download, boolean]; // whether the catalog's archive differs from the installed one
     'theme:download': [Download & { name: string }, Theme];
   }
   interface Events {
@@ -36,6 +37,7 @@ declare module './channels' {
   }
 }
 
-// The backend writes the program's own URL schemes as host names, but the browser only knows them as schemes.
+// Converts the backend's addresses for the browser. The backend writes the program's own URL schemes as host
+// names.
 export const programAddress = (url: string) =>
   url.replace(/^http:\/\/(fnm-[a-z-]+)\.localhost\//, '$1://localhost/');

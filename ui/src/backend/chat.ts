@@ -25,10 +25,13 @@ export interface LinkPreview {
 declare module './channels' {
   interface Requests {
     'chat:send-message': [OnServer<{ channelId: string; text: string }>, null];
-    // While connected, the answer also has the messages that the server has kept.
+    // Returns the messages that the backend has stored and, while connected, those that the server has
+    // stored.
     'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]];
-    'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // the server keeps its copies
-    'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // private ones
+    // deletes only the local copies, not those on the server
+    'chat:clear-messages': [OnServer<{ channelId: string }>, null];
+    // only private conversations
+    'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]];
     'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null]; // kept in memory only
     'chat:keep-losses': [{ connectionId: string } & Omit<Losses, 'files'>, null];
     'chat:get-drafts': [OnServer, Record<string, string>];

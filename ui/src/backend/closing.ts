@@ -1,8 +1,7 @@
 import { send } from './backend';
 
-// Reasons why the user would lose something if the window closed. While there are any, the page decides what
-// happens when the desktop closes the window (by a key or in its panel), and the program does not end without
-// asking the user.
+// Each reason is something that would be lost with this window, such as unsaved input. While there are any,
+// the user is asked before the window closes or the program ends.
 const reasons = new Set<object>();
 let close: (() => void) | null = null;
 const tell = () => window.kq.closeBy(reasons.size > 0 ? close : null);
@@ -11,7 +10,7 @@ function tellReasons(): void {
   send('app:hold-quit', { on: reasons.size > 0 });
 }
 
-// Keeps the window from closing unasked, until the returned function is called.
+// From now on the user is asked before the window closes, until the returned function is called.
 export function holdWindow(): () => void {
   const reason = {};
   reasons.add(reason);
@@ -21,7 +20,8 @@ export function holdWindow(): () => void {
   };
 }
 
-// Sets what happens when the desktop closes a window that is held: `asking` asks the user.
+// Sets the function that asks the user when the desktop wants to close the window and something would be
+// lost.
 export function closeHeldBy(asking: () => void): () => void {
   close = asking;
   tell();

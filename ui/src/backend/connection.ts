@@ -13,7 +13,7 @@ export interface ConnectionSummary {
   label: string;
   address: string;
   state: ConnectionState;
-  wasThere: boolean; // a login has succeeded, so there is something to show of the server
+  wasThere: boolean; // the user was logged in before, so the tab still has data of the server
   away: boolean;
   awayMessage: string;
 }
@@ -35,7 +35,7 @@ export interface ServerInfo {
   currentClients: number;
   maxClients: number;
   channelCount: number;
-  hasAllChannels: boolean; // false = the tree has no room for the other channels
+  hasAllChannels: boolean; // false = the server has more channels than the tree can hold
   bannerUrl: string | null;
   bannerMode: number;
   bannerLinkUrl: string | null;
@@ -62,8 +62,8 @@ export interface ConnectPayload {
   label?: string;
   useForumIdentity?: boolean; // the server learns who the user is on the forum
   newTab?: boolean;
-  reconnect?: string; // id of a lost connection, which had the values that are left out here
-  serverKey?: string; // the new key of a server, which the user has agreed to
+  reconnect?: string; // id of a disconnected tab; its login data is used for members that are missing here
+  serverKey?: string; // the server's new key, once the user has accepted it
 }
 
 export interface EventLogEntry {
@@ -86,7 +86,7 @@ export interface DisconnectNotice {
   connectionId: string;
 }
 
-// The address of a server that the user knows now answers with another key.
+// A known server has another key than before. It may be an impostor.
 export interface ServerKeyChange {
   connectionId: string;
   address: string;
@@ -111,7 +111,7 @@ export interface PersonRef {
 export interface ChannelForm {
   name?: string;
   topic?: string;
-  description?: string | null; // null = it could not be read, so it does not change
+  description?: string | null; // null = the description could not be loaded, so it is not changed
   phoneticName?: string;
   iconId?: number;
   neededTalkPower?: number;
@@ -175,15 +175,17 @@ declare module './channels' {
       whispering: boolean;
     };
     'connection:on-event-log': EventLogEntry;
-    'connection:on-disconnect-wanted': { connectionId: string }; // the user would lose something: ask them
+    // the user would lose unsent or unread messages: ask before disconnecting
+    'connection:on-disconnect-wanted': { connectionId: string };
     'connection:on-disconnect-notice': DisconnectNotice;
     'connection:on-moved': { connectionId: string; message: string }; // somebody else has moved the user
-    // After the first login: the channel that the user wanted to enter when they connected.
+    // Sent after the first login, with the channel that the user chose when they connected.
     'connection:on-channel-wished': { connectionId: string; channel: string };
-    'connection:on-place-lost': { connectionId: string }; // reconnected, but in another channel
+    // after a reconnect the user is in another channel than before
+    'connection:on-place-lost': { connectionId: string };
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
-    // The favourites were not connected at the start, because last time the program ended soon after that.
+    // The program did not connect to favourites at the start, because last time it ended soon after doing so.
     'connection:on-favorites-held': null;
   }
 }

@@ -18,10 +18,10 @@ export interface TransferProgress {
   bytesTransferred: number;
   totalBytes: number;
   percent: number;
-  // 'taken': a file of this name exists by now, so the user is asked.
+  // 'taken': a file of this name already exists, so the user has to decide.
   status: 'waiting' | 'running' | 'finished' | 'error' | 'taken';
   words?: Words; // why it failed
-  kind?: string; // 'stopped' = by the user
+  kind?: string; // 'stopped' = the user has stopped the transfer
 }
 
 // Where files lie: a folder of a channel, which may have a password.
@@ -45,13 +45,13 @@ declare module './channels' {
       null,
     ];
     'connection:download-channel-file': [
-      // `size` as it was listed
+      // `size` is the file's size from the folder's list.
       InFolder<{ name: string; destinationPath: string; size: number } & OfNewFile>,
       null,
     ];
     'connection:stop-file-transfer': [{ id: number }, null];
-    // Returns the files that are in a hidden folder or in one of the system, and where they are once all
-    // symlinks are followed.
+    // Returns those of the files that are in hidden or system folders. `place` is the real path, without
+    // symlinks.
     'files:list-out-of-sight': [{ paths: string[] }, { path: string; place: string }[]];
     'app:open-channel-files-window': [
       // `pickAudioForBotId`: the window is for choosing songs for this music bot.
@@ -60,7 +60,7 @@ declare module './channels' {
     ];
   }
   interface Events {
-    // This event comes before the server has accepted the transfer.
+    // A transfer is waiting: the server has not accepted it yet.
     'connection:on-file-transfer-waiting': TransferProgress;
     'connection:on-file-transfer-progress': TransferProgress;
     // Only sent to the window on which the user has dropped files from the desktop, at about the same time as

@@ -126,8 +126,7 @@ export interface NeededPowers {
   directoryCreate: number;
 }
 
-// The values with which a form for an existing channel begins. To save the form, send only what the user has
-// changed.
+// The current values of a channel, for the form that edits it. Only send the changed values back.
 export interface ChannelDetails extends Required<Omit<ChannelForm, 'isDefault' | 'password'>> {
   channelId: string;
   passwordSet: boolean;
@@ -169,7 +168,7 @@ export interface UserInfo {
 
 declare module './channels' {
   interface Requests {
-    // After this request events tell how the node changes, until the next login.
+    // Selects a node of the channel tree. Until the next login, events report the changes of its details.
     'connection:select-node': [OnServer<{ nodeId: string }>, string];
 
     'connection:get-editable-server-properties': [OnServer, ServerForm | null];

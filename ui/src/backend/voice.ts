@@ -31,23 +31,26 @@ export interface VoiceState extends Microphone {
   voiceActivation: boolean;
   pushToTalk: boolean;
   pttHeld: boolean;
-  // `false`: talk keys only work in the program's own windows, or as `desktopShortcuts`.
+  // false = the program gets key presses only while one of its windows has the focus. `desktopShortcuts` work
+  // anyway.
   keysEverywhere: boolean;
-  // Keys that the desktop watches for the program, as the desktop calls them. By what they do:
-  // 'push-to-talk', a hotkey action, or a whisper. null = the desktop watches no keys for programs.
+  // Global shortcuts that the desktop handles for the program: the key's name by 'push-to-talk', by the
+  // hotkey's action or by the whisper's id. null = the desktop does not support them.
   desktopShortcuts: Record<string, string> | null;
   whisperHeld: boolean;
-  whisperReaches: Audience | null; // who hears the user while they hold a whisper key; null = they hold none
+  // who hears the user while a whisper key is held; null = no such key is held
+  whisperReaches: Audience | null;
   nativeVoice: boolean;
   inputDeviceId: string;
   outputDeviceId: string;
   activationThreshold: number | null;
   whisperTarget: WhisperTarget | null;
-  whisperLists: WhisperList[]; // on servers that are not listed, the user's whole channel hears them
+  whisperLists: WhisperList[]; // on all other servers, the user's whole channel hears them
   // People who whisper to the user from where the user does not see them.
   strangers: { connectionId: string; nickname: string; uniqueId: string }[];
   audioErrorWords: Words;
-  audioErrorKind: string; // 'microphone' or 'loudspeaker'; else `audioErrorWords` is just information
+  // 'microphone' or 'loudspeaker'; with any other value, `audioErrorWords` is no error
+  audioErrorKind: string;
 }
 
 export interface AudioDevice {
@@ -85,7 +88,7 @@ export interface RecordingState {
   seconds: number;
   mostSeconds: number;
   waiting: boolean; // a finished recording is not stored yet
-  // The recording can no longer be written to the disk: the end of the program would lose it.
+  // The recording can no longer be written to the disk. It would be lost if the program ended.
   inMemoryOnly: boolean;
   whyInMemory: Words;
 }
@@ -139,10 +142,10 @@ declare module './channels' {
     'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
     'voice:choose-key': [{ isChoosing: boolean }, null]; // while the user chooses a key, no key does anything
     'voice:set-held-keys': [{ held: string[]; isLost?: boolean }, null];
-    // The user has pressed a key as in `voice:on-hotkey-action`, or has clicked (`isClick`).
+    // The user has triggered a hotkey for the microphone or the sound, by a key or by a click (`isClick`).
     'voice:press-sound-key': [{ action: string; time: number; isClick?: boolean }, null];
-    // `isInFrame`: the page of somebody else, in a frame of ours, gets the keys. `written`: the actions whose
-    // keys only write something at the moment.
+    // `isInFrame`: an iframe with a foreign page has the focus. `written`: the hotkeys that would type
+    // text now, so they must not trigger their actions.
     'voice:set-key-focus': [{ isInFrame: boolean; written: string[] }, null];
     'voice:start-recording': [null, RecordingState];
     'voice:finish-recording': [null, RecordingState];

@@ -19,9 +19,9 @@ function showSoon(mark: HTMLElement | null): void {
   requestAnimationFrame(() => requestAnimationFrame(() => mark?.scrollIntoView({ block: 'center' })));
 }
 
-// Tells whether the space that was just pressed belongs to a text: users may take the closed list for a text
-// field and type into it, and then a space must not open the list. The key events are not stopped, since the
-// same keys may open the microphone.
+// Detects a space that the user types as part of a text. Users sometimes take the closed list for a text
+// field and type into it. A space must not open the list then. The key events still reach the page, because
+// push-to-talk may need them.
 function useWrittenSpace(box: RefObject<HTMLElement | null>): () => boolean {
   const isWritten = useRef(false);
   useEffect(() => {
@@ -40,8 +40,8 @@ function useWrittenSpace(box: RefObject<HTMLElement | null>): () => boolean {
   return () => isWritten.current;
 }
 
-// A select field whose list looks like our menus, which the browser's own cannot. While the list is closed,
-// no key changes the value.
+// A select field whose list looks like our menus: the browser's own list cannot be styled. The value only
+// changes in the open list, not by a key on the closed one.
 export function Choice<T extends string>(props: ChoiceProps<T>) {
   const { label, value, options, onChange, autoFocus } = props;
   const shown = options.find((option) => option.value === value);
@@ -54,7 +54,7 @@ export function Choice<T extends string>(props: ChoiceProps<T>) {
       ref={box}
       className="select"
       aria-label={label}
-      selectedKey={`=${value}`} // to React Aria an empty key means no selection
+      selectedKey={`=${value}`} // React Aria takes an empty key for "nothing selected"
       isOpen={isOpen}
       onOpenChange={(open) => setOpen(open && !isWrittenSpace())}
       onSelectionChange={(key) => isOpen && key !== null && onChange(String(key).slice(1) as T)}

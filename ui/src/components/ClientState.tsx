@@ -62,7 +62,8 @@ interface ClientLightProps {
   client: ClientNode;
 }
 
-// The avatar, with a ring while the person talks. In any other state the icon of that state is shown instead.
+// Shows a person's avatar, with a ring while they talk. If they have another state, such as "away", its icon
+// replaces the avatar.
 export function ClientLight({ connectionId, client }: ClientLightProps) {
   const { type, name, meta } = client;
   const mark = leadingMark(client);
@@ -107,7 +108,7 @@ export function activityText({ kind, name, detail }: Activity): string {
   return t(what.detail ? 'activity.listeningTrack' : 'activity.listening', what);
 }
 
-// Everything that the icons show, as texts.
+// The person's states as texts, for example for screen readers.
 export function clientStates(client: ClientNode, isMutedForMe: boolean): string[] {
   const marks = [...leading, ...trailing].filter(({ flag }) => client.flags.includes(flag));
   const words = marks.map(({ text }) => t(text));

@@ -28,7 +28,7 @@ interface DataTableProps<Row> {
   failure?: string;
   reload?: () => void;
   idOf: (row: Row) => string;
-  // keep the same array until its texts change: with a new one, each key press prepares the search again
+  // must be the same array at each rendering, or the search has to read all texts again
   columns: Column<Row>[];
   actions?: TableAction<Row>[];
   empty: string; // the text if there are no rows at all
@@ -81,7 +81,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const textsOf = useMemo(() => searchTexts(columns), [columns]);
   const lookedFor = useDeferredValue(wanted); // typed letters appear at once, the search follows
   const shown = useMemo(() => found(inOrder, textsOf, lookedFor), [inOrder, textsOf, lookedFor]);
-  // Rows that the search hides do not count as selected: nobody would expect an action to change them.
+  // Rows that the search hides do not count as selected. Otherwise users could change rows that they do not
+  // see.
   const chosen = useMemo(() => shown.filter((row) => selected.has(idOf(row))), [shown, selected]);
   const chosenIds = chosen.map(idOf).join('\n');
   useEffect(() => onSelect?.(chosen), [chosenIds, rows]);
@@ -100,8 +101,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     },
     onKey,
   });
-  // A new table takes the focus if nothing else has it, so that the user can type a search or press the down
-  // key at once.
+  // A new table takes the focus unless another element has it. The user can then search or use the arrow keys
+  // at once.
   useEffect(() => {
     if (document.activeElement === document.body) (search.current ?? list.ref.current)?.focus();
   }, []);
@@ -265,8 +266,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   );
 }
 
-// The name of a row for screen readers. It has the column titles, too: a date alone does not tell what
-// happened then.
+// The name of a row for screen readers. It includes the column titles, so that they say "Created: 3 May" and
+// not just "3 May".
 const rowName = <Row,>(row: Row, [first, ...others]: Column<Row>[]): string => {
   const told = others.map(({ title, text }) => text(row) && `${title}: ${text(row)}`);
   return [first?.text(row), first?.iconText?.(row), ...told].filter(Boolean).join(', ');

@@ -43,8 +43,8 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
   const form = useRef<HTMLFormElement>(null);
   useEffect(onShown, []);
   const proposal = useRef<HTMLInputElement>(null);
-  // Selects the proposed text, or the text that was refused, so that typing replaces it. A dialog that opened
-  // by itself does not take the focus at first: what the user is typing is meant for another field.
+  // Selects the text in the input field, so that typing replaces it. A dialog that opens by itself does not
+  // take the focus, because the user may be typing in another field.
   const takesKeys = !isUnasked || error !== '';
   useEffect(() => {
     if (!takesKeys) return;
@@ -53,7 +53,8 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
     if (ending > 0) proposal.current?.setSelectionRange(0, ending);
   }, [error]);
 
-  // The button that gets the focus, so that Enter presses it: never one whose action cannot be undone.
+  // The button that gets the focus when the dialog opens. It is never one whose action cannot be undone,
+  // because Enter presses it.
   const harmless =
     buttons.find(({ kind }) => kind === 'primary') ??
     buttons.find(({ kind }) => kind === undefined) ??
@@ -90,14 +91,16 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
     <ModalOverlay
       className="modal-overlay"
       isOpen
-      isDismissable={!isDeaf && !isTouched && !isShownOnce} // a click beside the dialog is easily a mistake
-      // Escape does not close the dialog while it works: the work would go on behind a window that looks as
-      // if everything were done.
+      // a click beside the dialog may be a mistake, so it must not discard any input
+      isDismissable={!isDeaf && !isTouched && !isShownOnce}
+      // Escape does not close the dialog while its action is running. The user might think that the action
+      // has finished.
       isKeyboardDismissDisabled={isShownOnce || !canBeRead || (busy && isAtWork())}
       onOpenChange={(open) => !open && dismiss()}
     >
       <Modal className={content || about ? 'modal wide' : 'modal'}>
-        {/* Without the description screen readers say only the title of a dialog that opens by itself. */}
+        {/* `aria-describedby` makes screen readers read the text, too. Without it, they read only the title
+            of a dialog that opens by itself. */}
         <Dialog className="dialog" aria-describedby={`${words} ${details}`}>
           <form ref={form} onSubmit={submit} onInput={() => setTouched(true)} noValidate>
             <Heading slot="title">{title}</Heading>

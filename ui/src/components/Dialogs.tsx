@@ -10,8 +10,8 @@ const DialogBox = lazy(() => import('./DialogBox'));
 // Shows the dialogs and notices that other code opens. Each window has this component once.
 export function Dialogs() {
   const open = useStore(dialogs);
-  // Dialogs are mounted one after the other. If two were mounted at once, the first would take the second for
-  // a part of the window behind it and make it unreachable.
+  // Adds new dialogs one by one. React Aria hides everything behind a new dialog from the user. If two were
+  // added at once, it would also hide the second.
   const [newest, setNewest] = useState(-1);
   const next = open.find(({ key }) => key > newest);
   useFollowUps(open);
@@ -35,8 +35,8 @@ export function Dialogs() {
   );
 }
 
-// An answer may open another dialog. The first dialog then takes the focus away as it closes, so this gives
-// the focus to the new one.
+// If a button of a dialog opens another dialog, the new one must get the focus. The old one moves the focus
+// away when it closes, so this hook moves it back.
 function useFollowUps(open: OpenDialog[]): void {
   const last = useRef(open);
   useEffect(() => {
@@ -57,8 +57,8 @@ const Announced = () => (
   </div>
 );
 
-// Notices with a button wait until all dialogs are closed, so that they do not cover a question. Failures do
-// not wait.
+// Notices with a button are hidden while a dialog is open, because they could cover it. Error messages are
+// always visible.
 function Notices({ hasTime }: { hasTime: boolean }) {
   const shown = useStore(notices).filter(({ isFailure, action }) => hasTime || isFailure || !action);
   return (

@@ -27,7 +27,7 @@ interface NumberFieldProps<None extends string | number> {
   max?: number;
   isFraction?: boolean;
   disabled?: boolean;
-  // what an empty field means; without `none` the user must enter a number
+  // the value and the placeholder of an empty field; without `none` the field is required
   none?: { value: None; label: string };
   onChange: (value: number | None) => void;
 }
@@ -36,10 +36,11 @@ export function NumberField<None extends string | number = number>(props: Number
   const { label, value, min = 0, max = 2_147_483_647, isFraction, disabled, none, onChange } = props;
   const shown = value === none?.value ? '' : String(value);
   const [text, setText] = useState(shown);
-  // Keeps the typed text as long as it means the same number: "-0" may become "-0.5".
+  // The typed text stays while it has the same value. Otherwise "-0" would become "0" before the user can
+  // type "-0.5".
   useEffect(() => setText((now) => (now && Number(now) === value ? now : shown)), [shown]);
-  // The browser reads "1.000" as 1, though some users mean a thousand, and turns each comma into a dot. So a
-  // whole number must not have a dot.
+  // Refuses a dot in whole numbers. Some users write "1.000" for a thousand, but the browser reads it as 1.
+  // It also turns each comma into a dot.
   const field = useRef<HTMLInputElement>(null);
   const check = (input: HTMLInputElement) =>
     input.setCustomValidity(!isFraction && input.value.includes('.') ? t('common.wholeNumber') : '');
@@ -57,7 +58,7 @@ export function NumberField<None extends string | number = number>(props: Number
       required={!none}
       placeholder={none?.label}
       onWheel={scrollOnly}
-      onInput={({ currentTarget }) => check(currentTarget)} // before the form looks for invalid fields
+      onInput={({ currentTarget }) => check(currentTarget)} // runs before the form checks its fields
       onChange={({ target }) => {
         setText(target.value);
         if (!target.validity.valid) return;
@@ -67,8 +68,8 @@ export function NumberField<None extends string | number = number>(props: Number
   );
 }
 
-// The mouse wheel would change the number that was just typed. The browser does not change read-only fields,
-// so the field is read-only for this moment, and the page scrolls.
+// Lets the mouse wheel scroll the page instead of changing the number. The browser does not change read-only
+// fields, so the field is read-only for a moment.
 function scrollOnly({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
   field.readOnly = true;
   setTimeout(() => (field.readOnly = false));
@@ -94,8 +95,8 @@ interface FormTabsProps {
   tabs: { id: string; title: string; content: ReactNode; isWhole?: boolean }[];
 }
 
-// A form with too many fields for one page: the common ones are on the first tab. The pages of the other tabs
-// exist, too, so that typed text is kept, and sending the form shows the page with an invalid field.
+// A form with several tabs, the most common fields on the first one. Hidden tabs keep their input. If a field
+// on a hidden tab is invalid, submitting the form opens that tab.
 export function FormTabs({ label, tabs }: FormTabsProps) {
   const [open, setOpen] = useState(tabs[0]?.id ?? '');
   const box = useRef<HTMLDivElement>(null);

@@ -12,8 +12,8 @@ interface FormWindowProps {
   action: string; // text of the submit button
   busyAction?: string; // text of the submit button during the work
   isReady: boolean;
-  isChanged?: boolean; // whether there are changes to lose; by default, after anything was typed
-  submit: () => Promise<unknown>; // returns false if the user has changed their mind: the form stays
+  isChanged?: boolean; // whether there are unsaved changes; if missing, any typing counts
+  submit: () => Promise<unknown>; // returns false if the user has cancelled; the form then stays open
   thanks?: string; // a message at the end, if nothing else shows that it worked
   // a second button, which submits and keeps the window open for the next entry
   another?: { action: string; begin: () => void };
@@ -35,10 +35,10 @@ export function FormWindow({
 }: FormWindowProps) {
   const { busy, error, work } = useWork();
   const [isTouched, setTouched] = useState(false);
-  // a field is invalid: the button stays enabled, since pressing it shows what is wrong
+  // true if a field is invalid; the submit button stays enabled, because a click on it shows the mistake
   const [isWrong, setWrong] = useState(false);
   const [isDone, setDone] = useState(false);
-  // Once the user has pressed the button for another entry, Enter presses it again.
+  // True after the user has clicked "save and add another". From then on Enter presses that button.
   const [isSeries, setSeries] = useState(false);
   const goesOn = useRef(false);
   useUnsaved(!isDone && ((isChanged ?? isTouched) || isWrong));

@@ -3,7 +3,7 @@ import { t } from '../texts';
 
 interface GuardedProps {
   around?: ComponentType<{ children: ReactNode }>; // the component around the notice
-  about?: unknown; // what the children show; once it changes, they are tried again
+  about?: unknown; // the data that the children show; when it changes, they are drawn again after an error
   children: ReactNode;
 }
 

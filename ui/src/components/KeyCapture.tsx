@@ -25,7 +25,8 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     return () => send('voice:choose-key', { isChoosing: false });
   }, [isWaiting]);
 
-  // The button has the focus already, so screen readers do not read its new text. It is announced instead.
+  // Waits for the new shortcut. Screen readers do not read a changed label of the focused button, so the text
+  // is announced.
   function wait(): void {
     setWaiting(true);
     setRefused(false);
@@ -45,7 +46,7 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
   function onKeyDown(event: KeyboardEvent): void {
     if (!isWaiting) return;
     event.preventDefault();
-    event.stopPropagation(); // otherwise the new shortcut would act at once
+    event.stopPropagation(); // otherwise the key would also trigger its shortcut
     pressed.current = event.code;
     if (event.key === 'Escape') setWaiting(false);
     else if (!isModifier(event.key)) {

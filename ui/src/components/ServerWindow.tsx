@@ -53,8 +53,8 @@ export function useServer(params: URLSearchParams): Server | null {
   return shown.current;
 }
 
-// For forms that load their content before the page knows the servers: changes are saved on the server that
-// the content came from.
+// The `connectionId` for saving a form. If the page has not loaded its list of servers yet, the id comes from
+// the window's route.
 export function useOnServer(params: URLSearchParams): () => { connectionId?: string } {
   const server = useRef<Server | null>(null);
   server.current = useServer(params);

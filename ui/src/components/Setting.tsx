@@ -66,8 +66,8 @@ interface SliderProps {
   onChange: (value: number) => void;
 }
 
-// After a click on a slider, Home, End, Page Up and Page Down scroll the settings page. The browser would
-// move the slider instead, even to its end.
+// Home, End, Page Up and Page Down scroll the page if the user has clicked a slider before. By default they
+// would move the slider, even to its end.
 function scrollPage(event: KeyboardEvent<HTMLElement>): void {
   const page = event.currentTarget.closest('.settings-page');
   if (!page) return;
@@ -91,7 +91,7 @@ export function Slider({ title, hint, value, min = 0, max, format = percent, onC
           aria-label={title}
           onPointerDown={() => void (isClicked.current = true)}
           onKeyDown={(event) => isClicked.current && scrollPage(event)}
-          // `isClicked` stays true if the user only changes to another window
+          // changing to another window does not reset `isClicked`
           onBlur={() => void (isClicked.current &&= !document.hasFocus())}
           onChange={(event) => onChange(event.target.valueAsNumber)}
         />

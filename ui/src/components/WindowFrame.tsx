@@ -15,14 +15,13 @@ interface WindowButtonsProps {
   close?: () => void;
 }
 
-const usualWork = 500; // milliseconds to wait for running work before asking
+const usualWork = 500; // milliseconds; most work is finished by then, so that the user need not be asked
 const closeNow = () => tellWindow('plugin:window|close');
 
-let isAsked = () => false; // whether the question before closing is open
+let isAsked = () => false; // whether the dialog "close without saving?" is open
 
-// Closes the window, but asks first if the user would lose what they have written, however they close it. The
-// window may be minimised, so it is restored. An open dialog may work forever, so the question opens above
-// that dialog.
+// Closes the window, but asks the user first if something is unsaved. A minimised window is restored for
+// that. If a dialog is open already, the question appears above it, because that dialog may never finish.
 async function closeAsking(): Promise<void> {
   leaveField();
   if (isAtWork()) await finishWork(usualWork);
@@ -84,9 +83,9 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
   );
 }
 
-// Handlers for title bars: the pointer drags the window, and a double click maximises it, except on buttons
-// and fields. Dragging starts only when the pointer moves. If a mere click started it, the window system
-// could begin to drag after the release, and the window would follow the pointer until the next click.
+// Handlers for title bars: the user can drag the window, or maximise it by a double click. Dragging starts at
+// the first movement, not at the click. Otherwise the window system might start it after the user has
+// released the button, and the window would follow the pointer until the next click.
 export const titleBarHandlers = {
   onMouseDown({ button, detail, target }: MouseEvent) {
     if (button !== 0 || (target as Element).closest('button, input, [role]')) return;
@@ -133,8 +132,8 @@ export function WindowFrame({ title, className = '', onlyClose, children }: Wind
   );
 }
 
-// Shown if a whole window cannot be drawn. The user can still close it, and it still answers when the program
-// asks whether it may quit.
+// Replaces a window that cannot be drawn. The user can close it, and it still reacts when the program wants
+// to quit.
 export const BrokenWindow = ({ children }: { children: ReactNode }) => (
   <WindowFrame title="Talvori KQ">{children}</WindowFrame>
 );

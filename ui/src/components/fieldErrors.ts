@@ -20,7 +20,7 @@ export function startFieldErrors(): void {
   bubble.className = 'tip complaint';
   bubble.setAttribute('role', 'alert');
   bubble.dataset.liveAnnouncer = ''; // screen readers read it even while a dialog is open
-  let hasMoved = () => true; // whether the field with the message has moved
+  let hasMoved = () => true; // whether the invalid field has moved since its message appeared
   const isWrong = (each: Element) =>
     each instanceof HTMLElement &&
     each.offsetParent !== null &&
@@ -30,7 +30,7 @@ export function startFieldErrors(): void {
     'invalid',
     (event) => {
       const field = event.target as HTMLInputElement;
-      if (field.offsetParent === null) return; // on a hidden page: the form shows that page first
+      if (field.offsetParent === null) return; // the field is on a hidden tab: the form opens that tab first
       event.preventDefault();
       // only the first invalid field gets a message
       if ([...(field.form?.elements ?? [])].find(isWrong) !== field) return;
@@ -47,8 +47,8 @@ export function startFieldErrors(): void {
   );
   const leave = () => bubble.remove();
   for (const event of ['input', 'focusout']) document.addEventListener(event, leave, true);
-  // Scrolling hides the message only if the field has moved: moving the focus to the field may scroll, too,
-  // and so may a long text within it.
+  // Scrolling closes the message, but only if the field has moved. The page may also scroll because the field
+  // gets the focus or has a long text.
   document.addEventListener('scroll', () => hasMoved() && leave(), true);
   window.addEventListener('resize', leave);
 }

@@ -1,17 +1,17 @@
 import type { MouseEvent } from 'react';
 
-// For buttons beside a text field, as in the toolbar: a click leaves the focus in the field, so that the user
-// can go on typing, and the next space does not press the button again.
+// For toolbar buttons beside a text field: a click does not move the focus out of the field. The user can go
+// on typing, and a space does not press the button again.
 export const keepFocusOnClick = (event: MouseEvent): void => event.preventDefault();
 
 const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 
-// If a button disappears because the user has pressed it, the focus moves to the next control in its place,
-// or to the control with the same `data-same`, which now does the same elsewhere.
-// This is only for keyboard users: the mouse needs no focus, and a push-to-talk key would press a button that
-// the user never chose. While another window has the focus, nothing happens: screen readers would speak of
-// this window while the user works in the other. Buttons that give something up (`data-gives-up`) are
-// skipped, since the next Enter may be meant for the button that was there before.
+// Restores the keyboard focus when the focused button disappears, for example after a click on "delete". The
+// next control in its place gets the focus, or the one with the same `data-same`. This only happens for
+// keyboard users. Mouse users do not need a focus, and their push-to-talk key might press the focused button.
+// Nothing happens while another window has the focus, because screen readers would read this one out. Buttons
+// that cancel something (`data-gives-up`) are skipped: the user's next Enter may still be meant for the old
+// button.
 export function keepFocus(): void {
   const root = document.getElementById('root')!; // dialogs and menus are outside of it
   // the place of the last focus, even after the elements there have changed
@@ -20,7 +20,7 @@ export function keepFocus(): void {
   let list: Element | null = null; // the list around `last`
   let hasKeys = false;
   let timer = 0;
-  // a focus that was lost after a click is not restored
+  // A focus that disappears after a mouse click is not restored.
   addEventListener('keydown', () => (hasKeys ||= last.isConnected), true);
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', () => {
@@ -31,8 +31,8 @@ export function keepFocus(): void {
     place.collapse(true);
   });
 
-  // Tab continues from the lost place, too, if the user has worked with the mouse until now. The browser
-  // would start at the top of the window.
+  // Tab also continues from where the focus disappeared, even after mouse clicks. By default it would start
+  // at the top of the window.
   addEventListener('keydown', (event) => {
     if (event.key !== 'Tab' || event.shiftKey || last.isConnected || document.activeElement !== document.body)
       return;
@@ -46,7 +46,7 @@ export function keepFocus(): void {
   function goOn(): void {
     timer = 0;
     if (!isLost()) return;
-    // In a list another row may be the current one by now, above or below the lost one. See `useRows`.
+    // Lists choose the next row themselves, see `useRows`. That row gets the focus.
     const row = list?.querySelector<HTMLElement>('[data-index][tabindex="0"]');
     if (row?.getClientRects().length) return row.focus();
     const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(
@@ -58,7 +58,7 @@ export function keepFocus(): void {
       all.find((each) => same && each.dataset.same === same) ??
       all.find((each) => place.comparePoint(each, 0) > 0) ??
       all.at(-1);
-    // a list stays where the user has scrolled it
+    // the list does not scroll to the row: the user may have scrolled elsewhere
     next?.focus({ preventScroll: next.matches('[data-index]') });
   }
   // A closing dialog gets a moment to return the focus by itself.

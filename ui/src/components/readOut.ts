@@ -2,17 +2,16 @@ import { isFirstRender } from '../stores/firstRender';
 
 const regions = '[role=status], [role=alert], [role=log], [aria-live]';
 
-// The browser tells screen readers where the focus is, but not what changes elsewhere. Older browsers also
-// fail to name an empty field clearly: they speak of the caret first. So while a screen reader runs, the
-// program has it read out changes and the names of empty fields.
+// Makes screen readers read changed texts out. Some browsers only report the focus to them. Older ones also
+// announce the caret before the name of an empty field, so this function reads out that name, too.
 export function startReadingOut(): void {
   const { readOut } = window.kq;
   if (!readOut) return;
   const known = new WeakMap<Element, string>();
   const read = (element: HTMLElement) => {
     const text = element.innerText.replace(/\s+/g, ' ').trim();
-    // What a window shows at first is not news. Logs are read out even then: they may say that the microphone
-    // is open already.
+    // The first content of a window is not read out, because it is no change. Logs are an exception: they may
+    // warn that the microphone is already on.
     const isNews = !isFirstRender.get() || element.closest('[role=log]');
     if (text && text !== known.get(element) && isNews) readOut(text);
     known.set(element, text);
@@ -27,8 +26,8 @@ export function startReadingOut(): void {
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
     const dialogOf = (node: EventTarget | null) =>
       node instanceof Element ? node.closest('[role=dialog]') : null;
-    // When a dialog opens, screen readers name the focused field by themselves. When a window opens, they
-    // read only its title.
+    // When a dialog opens, screen readers already read the name of the focused field. When a window opens,
+    // they only read its title.
     const isTold = dialogOf(target) !== dialogOf(relatedTarget);
     if (isField && !target.value && !isTold) readOut(nameOf(target));
   });

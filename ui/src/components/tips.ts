@@ -18,11 +18,11 @@ export function startTips(): void {
     clearTimeout(timer);
     tip.hidden = true;
     hideFace = void hideFace?.();
-    // Restores the `title`, unless the element has a new one by now.
+    // Restores the element's `title` when the tooltip closes, unless a new one was set in the meantime.
     if (owner && !owner.title && !owner.dataset.tip) owner.title = text;
     owner = null;
   }
-  // An element that shows its whole text needs no tooltip with the same text.
+  // Whether the element already shows the tooltip's text in full. It needs no tooltip then.
   const isShown = (element: HTMLElement): boolean =>
     element.textContent === text &&
     [element, ...element.querySelectorAll('*')].every((each) => each.scrollWidth <= each.clientWidth);

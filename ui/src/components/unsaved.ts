@@ -31,8 +31,8 @@ export function useUnsaved(isUnsaved: boolean): void {
   useEffect(() => (isUnsaved ? holdWindow() : undefined), [isUnsaved]);
 }
 
-// For messages that are shown only once. While such a message is open, a change of the language does not draw
-// the page anew: the message would be lost, and the empty form would be back.
+// For messages that are shown only once. While such a message is open, a new language does not apply to this
+// window. The page would have to be drawn again, and the message would disappear.
 export const usePreventRedraw = (): void => useMark(lasting, true);
 
 // Call this before something else replaces a form in the same window: the user is asked if the form has

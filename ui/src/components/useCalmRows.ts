@@ -1,12 +1,12 @@
 import { useEffect, useReducer, useRef } from 'react';
 
-const rest = 400; // milliseconds without a pointer movement: then the user is not about to click
+const rest = 400; // milliseconds; if the pointer has not moved for so long, the user is not aiming at a row
 const longest = 2_000;
-const answered = 1_000; // milliseconds after a drop: the user has caused what changes in this time
+const answered = 1_000; // milliseconds; changes within this time after a drop are the effect of the drop
 
-// Returns the rows to draw. New and removed rows wait while the user moves the pointer over the list, so that
-// a click hits the row that they aimed at. Changes that the user makes are shown at once: pass another `own`
-// with them.
+// Returns the rows to draw. While the user moves the pointer over the list, new and removed rows are held
+// back, so that the user clicks the row that they aimed at. The user's own changes must appear at once: pass
+// a different `own` for them.
 export function useCalmRows<Rows>(rows: Rows, own: string) {
   const movedAt = useRef(-Infinity);
   const droppedAt = useRef(-Infinity);
@@ -21,7 +21,7 @@ export function useCalmRows<Rows>(rows: Rows, own: string) {
     else shown.current = { rows, own, since: 0 };
   } else {
     current.own = own;
-    current.since = 0; // the new rows are the shown ones, so no change is waiting
+    current.since = 0; // 0 = all changes are shown
   }
   const isWaiting = shown.current.since > 0;
   useEffect(() => {

@@ -2,8 +2,8 @@ import { useLayoutEffect, useState } from 'react';
 
 export const timeToRead = 1000; // milliseconds
 
-// A question that opens by itself ignores clicks and keys for its first second. Nobody can have read the
-// question yet, so the user meant something else, for example the second half of a double click.
+// Dialogs that open by themselves ignore clicks and keys for one second. The user cannot have read them yet,
+// so the click was meant for something else.
 export function useCanBeRead(comesUnasked: boolean, isOnTop: boolean): boolean {
   const [canBeRead, setCanBeRead] = useState(!comesUnasked);
   useLayoutEffect(() => {

@@ -3,12 +3,12 @@ import { tellWindow } from '../backend/backend';
 
 let showWaiting = () => false;
 
-// Sets what happens instead of closing the window. While the user was writing, the program may have wanted to
-// show something else in this window: `show` shows that now, and returns whether there was anything.
+// Sets a function that runs before a form closes its window. If another route was waiting because of unsaved
+// input, `show` opens that route and returns true, and the window stays open.
 export const setNextContent = (show: () => boolean): void => void (showWaiting = show);
 
-// For forms that close their window after their work. If the window shows something else by then, it stays
-// open.
+// Returns a function that closes the window after a form is saved. If the window shows another route by then,
+// it stays open.
 export function useClose(): () => void {
   const [shown] = useState(location.hash);
   return () => {

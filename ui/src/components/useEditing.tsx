@@ -36,8 +36,8 @@ export function useEditing<T extends object>(read: () => Promise<T>, describe: D
     load: () => void editing.load(),
     isChanged: editing.isChanged(),
     change: (part: Partial<T>) => editing.change(part),
-    // A failed attempt may have saved a part of the changes. Loading again leaves only the changes that are
-    // still missing.
+    // Saves the changes, after a check for conflicts. If this fails, some changes may have been saved, so the
+    // data is loaded again. Only the missing changes then remain.
     async save(send: (changes: Changes<T>) => Promise<unknown>): Promise<unknown> {
       const conflicts = await editing.readConflicts();
       if (conflicts.length > 0) throw new Error(conflictText(conflicts, describe));

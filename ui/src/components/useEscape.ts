@@ -1,14 +1,14 @@
 import { useEffect, useRef } from 'react';
 
-// Escape leaves an inner page, and the focus returns to the list row that the user had opened. Without this
-// handler Escape would close the whole window.
+// Escape returns from a details page to the list, and the focus to the opened row. Without this hook, Escape
+// would close the window.
 export function useEscape(leave: () => void, isInner = true): void {
   const now = useRef(leave);
   now.current = leave;
   const origin = useRef<HTMLElement | null>(null);
   const wasInner = useRef(false);
-  // Remembers the list before the inner page takes the focus. The row itself would be of no use: a hidden
-  // list draws its rows anew, but knows which one is current.
+  // Stores the focused list before the details page opens. Its row cannot be stored, because the list creates
+  // its rows again. But the list knows its current row.
   if (isInner && !wasInner.current)
     origin.current = document.activeElement?.closest<HTMLElement>('[role=grid]') ?? null;
   wasInner.current = isInner;

@@ -2,8 +2,8 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { folded } from './search';
 
-// What a key or click selects: only this row, all rows from where the selection began, this row in addition
-// (or no longer), or nothing, so that only the focus moves.
+// What a key or click does to the selection: 'one' selects only this row, 'range' all rows up to it, and
+// 'toggle' adds or removes it. 'none' only moves the focus.
 type Choice = 'one' | 'range' | 'toggle' | 'none';
 
 interface RowsOptions<Row> {
@@ -22,10 +22,10 @@ interface RowsOptions<Row> {
   onKey?: (event: KeyboardEvent, at: number) => boolean;
 }
 
-// Keyboard navigation, selection and focus of every long list. If the current row disappears, another row
-// takes over the focus.
-// Only the visible rows are drawn, and the current one. The current row itself has the focus, since screen
-// readers follow only that. The focus selects nothing: a right click and the start of a drag move it, too.
+// Keyboard navigation, selection and focus for all long lists. If the current row disappears, another row
+// gets the focus. Only the visible rows and the current row are drawn. The focus is on the current row
+// itself, because screen readers only follow the focus. It does not change the selection: a right click and a
+// drag move the focus, too.
 export function useRows<Row>(options: RowsOptions<Row>) {
   const { rows, idOf, nameOf, rowHeight, headHeight = 0, current, selected, change } = options;
   const box = useRef<HTMLDivElement>(null);
@@ -139,7 +139,7 @@ export function useRows<Row>(options: RowsOptions<Row>) {
         if (event.target === box.current) focusRow();
         else if (row && (row !== rows[at] || current === null)) change({ current: idOf(row) });
       },
-      // The list keeps the focus if the user only changes to another window.
+      // If the user changes to another window, the list still counts as focused.
       onBlur: () => void (hasFocus.current &&= box.current!.contains(document.activeElement)),
     },
     rowProps: (index: number) => ({ 'data-index': index, tabIndex: index === at ? 0 : -1 }),
@@ -161,8 +161,8 @@ function stepFrom(at: number, key: string, count: number, page: number): number 
   return steps[key] ?? null;
 }
 
-// The row that gets the focus when the current one has disappeared: the next one that still exists, or else
-// the last one before it.
+// Chooses the new current row after the old one has disappeared: the next row that still exists, else the
+// previous one.
 export function placeAfter<Row>(before: Row[], now: Row[], at: number, idOf: (row: Row) => string): number {
   if (before === now) return at;
   const places = new Map(now.map((row, i) => [idOf(row), i]));
@@ -170,9 +170,9 @@ export function placeAfter<Row>(before: Row[], now: Row[], at: number, idOf: (ro
   return left === undefined ? 0 : places.get(idOf(left))!;
 }
 
-// Finds the row for typed letters: the next one whose name begins with them, starting over at the top. A
-// single letter, also when it is repeated, moves on to the next such row. Several letters may stay on the
-// current row. -1 = not found.
+// Type-ahead: finds the next row whose name begins with the typed letters, and continues at the top after the
+// last row. A single letter always moves to another row. With several letters, the current row may match,
+// too. -1 = not found.
 export function rowNamed(names: string[], from: number, typed: string): number {
   const wanted = folded(typed);
   const start = typed.length > 1 ? from : from + 1;

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { outcomeText } from '../backend/backend';
 
-// For forms: whether their work is running, and why it has failed. `work` runs it and returns whether it
-// succeeded.
+// Runs a form's action. `busy` is true while it runs, and `error` says why it has failed. `work` returns
+// whether the action has succeeded.
 export function useWork(textOf = outcomeText) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');

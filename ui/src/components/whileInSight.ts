@@ -1,8 +1,8 @@
 const places = new Map<Element, (isInSight: boolean) => void>();
 let observer: IntersectionObserver | undefined;
 
-// Calls `begin` each time the element comes into sight, or nearly, and the function that `begin` returned
-// when the element is out of sight again.
+// Calls `begin` when the element scrolls into view, or is about to. When it has left the view, the function
+// that `begin` returned is called.
 export function whileInSight(place: Element, begin: () => () => void): () => void {
   observer ??= new IntersectionObserver(
     (entries) => entries.forEach(({ target, isIntersecting }) => places.get(target)?.(isIntersecting)),

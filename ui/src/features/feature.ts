@@ -32,7 +32,8 @@ export interface SettingsPage {
 export interface Places {
   aboveChat: { server: Server };
   voiceButton: { server: Server }; // beside the switches for the microphone and the sound
-  // above the switches for the microphone and the sound: for what the user must not forget
+  // above the switches for the microphone and the sound: what the user must not forget, such as a shared
+  // screen
   voiceNote: { server: Server };
   // The places below are in the side panel about the row that is selected in the tree.
   person: { server: Server; client: ClientNode; info: UserInfo | null | undefined };
@@ -53,7 +54,7 @@ export interface Feature {
   // the menu bar.
   menus?: {
     people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or more people, never the user
-    // Entries against these people, shown next to the one for kicking them.
+    // Menu entries for measures against these people, shown next to "Kick".
     against?: (server: Server, people: ClientNode[]) => MenuEntries;
     bot?: (server: Server, bot: ClientNode) => MenuEntries; // in place of `people` and `against`
     channel?: (server: Server, channel: FlatChannel) => MenuEntries;
@@ -66,9 +67,9 @@ export interface Feature {
   // Components for the main window, loaded with the first window that shows them. A component that draws
   // nothing takes no space.
   parts?: () => Promise<{ default: Parts }>;
-  // Warnings for a user who has got into another channel, even by their own choice: what the people there can
-  // see of them, like a shared screen.
+  // Warnings after the user has entered another channel: what the people there can now see of them, such as a
+  // shared screen.
   goesAlong?: (server: Server) => string[];
-  // Called once, in the main window: for what only one page may do, since every window hears every event.
+  // Called once, in the main window. For work that must not happen twice: every window gets every event.
   start?: () => void;
 }

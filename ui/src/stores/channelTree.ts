@@ -24,7 +24,7 @@ export class ChannelTree {
   readonly shape = new Store(0);
   // The user's own node.
   readonly self = new Store<ClientNode | null>(null);
-  // Other people who are talking now, where the user may hear them.
+  // The other people whom the user can hear talking at the moment.
   readonly talking = new Store<ReadonlySet<string>>(new Set());
   private nodes = new Map<string, FlatNode>();
   private watchers = new Map<string, Set<() => void>>();
@@ -87,7 +87,7 @@ export class ChannelTree {
   }
 
   patch(patch: TreePatch): void {
-    // Patches that arrive before the whole tree wait, and are applied on top of it.
+    // Patches that arrive before the complete tree are queued. They are applied once the tree is there.
     if (this.earlyPatches) {
       this.earlyPatches.push(patch);
       return;
@@ -162,7 +162,8 @@ export const isClient = (node: FlatNode): node is ClientNode => node.type === 'u
 
 function sameChildren(before: FlatNode | undefined, now: FlatNode): boolean {
   if (!before) return false;
-  // The client number in the id may belong to somebody else by now.
+  // Ids contain the client number, which the server may have given to another person since. So the unique ids
+  // are compared.
   if (isClient(before) && isClient(now)) return before.type === now.type && before.meta.uid === now.meta.uid;
   if (!('children' in before) || !('children' in now)) return false;
   return (

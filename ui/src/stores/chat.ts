@@ -15,12 +15,13 @@ export interface Unsent {
   text: string;
   failure: string; // '' = still being sent
   isDoubtful: boolean; // the connection was lost before the answer: the message may have arrived
-  after: number; // the server's time of the newest line before this message
+  after: number; // timestamp of the newest line above this message, by the server's clock
 }
 
 export interface Conversation {
   id: string;
-  // Name of the partner in a private conversation, or of the channel, which may be gone by now.
+  // The partner's name in a private conversation, else the channel's name. The channel may have been deleted
+  // since.
   partner: string;
   lines: Line[];
   unsent: Unsent[];
@@ -81,32 +82,32 @@ export class Chat {
   // Asks for the focus in the message field. It stays true until the field has the focus, since the server's
   // tab may not be active yet.
   readonly wantsToWrite = new Store(false);
-  // The unread lines that the user has just come to, by opening their conversation or returning to the
-  // window.
+  // The lines that were unread until the user opened their conversation or came back to the window.
   readonly justRead = new Store<Line[]>([]);
   // The text that the user searches for in the open conversation; null = no search.
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
-  // The channel in which the user was reading or writing when others moved them, until they have seen where
-  // they are now.
+  // Set when somebody moves the user while they are reading or writing in a channel: the channel from before.
+  // It is null again once the user has been told.
   movedFrom: string | null = null;
-  // When the user last found a person by name: what they write next may be meant for this person alone.
+  // When the user last jumped to a person by searching for their name. What they write right after that may
+  // be meant only for this person.
   foundPersonAt = -Infinity;
   private withoutTab: string[] = [];
-  // Private conversations that the user has closed. A message that was still being sent opens its
-  // conversation again only if it does not arrive.
+  // The private conversations that the user has closed. If a message was still being sent, its conversation
+  // only opens again if sending fails.
   private readonly closed = new Set<string>();
   private typing = new Map<string, ReturnType<typeof setTimeout>>();
   private nextKey = 1;
 
-  // `seen`: the user has the conversation in view.
+  // `seen`: the user is looking at the conversation.
   addMessage(message: ChatMessage, seen: boolean): void {
     const id = message.channelId === 'server' ? rootId : message.channelId;
     if (message.own && this.closed.has(id)) {
       const sent = this.conversation(id).unsent.find(({ text }) => text === message.text);
       if (sent) this.finishSending(id, sent.key);
-      return; // the history shows the message when the user opens the conversation again
+      return; // the message is in the history, which is loaded when the user opens the conversation again
     }
     if (isPrivate(id) && this.isCrowded(id, message.own)) return this.addToLog(message);
     if (!message.own) this.setTyping(id, false);
@@ -114,18 +115,20 @@ export class Chat {
     const partner = isPrivate(id) && !message.own ? nameOf(message) : known.partner;
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
     const unsent = known.unsent.filter((each) => each !== arrived);
-    // `addHistory` may have added the same message a moment earlier.
+    // `addHistory` may already have added this message.
     if (known.lines.some((line) => holds(line, message))) return this.put({ ...known, partner, unsent });
     this.add(
       { ...known, partner, unsent },
       { kind: 'message', key: this.nextKey++, message },
       seen || message.own === true,
     );
-    // Limits the conversations of channels where the user is not: a server could make up any number of them.
+    // Limits the number of conversations for channels where the user is not. Otherwise a server could create
+    // any number of them.
     this.keepIfWithoutTab(id);
   }
 
-  // Returns the key by which `finishSending` is told what became of the message.
+  // Adds a message that is being sent. Call `finishSending` with the returned key once it has arrived or
+  // failed.
   addUnsent(id: string, text: string): number {
     const known = this.conversation(id);
     const key = this.nextKey++;
@@ -138,8 +141,8 @@ export class Chat {
     return key;
   }
 
-  // Without a `failure` the message has arrived, or the user has given it up. Returns false if that was known
-  // already.
+  // Ends the sending of a message. With a `failure` the message stays, marked as undelivered. Without one it
+  // has arrived, or the user has discarded it. Returns false if the message was already removed.
   finishSending(id: string, key: number, failure = '', isDoubtful = false): boolean {
     const known = this.conversation(id);
     if (!known.unsent.some((each) => each.key === key)) return false;
@@ -158,9 +161,10 @@ export class Chat {
     this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
   }
 
-  // Somebody could cover the window with tabs by writing under ever new names. So from a limit on, messages
-  // from new people only go to the log. The limit also holds for messages that, according to the server, the
-  // user has written to new people: where they really write, a tab is open already.
+  // Whether a message must not open a new private conversation, because there are too many. Otherwise
+  // somebody could fill the window with tabs by writing under ever new names. The event log shows the message
+  // instead. This also applies to the user's own messages: a real one comes from an open tab, so only a
+  // server can make up others.
   private isCrowded(id: string, isOwn = false): boolean {
     const { privates, conversations } = this.state.get();
     if (privates.includes(id)) return false;
@@ -183,8 +187,8 @@ export class Chat {
       if (!this.state.get().privates.includes(id)) this.put({ ...this.conversation(id), partner });
   }
 
-  // Adds messages that the backend and the server have kept. Those from the time without a connection count
-  // as new.
+  // Adds messages that the backend and the server have stored. Messages from while the user was disconnected
+  // are unread.
   addHistory(id: string, messages: ChatMessage[], seen: boolean): void {
     const known = this.conversation(id);
     const added: Line[] = messages
@@ -209,7 +213,7 @@ export class Chat {
       unread: seen ? known.unread : known.unread + missed.length,
       firstUnread: known.unread > 0 ? known.firstUnread : (missed[0]?.key ?? known.firstUnread),
     });
-    this.keepIfWithoutTab(id); // the user may have gone to another channel in the meantime
+    this.keepIfWithoutTab(id); // the user may have changed the channel in the meantime
   }
 
   remove(id: string, messageId: string): void {
@@ -241,7 +245,7 @@ export class Chat {
     this.closed.delete(id);
     this.tellRead(known);
     const privates = isPrivate(id) && !state.privates.includes(id) ? [...state.privates, id] : state.privates;
-    // The user leaves a conversation that they have read, so its mark for unread lines goes.
+    // If the user has read the previous conversation, its mark for unread lines is removed.
     const left = state.conversations[state.active];
     const conversations = { ...state.conversations };
     if (left && state.active !== id && left.unread === 0)
@@ -267,9 +271,8 @@ export class Chat {
     this.search.set(this.search.get() ?? '');
   }
 
-  // The user has entered a channel. Its conversation replaces that of the channel before, where they can no
-  // longer write; if they are reading another conversation, that stays open. The channel before keeps its tab
-  // if it has unread or undelivered messages.
+  // The user has entered a channel. If the previous channel's conversation was open, the new channel's opens
+  // instead. The previous channel only keeps a tab if it has unread or undelivered messages.
   enterChannel(id: string, isChosen = true): void {
     const before = this.channel;
     if (id === before) return;
@@ -277,7 +280,7 @@ export class Chat {
     this.movedFrom = !isChosen && before === this.state.get().active ? before : null;
     const waits = ({ unread, unsent }: Conversation) => unread > 0 || hasFailed(unsent);
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    // `open` may just have turned a draft into an undelivered message, so read the conversation again.
+    // `open` can turn a draft into an undelivered message, so the conversation is read again here.
     const keepsTab = before !== null && waits(this.conversation(before));
     const left = this.state.get().left.filter((each) => each !== id && each !== before);
     this.keepLeft(keepsTab ? [...left, before] : left);
@@ -296,8 +299,8 @@ export class Chat {
     if (text.trim()) this.finishSending(id, this.addUnsent(id, text), failure);
   }
 
-  // Limits the tabs of channels that the user has left. Otherwise somebody with the right to move the user
-  // could write to them in one channel after the other, and leave them a tab for each.
+  // Limits the number of tabs for channels that the user has left. Otherwise somebody could fill the window
+  // with tabs, by moving the user from channel to channel and writing in each.
   private keepLeft(left: string[]): void {
     const { active, conversations } = this.state.get();
     const mayGo = left.filter((id) => id !== active && !hasFailed(conversations[id]?.unsent ?? []));
@@ -306,7 +309,8 @@ export class Chat {
     old.forEach((id) => this.keepWithoutTab(id));
   }
 
-  // Closes a private conversation. If it was open, the one beside it opens, or else the user's channel.
+  // Closes a private conversation. If it was the open one, the next private conversation opens, or the user's
+  // channel if there is none.
   close(id: string): void {
     this.setTyping(id, false);
     const state = this.state.get();
@@ -337,8 +341,8 @@ export class Chat {
     return all.reduce((sum, { id, unread }) => sum + (kind(id) ? unread : 0), 0);
   }
 
-  // Whether the user has written something that is not sent, also in a channel from which others have moved
-  // them. Drafts in private conversations that the user has closed do not count: they have given them up.
+  // Whether the user has an unsent message or picture, also in channels that they had to leave. Drafts in
+  // closed private conversations do not count: the user has given them up.
   hasDraft(): boolean {
     const { privates } = this.state.get();
     const begun = [...this.drafts].flatMap(([id, text]) => (text.trim() ? [id] : []));
@@ -359,9 +363,8 @@ export class Chat {
     return this.state.get().conversations[id] ?? empty(id);
   }
 
-  // A user who comes back soon finds the messages of a conversation whose tab is gone. The conversations that
-  // were left longest ago are forgotten, unless the user has written something in a channel that is not sent
-  // yet.
+  // Keeps a conversation without a tab in memory, in case the user comes back soon. If there are too many,
+  // the oldest are deleted, but none of a channel with an unsent message.
   private keepWithoutTab(id: string): void {
     const { privates, left, conversations: before } = this.state.get();
     const conversations = { ...before, [id]: { ...this.conversation(id), unread: 0, firstUnread: null } };
@@ -388,12 +391,12 @@ export class Chat {
       ...to,
       lines: newest([...to.lines, line]),
       unread: seen ? to.unread : to.unread + 1,
-      // A user who answers has read the lines above.
+      // With an answer, the user has read all lines above it.
       firstUnread: isOwn(line) ? null : !seen && to.unread === 0 ? line.key : to.firstUnread,
     });
   }
 
-  // Stores a conversation without opening it again if the user has closed it.
+  // Stores a conversation. If the user has closed it, it stays closed.
   private keep(conversation: Conversation): void {
     const { id } = conversation;
     if (!this.closed.has(id)) return this.put(conversation);
@@ -413,7 +416,8 @@ export class Chat {
 const nameOf = ({ author, authorMark }: ChatMessage): string =>
   authorMark ? `${author} · ${authorMark}` : author;
 
-// As many of the newest lines as the page can lay out. The last one always stays, however long it is.
+// The newest lines, as many as the browser can lay out in time. The very last line is always included, even
+// if it is too long.
 function newest(lines: Line[]): Line[] {
   let first = lines.length - 1;
   let letters = lengthOf(lines[first]!);

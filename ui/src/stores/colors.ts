@@ -35,8 +35,8 @@ function contrast(one: string, other: string): number {
 
 const readable = 4.5;
 
-// A readable colour for text on the background `ground`: as close to the wanted one as possible, only lighter
-// or darker, in the direction of the normal text colour.
+// Makes a text colour readable on the background `ground`. It is mixed with as little black or white as
+// necessary.
 export function towardsText(wanted: string, text: string, ground: string): string {
   const end = luminance(text) > luminance(ground) ? 1 : 0;
   for (let part = 0; part < 1; part += 0.05) {
@@ -50,17 +50,18 @@ export function towardsText(wanted: string, text: string, ground: string): strin
 let seen: { theme: unknown; scheme: string; text: string; ground: string } | undefined;
 let names: CanvasRenderingContext2D | undefined;
 
-// Makes a colour readable that somebody else has chosen: they may use another colour scheme.
+// Adjusts a colour that another user has chosen, so that it is readable here: their window may be light and
+// this one dark.
 export function readableColor(wanted: string): string {
   const { scheme = '' } = document.documentElement.dataset;
   if (seen?.theme !== theme.get() || seen.scheme !== scheme) {
     const read = colorReader();
-    // The background with the least contrast: a box where the window glows.
+    // The least favourable background: a box in the brightest part of the window.
     const ground = read('--kq-glass-2', '--kq-glow-1');
     seen = { theme: theme.get(), scheme, text: read('--kq-text-2'), ground };
   }
   names ??= document.createElement('canvas').getContext('2d')!;
-  names.fillStyle = seen.text; // stays if `wanted` is not a colour
+  names.fillStyle = seen.text; // the canvas ignores the next line if `wanted` is not a valid colour
   names.fillStyle = wanted;
   return /^#/.test(names.fillStyle) ? towardsText(names.fillStyle, seen.text, seen.ground) : seen.text;
 }

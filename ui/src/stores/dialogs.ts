@@ -6,7 +6,8 @@ import { Store } from './store';
 export interface DialogButton {
   label: string;
   kind?: 'primary' | 'danger';
-  // The dialog stays open until this function has succeeded, and shows its error.
+  // Runs on a click. The dialog closes when this function succeeds. If it fails, the dialog stays open and
+  // shows the error.
   run?: (input: string) => unknown;
 }
 
@@ -29,9 +30,10 @@ export interface DialogRequest {
   buttons: DialogButton[];
   isSecurityQuestion?: boolean; // while it is open, no theme applies and no plugin covers it
   isUnasked?: boolean; // the user did not ask for it: for its first second it ignores clicks and keys
-  followsKey?: boolean; // the user was typing until now: the next Enter must not answer the dialog
-  isShownOnce?: boolean; // its text cannot be shown again, so only its buttons close it
-  dismissed?: () => void; // the user has closed the dialog without any of its buttons
+  // the dialog appears while the user is typing, so their next Enter must not press a button
+  followsKey?: boolean;
+  isShownOnce?: boolean; // the text can be read only once, so the dialog closes only by its buttons
+  dismissed?: () => void; // called when the user closes the dialog without a button, for example with Escape
 }
 
 export type OpenDialog = DialogRequest & { key: number };
@@ -51,7 +53,8 @@ export function closeDialog(dialog: DialogRequest): void {
   dialogs.set(dialogs.get().filter((each) => each !== dialog));
 }
 
-// Closes all dialogs when the window shows something else: they belonged to what it has shown until now.
+// Closes all dialogs. Called when the window shows other content, because the dialogs belong to the previous
+// content.
 export function dismissDialogs(): void {
   const open = dialogs.get();
   dialogs.set([]);
@@ -66,9 +69,9 @@ export interface Notice {
   action?: { label: string; run: () => void };
 }
 
-// Short messages that need no answer, three at most. Messages with an action and those that the user must not
-// miss stay until they are closed, so the others are removed first. If three stay, one more short-lived
-// message is shown as the fourth.
+// Short messages that need no answer, three at most. If there are too many, the oldest one that would close
+// by itself is removed first. If the user has to close all three, a short-lived message is shown as the
+// fourth.
 export const notices = new Store<Notice[]>([]);
 
 const timeToRead = 8_000;
@@ -95,7 +98,7 @@ export function showNotice(
 
 const mostSpoken = 2_000; // letters: the browser lays out this text, too, though nobody sees it
 
-// Texts for screen readers: changes that other users see elsewhere on the screen.
+// Texts that screen readers read out, about changes that other users can see on the screen.
 export const announced = new Store<{ key: number; text: string }[]>([]);
 
 export const announce = (text: string): void =>
@@ -105,8 +108,8 @@ export function dismissNotice(key: number): void {
   notices.set(notices.get().filter((notice) => notice.key !== key));
 }
 
-// For notices that may appear while the user is away: closes them once the window has had the focus for long
-// enough to read them.
+// Closes a notice after the user had time to read it. The time only counts while the window has the focus,
+// since the user may be away when the notice appears.
 export function dismissOnceSeen(key: number): void {
   let timer = 0;
   const look = () => {
@@ -126,7 +129,7 @@ export function run(work: Promise<unknown>): void {
   work.catch((error: unknown) => showNotice(errorText(error), true, wayOut(error)));
 }
 
-// The action with which the user can do something against a failure, if there is one.
+// The button for a notice about this error, if the user can do something about it.
 export const wayOut = (error: unknown): Notice['action'] =>
   errorKind(error) === 'identity'
     ? { label: t('menu.profiles'), run: () => run(request('app:open-profiles-window')) }

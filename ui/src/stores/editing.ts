@@ -73,8 +73,8 @@ export class Editing<T extends object> {
     }
   }
 
-  // Reads the data again and returns the members that both the user and somebody else have changed. A second
-  // call does not return them again: a user who saves once more knows about them.
+  // Loads the data again and returns conflicts: members that both the user and somebody else have changed.
+  // Each conflict is returned only once. If the user saves again after that, their value wins.
   async readConflicts(): Promise<Conflict[]> {
     const before = this.saved;
     const fresh = await this.read();
@@ -108,8 +108,8 @@ export class Editing<T extends object> {
   }
 }
 
-// For a single text, which is saved as a whole. The returned function fails once if somebody else has changed
-// the text since it was read; a user who saves again knows about it.
+// Detects conflicts for a single text. Call the returned function before saving. It fails if somebody else
+// has changed the text, but only once per change: if the user saves again, their text wins.
 export function conflictCheck(field: string, before: string, read: () => Promise<string>) {
   let seen = before;
   return async (mine: string): Promise<void> => {

@@ -2,16 +2,16 @@ import type { ClientNode } from '../backend/tree';
 import { connections, type Server, serverById } from './servers';
 import { voice } from './voice';
 
-const answered = 60_000; // ms after which a user no longer waits for an answer to their request to talk
+const answered = 60_000; // ms; after this time the user no longer expects an answer to their request to talk
 
-const settling = 2_000; // ms in which a server gives the user their rights in a new channel
+// ms; after entering a channel, it may take so long until the user has their rights there
+const settling = 2_000;
 
-const asked = new WeakMap<Server, number>(); // when the user last wanted to talk there
+const asked = new WeakMap<Server, number>(); // when the user last asked for the right to talk, by server
 export const noteTalkWanted = (server: Server): void => void asked.set(server, Date.now());
 
-// Calls `tell` when somebody allows the user to talk in the channel where they are, unless the user has just
-// asked for that. A user who does not expect it may not notice that everybody there hears the sound of their
-// room from now on.
+// Calls `tell` when somebody gives the user the right to talk while their microphone is on. The user may not
+// expect that others suddenly hear their room. There is no call if the user has just asked for the right.
 export function onLetTalk(tell: () => void): void {
   const followed = new WeakSet<Server>();
   const follow = () => {

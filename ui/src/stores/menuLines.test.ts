@@ -43,7 +43,7 @@ test('menus offer everything until it is known what the user may do, and follow 
   await vi.waitFor(() => expect(entries()).toEqual(['chat', '-', 'kick', '-', 'new']));
   change({ [kick]: 0, [ban]: 1 });
   await vi.waitFor(() => expect(entries()).toEqual(['chat', '-', 'ban', '-', 'new']));
-  expect(asked()).toBe(2); // once for the first menu, and once for all 300 events
+  expect(asked()).toBe(2); // one request for the first menu, and one for all 300 events together
   change({ [kick]: -1 });
   await vi.waitFor(() => expect(may('c1', kick)).toBe(true));
   expect(may('c1', ban)).toBe(false);
@@ -87,7 +87,8 @@ test("actions that only the channel denies are named, until somebody changes the
   await vi.waitFor(() => expect(lines()).toEqual([]));
   change({ [kick]: 50 });
   await vi.waitFor(() => expect(lines()).toEqual(['Kick …']));
-  // The user enters a channel that denies them nothing. Much later somebody changes their groups.
+  // The user enters a channel where they may do everything. Later somebody changes their groups, which is no
+  // effect of the channel.
   goTo('ch-8');
   later();
   change({ [ban]: 1 });

@@ -17,15 +17,15 @@ export interface MenuEntry {
 }
 export type MenuEntries = (MenuEntry | '-')[];
 
-// Says what the user may not do in the channel that they are in. It names the channel, since they may be
-// looking at another one.
+// The hint that the user may not do something in their current channel. It has the channel's name, because
+// the user may have selected another channel.
 export function notHereText(connectionId: string, what: string): string {
   const tree = serverById(connectionId)?.tree;
   return t('rights.notHere', { channel: tree?.get(tree.self.get()?.parentId ?? '')?.name ?? '', what });
 }
 
-// The lines that the user may use. Separators that no longer separate anything are removed. If only the
-// user's current channel denies some of the lines, one more line names these.
+// Removes menu lines that the user may not use, and separators that are no longer needed. If the user could
+// use some of the lines in other channels, a last line names them.
 export function offered(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
   const denied = (entry: MenuEntries[number]): entry is MenuEntry =>
     entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));

@@ -11,8 +11,8 @@ import { Store } from './store';
 export const recording = new Store<{ since: number; until: number } | null>(null);
 let whenFull: ReturnType<typeof setTimeout> | undefined;
 
-// The recording has the voices of all people whom the user hears. So every server is told about it, also
-// those that the user connects to later.
+// The servers that know about the recording. It contains the voices of people on all connected servers, so
+// each server is told, also those that the user connects to later.
 let told = new Set<string>();
 function tellServers(): void {
   const isOn = recording.get() !== null;
@@ -23,8 +23,8 @@ function tellServers(): void {
   told = new Set(isOn ? live.map(({ id }) => id) : []);
 }
 
-// A server may refuse to show that the user is recording, once or always. If it has accepted, the user's own
-// row in the tree says so.
+// Tells a server whether the user is recording. Some servers refuse to show it to others. If the channel tree
+// does not show it after 5 s, this function tries once more, and then warns the user.
 const patience = 5_000; // ms
 async function tellServer(id: string, isOn: boolean, isLast = false): Promise<void> {
   await request('connection:set-recording', { connectionId: id, recording: isOn });
@@ -38,7 +38,7 @@ async function tellServer(id: string, isOn: boolean, isLast = false): Promise<vo
   showNotice(t('recording.unseen', { server: tabName(tab, list) }), true);
 }
 
-// Keeps the program from ending without a question while that would lose the recording.
+// If the recording is only in memory, the user is asked before the program ends.
 let letGo: (() => void) | null = null;
 let loss = '';
 let warning = 0;
@@ -66,7 +66,8 @@ function show(state: RecordingState): void {
   if (isOn) whenFull = setTimeout(() => run(finish(true)), until - performance.now());
 }
 
-// A recording goes on when the page is reloaded, and a finished one is kept even if the program ends.
+// Restores the state after the page was loaded: a recording may be running, or a finished one may not be
+// stored yet.
 export function findRecording(): void {
   recording.subscribe(tellServers);
   connections.subscribe(tellServers);
@@ -103,8 +104,8 @@ export async function startRecording(): Promise<void> {
 
 export const stopRecording = (): Promise<void> => finish(false);
 
-// The running end of a recording, until the user has said where to store it. A second click on "stop" joins
-// the first.
+// Pending while the recording is being stopped and the user is asked where to store it. A second click on
+// "stop" has no effect meanwhile.
 let ending: Promise<void> | null = null;
 const end = (work: () => Promise<void>): Promise<void> =>
   (ending ??= work().finally(() => void (ending = null)));
@@ -120,7 +121,8 @@ const finish = (isFull: boolean): Promise<void> =>
 
 let storing = 0;
 
-// The recording may have been stored or discarded elsewhere in the meantime.
+// Whether there is a finished recording that is not stored yet. The user may have stored or discarded it in
+// another window.
 const isWaiting = async () => (await request('voice:is-recording')).waiting;
 
 async function store(): Promise<void> {
@@ -134,7 +136,8 @@ async function store(): Promise<void> {
     });
     if (!(await isWaiting())) return;
     if (!path) return askWhereTo();
-    // Storing may take long, or never end: the user can still choose another place in the meantime.
+    // Storing may take long or hang, so this does not wait for it. The user can choose another folder
+    // meanwhile.
     ++storing;
     request('voice:store-recording', { path })
       .finally(() => --storing)
@@ -144,13 +147,14 @@ async function store(): Promise<void> {
   }
 }
 
-// The question comes back until the user has stored or discarded the recording.
+// Asks what to do with a finished recording. If the user closes this dialog without an answer, it opens
+// again.
 function askWhereTo(reason = ''): void {
   openDialog({
     title: t('recording.waiting'),
     text: reason,
     isUnasked: true,
-    // While the recording is being stored, the user may just wait: a failure asks again by itself.
+    // The dialog does not open again while the recording is being stored. If storing fails, it does.
     dismissed: () => run(isWaiting().then((waits) => void (waits && storing === 0 && askWhereTo(reason)))),
     buttons: [
       {

@@ -9,8 +9,9 @@ import { type Server, serverById } from './servers';
 export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
-const pause = 200; // ms; the server sends each permission in a message of its own
-const afterMove = 2_000; // ms after a move to another channel; later changes have another reason
+const pause = 200; // ms; collects changes, since the server sends each permission in its own message
+// ms; permissions that change later than this after a move have not changed because of the move
+const afterMove = 2_000;
 
 export type PowerOf = (permission: string) => number;
 const unlimited: PowerOf = () => Infinity;
@@ -20,7 +21,7 @@ const powerBy =
   (name) =>
     !known.has(name) || values[name] === -1 ? Infinity : (values[name] ?? 0);
 
-// The user cannot lack a permission that the server does not know at all.
+// Permissions that the server does not have are ignored. If it has none of them, the user may do it.
 const mayBy =
   (values: Record<string, number>, known: ReadonlySet<string>): May =>
   (...anyOf) => {
@@ -41,8 +42,9 @@ class Own {
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
 
-  // Whether the user could do this in another channel where they have been. Channels where they had another
-  // channel group do not count, because it was the group that allowed it. Neither do deleted channels.
+  // Whether the user had one of these permissions in another channel that they have visited. Deleted channels
+  // do not count. Nor do channels where the user had another channel group, because the permission may have
+  // come from that group.
   mayElsewhere: May = (...anyOf) => {
     const tree = serverById(this.connectionId)?.tree;
     return [...this.inChannels].some(
@@ -86,8 +88,8 @@ class Own {
     this.powerOf = powerBy(own.values, names);
     this.followMoves();
     const may = mayBy(own.values, names);
-    // If permissions change while the user stays in a channel, somebody has changed the user's groups. What
-    // other channels allowed before that is out of date.
+    // If the user has not moved, their permissions have changed because somebody changed their groups. Then
+    // the stored permissions of other channels are outdated, too.
     if (performance.now() - this.movedAt > afterMove) this.inChannels.clear();
     const group = serverById(this.connectionId)?.tree.self.get()?.meta.channelGroup;
     this.inChannels.set(this.channel, { may, group });
@@ -134,8 +136,8 @@ export const may = (connectionId: string, ...anyOf: string[]): boolean =>
 export const mayElsewhere = (connectionId: string, ...anyOf: string[]): boolean =>
   ownOf(connectionId).mayElsewhere(...anyOf);
 
-// How much power a permission gives the user, for actions that demand a certain amount. It changes together
-// with `useMay()`.
+// The value of a permission that is a power, such as the power to kick. Components get new values with
+// `useMay()`.
 export const powerOf = (connectionId: string, permission: string): number =>
   ownOf(connectionId).powerOf(permission);
 
@@ -144,7 +146,7 @@ export const catalogOf = (connectionId: string): Catalog | null => ownOf(connect
 
 export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
 
-// For each action, the permissions of which one is enough.
+// The permissions for each action. The user needs only one of them.
 export const needed = {
   changePermissions: ['i_permission_modify_power', 'b_permission_modify_power_ignore'],
   changeMembers: ['i_group_member_add_power', 'i_group_member_remove_power'],

@@ -3,13 +3,13 @@ export function isSameServer(one: string, other: string): boolean {
   return withoutUsualPort(one) === withoutUsualPort(other);
 }
 
-// Removes what the user copies along with an address out of a text: invisible characters, spaces, the end of
-// a sentence or of a link. The invisible character that separates letters stays inside the address, because
-// some Persian names need it.
+// Cleans up an address that was copied from a text: removes spaces, invisible characters and punctuation at
+// the end. Only the invisible joiners between letters stay, because some Persian names need them.
 export function cleanAddress(entered: string): string {
   const address = entered.replace(/^[\s\u061c\u200f]+|[\s\u061c\u200f]+$/g, '');
-  // Some characters change the direction of text, so the field shows the address in another order. Without
-  // them the program would connect to an address that the user has not seen. So nothing is removed.
+  // Some invisible characters change the direction of text, so that the address looks different from what it
+  // is. Such an address is left unchanged. If they were removed, the program would connect to an address that
+  // the user has never seen.
   if (/[\u061c\u200f\u202b\u202d\u202e\u2067]/.test(address)) return entered;
   return address
     .replace(/(?![\u200c\u200d])\p{Cf}/gu, '')

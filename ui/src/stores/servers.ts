@@ -24,11 +24,11 @@ export interface ServerStatus {
 export interface TreeView {
   selected: ReadonlySet<string>;
   collapsed: ReadonlySet<string>;
-  // The row with the keyboard focus; '' = that row has gone, and the focus stays in its place.
+  // The row with the keyboard focus. '' = the row was removed, and the row in its place gets the focus.
   current: string | null;
 }
 
-// How far the user has scrolled in the tree, and among which rows.
+// The scroll position of the channel tree, with the rows that were visible then.
 interface TreePlace {
   rows: TreeRow[];
   top: number;
@@ -40,15 +40,16 @@ export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
   treePlace: TreePlace | null = null; // kept until the tree shows this server again
   channelsAtSelection: ReadonlyMap<string, string> = new Map(); // by the id of the selected person
-  // The row to which `reveal` has led the user last.
+  // The row that `reveal` was last called for.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
   // The ids of the visible rows of the tree; null = this window has no tree.
   readonly inSight = new Store<ReadonlySet<string> | null>(null);
-  readonly isWatching = new Store(false); // the window shows streams from this server, which need room
-  // The channel that the user has chosen to enter: arriving there needs no notice.
+  // whether the window shows videos from this server, which need space
+  readonly isWatching = new Store(false);
+  // The channel that the user is joining on their own: there is no notice when they arrive.
   joining = '';
-  sent = ''; // the person whom the user has sent into a channel from the list, and that channel
-  moved = ''; // who has moved the user out of their channel, and why
+  sent = ''; // ids of a selected person and of the channel that the user has just moved them to
+  moved = ''; // the message that tells who has moved the user, and why
   readonly status: Store<ServerStatus>;
   readonly tree = new ChannelTree();
   readonly chat = new Chat();
@@ -64,8 +65,9 @@ export class Server {
     this.tree.self.subscribe(() => this.followMove());
   }
 
-  // The backend sends the same error text again whenever the tab comes to the front. The time until a ban
-  // ends counts from when the text was new: it differed from the last one, or another attempt had failed.
+  // Stores the state and the error text. An error such as "banned for 10 minutes" gets a fixed end time when
+  // it is new. The backend repeats the text whenever the tab is activated, and that must not change the end
+  // time.
   private told: { state: ConnectionState; words: Words } = { state: 'connecting', words: '' };
   follow(state: ConnectionState, words: Words): void {
     const isNew =
@@ -75,7 +77,8 @@ export class Server {
     this.status.change({ state, error: isNew ? withEndOfBan(words) : this.status.get().error });
   }
 
-  // After the next login the client numbers belong to other people.
+  // Removes people from the selection after a disconnect, because the server gives their client numbers to
+  // others.
   private forgetPeople(): void {
     if (this.status.get().state === 'connected') return;
     this.treePlace = null;
@@ -84,7 +87,8 @@ export class Server {
     else this.keepSelected([...selected].filter((id) => !id.startsWith('u-')));
   }
 
-  // The next person who connects may get the client number of somebody who has gone.
+  // Removes people and channels from the selection that are no longer on the server. Somebody else may get
+  // the same client number.
   private forgetGone(): void {
     if (!this.tree.self.get()) return;
     this.giveUpDrafts();
@@ -93,16 +97,16 @@ export class Server {
     if (current && !this.tree.get(current)) this.treeView.change({ current: '' });
   }
 
-  // Whether a channel was deleted. If a server has too many channels, the tree has only some of them, so
-  // nobody knows.
+  // Whether a channel was deleted. False if this is unknown: on servers with too many channels, the tree has
+  // only some of them.
   isGone(channel: string): boolean {
     const { state, info } = this.status.get();
     const knowsAll = state === 'connected' && this.tree.self.get() && info?.hasAllChannels !== false;
     return Boolean(knowsAll && channel.startsWith('ch-') && !this.tree.get(channel));
   }
 
-  // Turns drafts in deleted channels into undelivered messages. The user's own channel is left out: they may
-  // still be writing there, and the server is about to move them.
+  // Turns drafts in deleted channels into undelivered messages. The user's current channel is an exception:
+  // they may still be writing, and the server will move them in a moment.
   giveUpDrafts(): void {
     for (const id of [...this.chat.drafts.keys()]) {
       if (id === this.chat.channel || !this.isGone(id)) continue;
@@ -115,14 +119,14 @@ export class Server {
     if (rows.length < this.treeView.get().selected.size) this.treeView.change({ selected: new Set(rows) });
   }
 
-  // If others moved the user while they looked at another server, the tree shows the user's own row when they
-  // come back.
+  // If somebody has moved the user while another tab was active, the tree scrolls to the user's row when this
+  // tab is active again.
   private followMove(): void {
     const self = this.tree.self.get();
     if (self && this.treePlace && self.parentId !== this.treePlace.channel) this.reveal(self.id);
   }
 
-  // Leads the user to a row of the tree, and expands the channels that hide it.
+  // Scrolls the tree to a row, and expands the channels above it.
   reveal(id: string, takesFocus = true): void {
     this.treePlace = null;
     const collapsed = new Set(this.treeView.get().collapsed);
@@ -147,8 +151,8 @@ export interface Connections {
 export const connections = new Store<Connections>({ list: [], active: null });
 const servers = new Map<string, Server>();
 
-// For requests about the server that a page shows. They fail if its tab was closed or has gone to another
-// server since.
+// The `connectionId` for a request to this server. Throws if the tab was closed or has connected to another
+// server.
 export function onServer(server: Server): { connectionId: string } {
   if (servers.get(server.id) !== server) throw new Error(t('admin.serverGone'));
   return { connectionId: server.id };
@@ -156,8 +160,7 @@ export function onServer(server: Server): { connectionId: string } {
 
 export const serverById = (id: string): Server | undefined => servers.get(id);
 
-// For messages from other pages, or from this page before it was reloaded: the tab may have gone to another
-// server since.
+// Finds a server by its tab and address. undefined if the tab has connected to another server since.
 export function serverAt(id: string, address: string): Server | undefined {
   const server = servers.get(id);
   return server?.address === address ? server : undefined;
@@ -172,7 +175,8 @@ export const isRead = (server: Server, conversation: string): boolean =>
   isWatched() && connections.get().active === server && server.chat.state.get().active === conversation;
 
 function applySnapshot({ activeConnectionId, connections: list, microphone }: ConnectionsSnapshot): void {
-  // A tab may have gone to another server, which must not get the conversations of the one before.
+  // If a tab has connected to another server, the previous server's data is deleted, including its
+  // conversations.
   for (const { id, address } of servers.values()) {
     if (!list.some((each) => each.id === id && each.address === address)) servers.delete(id);
   }
@@ -206,8 +210,8 @@ async function readServer(server: Server): Promise<void> {
   if (!server.status.get().info) server.status.change({ info });
 }
 
-// Reads earlier messages. Each login asks again for those to the whole server. Those of the user's channel
-// are read whenever they enter it, and private ones when their conversation is opened.
+// Loads earlier messages: those to the whole server after each login, those of a channel when the user enters
+// it, and private ones when their conversation is opened.
 function followHistory(server: Server): void {
   const { status, tree, chat, id: connectionId } = server;
   const asked = new Set<string>();
@@ -229,8 +233,8 @@ function followHistory(server: Server): void {
       server.giveUpDrafts();
     }
     const { active, privates } = chat.state.get();
-    // The page may have forgotten the messages of closed private conversations, so opening one reads them
-    // again.
+    // Closed private conversations may have been removed from memory, so their messages are loaded again when
+    // the user opens them.
     for (const id of asked) if (isPrivate(id) && !privates.includes(id)) asked.delete(id);
     for (const id of [rootId, channel, isPrivate(active) ? active : undefined]) {
       if (!id || asked.has(id)) continue;

@@ -24,7 +24,7 @@ export interface Settings {
   firstStartDone: boolean;
   nickname: string;
   lastAddresses: string[]; // the latest first
-  // By the server's address: a hash of the welcome text that the user has closed.
+  // A hash of the welcome text that the user has closed, by the server's address.
   greetingsRead: Record<string, number>;
   accountShownAt: string[]; // the `lastAddresses` where the user has shown the forum account
   people: Record<string, LocalAudio>; // by unique id
@@ -40,13 +40,14 @@ export interface Settings {
   eventVolume: number; // percent
   // What the close button of the main window does while the user is on a server.
   closing: 'ask' | 'hide' | 'quit';
-  awayEverywhere: boolean; // "away" was last set on all servers; stored, because two windows have "I am back"
+  // the user has set "away" on all servers at once; shared by two windows with the button "I am back"
+  awayEverywhere: boolean;
   treeWidth: number; // width of a part of the main window in pixels; 0 = default
   infoWidth: number;
   shareHeight: number; // greatest height of a shared screen, in pixels
   shareRate: number; // pictures a second
   shareSound: boolean; // share the sound of all other programs, too, even with a single window
-  shareKeeps: string; // "size" or "motion": what stays good when there is too little bandwidth for both
+  shareKeeps: string; // "size" or "motion": what to keep if the connection is too slow for both
   camera: string; // the browser's id of the camera that the user shared last
   channelLifetime: string; // lifetime of the channel that the user created last
 }

@@ -15,9 +15,9 @@ export function colorScheme(
   return id ? ofTheme : chosen;
 }
 
-// The content security policy keeps style sheets from loading anything from outside. But the program itself
-// fetches pictures that people link, under URL schemes of its own, and a theme must not load any that way.
-// The browser resolves escapes and ignores line breaks in an address, so the search does the same first.
+// Whether a theme loads pictures from the web. The content security policy blocks other addresses, but not
+// the program's own URL schemes, which fetch linked pictures. Like a browser, this function first resolves
+// escapes and removes line breaks.
 export function asksForOutsidePictures(css: string): boolean {
   const plain = css
     .replace(/\\(?:([\da-f]{1,6})(?:\r\n|\s)?|\r\n|([^]))/gi, (_, code?: string, character?: string) =>
@@ -31,19 +31,18 @@ function rest(): void {
   const sheets = document.adoptedStyleSheets;
   if (sheets.every(({ disabled }) => disabled === hasSecurityQuestion())) return;
   for (const sheet of sheets) sheet.disabled = hasSecurityQuestion();
-  // Makes other code read the theme's colours again: it may have read those of our own look in the meantime.
+  // Notifies code that uses the theme's colours: while the theme was off, it may have read the default ones.
   if (!hasSecurityQuestion()) theme.change({});
 }
 
 declare global {
   interface Window {
-    awaitsPicture?: number; // since when the browser has not painted, by `performance.now()`
+    awaitsPicture?: number; // since when the browser has painted nothing, by `performance.now()`
   }
 }
 
-// A theme may ask for more than the browser can paint in minutes, even after a restart. Scripts still run
-// meanwhile, so only a user who clicks or types notices that nothing happens. The backend reads
-// `awaitsPicture` to see how long that lasts.
+// Detects themes that are too slow to paint. Scripts still run then, but the user sees no reaction to clicks
+// and keys. The backend reads `awaitsPicture` to learn how long this has lasted.
 function expectPicture(): void {
   window.awaitsPicture ??= performance.now();
   requestAnimationFrame(() => (window.awaitsPicture = undefined));

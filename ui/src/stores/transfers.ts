@@ -35,7 +35,7 @@ const kept = 100;
 // The files that are being transferred and those that were, the latest first.
 export class Transfers {
   readonly list = new Store<Transfer[]>([]);
-  passed = 0; // total bytes of the transfers that have ended since none was running
+  passed = 0; // bytes of the finished transfers; 0 again once no transfer is running
   private nextKey = 1;
 
   constructor(private readonly now = Date.now) {}
@@ -45,8 +45,8 @@ export class Transfers {
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status === 'finished' || status === 'error';
-    // The backend reports the file now, so its entry replaces the one that `carryOut` has made. The replaced
-    // entry may show a failure already, if the answer came before this event.
+    // `carryOut` has added an entry for this transfer. It is replaced now that the backend reports the
+    // transfer itself. The old entry may already show an error, if the answer came before this event.
     const own = (each: Transfer) =>
       each.key.startsWith('own') && each.direction === direction && each.path === path;
     const before = known ? undefined : this.list.get().filter(own).at(-1);
@@ -67,8 +67,8 @@ export class Transfers {
     });
   }
 
-  // Shows the file as waiting until the backend reports it. If the backend refuses it at once, no event tells
-  // that, so the entry shows the failure. Returns the error, or null.
+  // Starts a transfer and adds an entry that shows it as waiting. If the backend refuses the transfer at
+  // once, it sends no event, so this function shows the error. Returns the error, or null.
   async carryOut(wish: Wish, run: () => Promise<unknown>): Promise<unknown> {
     const began = this.now();
     const entry: Transfer = {
@@ -130,8 +130,8 @@ type TellEnd = (transfer: Transfer, isMissed: boolean) => void;
 
 let isListening = false;
 
-// Calls `ended` for each file that has arrived or failed. `isMissed`: the transfer took long, and the user is
-// in another program by now.
+// Calls `ended` for each transfer that has finished or failed. `isMissed`: it took long, and the user is now
+// in another program.
 export function followTransfers(ended: TellEnd): void {
   if (isListening) return;
   isListening = true;
@@ -143,8 +143,8 @@ export function followTransfers(ended: TellEnd): void {
   noticeEnds(ended);
 }
 
-// Sums up all running transfers; `share` is their progress from 0 to 1. Finished ones (`passed`) count until
-// all have ended.
+// The progress of all transfers together; `share` is from 0 to 1. `passed` has the bytes of the finished
+// ones, so that the progress does not jump back.
 export function summary(
   list: Transfer[],
   passed: number,

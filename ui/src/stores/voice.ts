@@ -36,8 +36,8 @@ export type MicrophoneStatus =
   | 'open'
   | 'waiting-for-key';
 
-// Who hears the user if they speak to certain people only, by holding a key or until they end it. People who
-// are not there do not count. undefined = everybody hears the user.
+// The people and channels that hear the user, if the user whispers or speaks only to chosen people. undefined
+// = everybody in the channel hears the user.
 const audience = ({
   whisperReaches,
   whisperLists,
@@ -47,8 +47,8 @@ const audience = ({
 
 const isEmpty = ({ clientIds, channelIds }: Audience): boolean => clientIds.length + channelIds.length === 0;
 
-// What happens to the user's voice right now. `front`: the server of the active tab is connected. `behind`: a
-// server in another tab is connected.
+// The state of the microphone, as the window shows it. `front`: the active tab is connected. `behind`:
+// another tab is connected.
 export function microphoneStatus(
   state: VoiceState | null,
   // `isSilenced`: the user may not talk in their channel

@@ -7,7 +7,7 @@ const sheets = (folder: string): string[] =>
     return entry.isDirectory() ? sheets(path) : path.endsWith('.css') ? [path] : [];
   });
 
-// A theme cannot change a value that is not a token: it would stay when everything else changes.
+// Colours, radii and gaps must be tokens, because themes cannot change any other values.
 test('colours, radii and gaps are tokens, and every token in use is defined', () => {
   const all = sheets('src').map((path) => ({ path, text: readFileSync(path, 'utf8') }));
   const own = /#[0-9a-f]{3,8}\b|(rgb|hsl)a?\(|(radius|gap): [^;]*\d(px|%|em)/g;

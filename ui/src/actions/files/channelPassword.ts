@@ -12,18 +12,18 @@ export interface ClosedChannel {
 const known = new Map<string, string>();
 const questions = new Map<string, Promise<void>>();
 
-// The key has the server's address: a tab can go to another server, which must not get the passwords for the
-// one before.
+// The key contains the server's address, because a tab can connect to another server. That server must not
+// get the passwords of the previous one.
 const keyOf = (connectionId: string, channelId: string) =>
   [connectionId, serverById(connectionId)?.address, channelId].join(' ');
 
-// The password that the user has entered in this window for a channel. Only the backend knows the one with
-// which they have joined it.
+// The channel's password, if the user has entered it in this window. If they entered it to join the channel,
+// only the backend knows it.
 export const channelPassword = (connectionId: string, channelId: string): string =>
   known.get(keyOf(connectionId, channelId)) ?? '';
 
-// Asks the user for the password when the server wants one, and tries again. Returns null if the user
-// cancels. `isAwaited`: see `trackWaiting`.
+// Calls `act` with the known password. If the server refuses it, the user is asked for the password and `act`
+// is called again. Returns null if the user cancels. `isAwaited`: see `trackWaiting`.
 export async function withPassword<T>(
   { connectionId, channelId, name }: ClosedChannel,
   act: (password: string) => Promise<T>,
@@ -34,7 +34,8 @@ export async function withPassword<T>(
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
-  const key = keyOf(connectionId, channelId); // the page may have learned the server's address just now
+  // not reused from above: the page may have learned the server's address since
+  const key = keyOf(connectionId, channelId);
   const question = questions.get(key);
   if (question) {
     await question;

@@ -18,7 +18,7 @@ export const followDrops = (): (() => void) =>
 
 interface Dropped {
   paths: string[]; // where the files are on this computer; empty if not all paths are known
-  origins: string[]; // all paths that the files may have come from
+  origins: string[]; // all paths that the dropped files may have come from
 }
 
 // Finds the paths of files that were just dropped. `files` may be only some of the dropped files.

@@ -37,7 +37,7 @@ test('the files in the question are deleted, whatever folder is open by then', a
   backend.answers['connection:delete-channel-file'] = async ({ path, name }) => {
     deleted.push(`${path} ${name}`);
     await browser.open('/copies');
-    // Somebody else has deleted the file.
+    // Another user has already deleted a.txt.
     if (name === 'a.txt') throw Object.assign(new Error(), { kind: 'file-missing' });
     if (deleted.length === 2) throw new Error('locked');
     return null;
@@ -111,8 +111,8 @@ test('dropped files that the user may never have seen are uploaded only after a 
   await vi.waitFor(() => expect(uploads()).toHaveLength(1));
   expect(dialogs.get()).toHaveLength(before);
 
-  // The user is asked, too, if a page has added a file of its own to the drop, so that nobody knows whose
-  // path it is.
+  // A page could add a file of its own to a dragged file, to hide which path belongs to which file. The user
+  // is asked in this case, too.
   for (const names of [['key'], ['key', 'a.png']]) {
     await drop('/proc/self/cwd/key', ...names);
     const question = dialogs.get().at(-1)!;

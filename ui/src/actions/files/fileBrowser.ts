@@ -30,8 +30,9 @@ export class FileBrowser {
     private readonly connectionId: string,
     private readonly channelId: string,
     private readonly channelName: string,
-    private readonly expectServer: () => unknown = () => {}, // throws if the tab has gone to another server
-    // Shows an error where the user does not see the list of transfers.
+    // throws an error if the tab has connected to another server
+    private readonly expectServer: () => unknown = () => {},
+    // Shows an error in views that have no list of transfers.
     private readonly tellFailure: (text: string) => void = () => {},
   ) {}
 
@@ -51,8 +52,7 @@ export class FileBrowser {
     }
   }
 
-  // Reads the folder again when any window has uploaded a file into it, and when the connection to the server
-  // is back.
+  // Reloads the folder after each upload into it, from any window, and after a reconnect.
   follow = (): (() => void) => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const readSoon = () => {
@@ -151,9 +151,9 @@ export class FileBrowser {
       paths.map((sourcePath) => ({ name: baseName(sourcePath), source: async () => ({ sourcePath }) })),
     );
 
-  // Uploads dropped files by their paths, so the page does not have to read them, however large they are. A
-  // web page can pass off any file as a picture that the user drags. So files that the user may never have
-  // seen are uploaded only after they have read where these files are.
+  // Uploads dropped files by their paths, so that the page need not read large files. When a user drags a
+  // picture out of a web page, the page may name any other file on their computer instead. So the user has to
+  // confirm files from hidden folders, and sees their paths first.
   async uploadDropped(files: File[]): Promise<void> {
     const { paths, origins } = await droppedPaths(files);
     const upload = () => (paths.length > 0 ? this.uploadPaths(paths) : this.uploadBytes(files));
@@ -189,20 +189,20 @@ export class FileBrowser {
     const listed = await this.list(folder);
     if (!listed) return;
     const present = new Set(listed.map(({ name }) => name.toLowerCase()));
-    // Two of the uploaded files may have the same name, too: they can come from several folders.
+    // Files from different folders may have the same name, so uploaded files can also replace each other.
     const taken = files.filter(({ name }) => {
       const known = present.size;
       return present.add(name.toLowerCase()).size === known;
     });
     const send = ({ name, source }: (typeof files)[0], isNew: boolean) => {
-      const where = this.in(folder); // fails if the tab has gone to another server while the user was asked
+      const where = this.in(folder); // throws if the tab has connected to another server
       const wish = { direction: 'upload', name, path: inFolder(folder, name) } as const;
       const sent = transfers.carryOut(wish, async () =>
         request('connection:upload-channel-file', { ...where, ...(await source()), isNew }),
       );
       return sent.then((failure) => {
-        // An existing file and a stopped transfer need no message: the user is asked about the file, or has
-        // stopped the transfer.
+        // Two errors need no message. If the file exists, the user is asked whether to replace it. If the
+        // transfer was stopped, the user has done that.
         const isKnown = ['file-exists', 'stopped'].includes(errorKind(failure));
         if (failure && !isKnown) this.tellFailure(`${name}: ${errorText(failure)}`);
         return failure;
@@ -274,8 +274,8 @@ export class FileBrowser {
   }
 }
 
-// Transfers files, and asks the user first if some of them exist already (`taken`). While a file waits for
-// its turn, another one of its name may appear: then the user is asked about that, too.
+// Transfers files. If some of them already exist (`taken`), the user is asked first whether to replace them.
+// They are asked again if a file of the same name appears while a transfer waits for its turn.
 function transferAll<T extends { name: string }>(
   files: T[],
   taken: T[],

@@ -25,7 +25,7 @@ interface ConnectFormProps {
 
 type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
 
-// For each error about a wrong value: the field that has it.
+// The field that is marked as wrong, for each error from the server.
 const mistakes: Record<string, Field> = {
   'failure.addressUnknown': 'address',
   'failure.serverNameUnknown': 'address',
@@ -35,7 +35,8 @@ const mistakes: Record<string, Field> = {
   'refusal.nicknameTaken': 'nickname',
 };
 
-// What the user has entered for one server must not be sent to another.
+// Removes the values that belong to one server, such as its password. They must not be sent to another
+// server.
 const withoutServer = ({ identityId, keepsActiveIdentity, newTab, nickname }: ConnectPayload) => ({
   identityId: keepsActiveIdentity ? undefined : identityId,
   newTab,
@@ -49,12 +50,13 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const { lastAddresses, accountShownAt } = useStore(settings);
   const [showMore, setShowMore] = useState(false);
   const [failed, setFailed] = useState<Words>('');
-  const hasSaidName = useRef(false); // the user has typed the nickname; one from a link does not count
+  // whether the user has typed a nickname, and did not just get one from a link
+  const hasSaidName = useRef(false);
   const [help, setHelp] = useState<ReturnType<typeof wayOut>>();
   const { busy, error, work } = useWork((reason) => {
     setFailed(withEndOfBan(errorWords(reason)));
     setHelp(wayOut(reason));
-    // shows the field to choose another identity
+    // shows the additional fields: the user can choose another identity there
     if (errorKind(reason) === 'identity-gone') setShowMore(true);
     return errorText(reason);
   });
@@ -79,8 +81,8 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
     if (nickname) hasSaidName.current = false;
     if (rest.defaultChannel || rest.channelPassword || rest.privilegeKey) setShowMore(true);
   }
-  // After a failed attempt the user may type the address of another server. So they see the passwords, the
-  // key and the identity that would go there, too.
+  // Shows the additional fields if they have a password, a privilege key or an identity from a failed
+  // attempt. If the user now enters another server's address, they can see what would be sent there.
   useEffect(() => {
     const { channelPassword, privilegeKey, identityId, keepsActiveIdentity } = values;
     if (channelPassword || privilegeKey || (identityId && keepsActiveIdentity)) setShowMore(true);
@@ -131,7 +133,8 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         setValues({ ...values, [name]: value });
       }}
       mistake={mistake === name ? failure : ''}
-      isAsked={name === 'password' && !hadPassword} // no password was entered, so none was wrong
+      // without a password in the last attempt, the server has asked for one and refused none
+      isAsked={name === 'password' && !hadPassword}
       {...more}
     />
   );

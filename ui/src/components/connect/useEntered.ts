@@ -4,13 +4,12 @@ import type { ConnectPayload } from '../../backend/connection';
 import type { Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 
-// After a change of the language the page is drawn anew, and with it the form. `left` keeps what the user has
-// entered as long as the form is shown.
+// Keeps the user's input when the language changes, because the page then creates the form again.
 let left: { place: string; values: ConnectPayload } | null = null;
 let forms = 0;
 
-// The values of the form: at first those that were used last, or what the user entered for a `tab` whose
-// connection failed.
+// The form's values. At first they are those of the last connection. If `tab` has a failed connection, they
+// are what the user entered for it.
 export function useEntered(tab?: Server | null) {
   const place = tab?.id ?? '';
   const [values, setValues] = useState<ConnectPayload>(() =>
@@ -20,7 +19,7 @@ export function useEntered(tab?: Server | null) {
   );
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [hadPassword, setHadPassword] = useState(false); // the last attempt had a password
-  const kept = useRef(left?.place === place ? tab : null); // the tab whose values the form has already
+  const kept = useRef(left?.place === place ? tab : null); // the tab whose values are already in the form
 
   useEffect(() => void (left = { place, values }), [place, values]);
   useEffect(() => {

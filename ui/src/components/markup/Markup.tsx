@@ -23,10 +23,10 @@ interface MarkupProps {
   description?: { connectionId?: string };
   isOfServer?: boolean; // for a server's message to everybody
   isLog?: boolean;
-  isStop?: boolean; // the Tab key stops at each link
+  isStop?: boolean; // whether the Tab key can reach the links
   onClient?: (client: ClientLink, event: MouseEvent) => void;
-  // Returns the real name of the person that a link leads to. For texts by other users, who could write
-  // another name on the link. If there is no name, the link becomes plain text.
+  // Returns the real name of a linked person, because the author of a text could write another name on the
+  // link. undefined = the link is shown as plain text.
   nameOf?: (client: ClientLink) => string | undefined;
 }
 
@@ -99,8 +99,8 @@ function Pieces({ pieces, ...how }: PiecesProps) {
     switch (piece.tag) {
       case 'link':
       case 'invitation':
-        // `dir`: among right-to-left text the end of an address would stand apart and look like another
-        // address.
+        // `dir="auto"` keeps an address together. In right-to-left text, its parts could be reordered and
+        // look like another address.
         return (
           <a key={i} dir="auto" tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
             {piece.host ? <span className="link-words">{inside}</span> : inside}

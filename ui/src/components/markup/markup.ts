@@ -9,16 +9,16 @@ export type Piece =
   | { tag: 'b' | 'i' | 'u' | 's' | 'code' | 'quote' | 'center' | 'ul' | 'li'; children: Piece[] }
   | { tag: 'color'; color: string; children: Piece[] }
   | { tag: 'size'; pixels: number; children: Piece[] }
-  // `children`: a link, for when the picture cannot be shown
+  // `children`: a link to the picture, which replaces it if it cannot be shown
   | { tag: 'img'; href: string; children: Piece[] }
   | { tag: 'hr'; children: Piece[] }
-  // A link to a web page or a server. `host` is where it leads, unless the text of the link is its address.
+  // A link to a web page or a server. `host` is the link's target, shown beside it. It is missing if the
+  // link's text is the address itself.
   | { tag: 'link' | 'invitation'; href: string; host?: string; children: Piece[] }
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
-// Servers write these tags for other programs, too. Where a tag has no meaning in our pages, it is left out.
-// The log leaves out the same tags.
+// Tags that servers use but our pages do not support. They are removed from the text, like in the event log.
 const leftOut = new Set(
   'b i u s * hr tr td th url img size left code list font color right quote table center spoiler noparse'.split(
     ' ',
@@ -34,9 +34,9 @@ interface Open {
   children: Piece[];
 }
 
-// Only descriptions may have pictures, lines and font sizes, since a description is a page of its own. Tags
-// without a meaning are left out of descriptions and of a server's messages to everybody. In a user's message
-// they stay, since they may be what the user wants to say.
+// Parses a text with tags. Only descriptions may contain pictures, lines and font sizes. Unsupported tags are
+// removed from texts of the server and from descriptions. In users' messages they stay visible, because the
+// user may have meant them literally.
 export function parseMarkup(text: string, kind: 'message' | 'server' | 'description' = 'message'): Piece[] {
   const isDescription = kind === 'description';
   const root: Piece[] = [];
@@ -170,7 +170,7 @@ function sized(value: string): Open['make'] | null {
 function opening(name: string, value: string, rest: string): Open['make'] | null {
   if (simple.has(name)) return (children) => ({ tag: name as 'b', children });
   if (name === 'list') {
-    // Drops the line breaks between the items.
+    // Removes the line breaks between list items.
     return (children) => ({
       tag: 'ul',
       children: children.filter((each) => typeof each !== 'string' || each.trim()),
@@ -203,7 +203,7 @@ function opening(name: string, value: string, rest: string): Open['make'] | null
 
 function wordsOf(href: string, children: Piece[]): { host?: string; children: Piece[] } {
   const words = plain(children);
-  // A text with tags in it never counts as the address: colours could hide a part of it.
+  // If the link's text contains tags, it does not count as an address: a colour could hide a part of it.
   const said = words.every((piece) => typeof piece === 'string') ? words.join('').trim() : '';
   const host = undisclosedHost(href, said);
   return { host, children: host ? words : [addressAsIs(said)] };

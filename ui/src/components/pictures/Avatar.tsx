@@ -9,7 +9,7 @@ interface AvatarProps {
   uniqueId: string | null | undefined;
   avatarHash: string | null | undefined; // from the server's tree; empty = no avatar
   size?: number; // pixels
-  // for long lists: a pale letter, and the avatar only if the page has it already, or if it has changed
+  // for long lists: the avatar is only shown if it is loaded already or has changed, else a pale letter
   isQuiet?: boolean;
 }
 
@@ -50,7 +50,8 @@ export function Avatar({
 
 const faceColors = 6;
 
-// A person has the same colour everywhere.
+// The background colour of a person's initials. It depends only on the person, so it is the same in all
+// windows.
 function faceColor(person: string): string {
   const sum = [...person].reduce((so, letter) => (so * 31 + letter.codePointAt(0)!) % 65_521, 7);
   return `var(--kq-face-${sum % faceColors})`;

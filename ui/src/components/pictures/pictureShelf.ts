@@ -5,7 +5,7 @@ interface Entry {
   url: string | null;
   isKnown: boolean; // the picture is loaded and up to date
   isAsking: boolean;
-  isResting: boolean; // waits after a failure before the next request
+  isResting: boolean; // loading has failed, and the next attempt comes after a pause
   failures: number;
   round: number; // grows when the picture may have changed
   watchers: Set<() => void>;
@@ -16,9 +16,9 @@ const firstRest = 10_000; // milliseconds; doubled after each further failure
 const longestRest = 300_000;
 const entryWeight = 300; // what each entry costs in addition to the length of its address
 
-// A cache for the small pictures of a page: icons and avatars. A server may have thousands and sends them
-// slowly. So only pictures in sight are requested, the latest first, since that is where the user looks. The
-// cache has a budget of characters, and drops first what was unused for longest.
+// A cache for small pictures: icons and avatars. A server may have thousands and send them slowly. So only
+// visible pictures are requested, the newest request first, because the user is looking there. If the cache
+// is too large, the least recently used pictures are removed.
 export class PictureShelf {
   private entries = new Map<string, Entry>(); // ordered by their last use, the oldest first
   private wishes = new Set<Entry>(); // still to be requested, the latest last

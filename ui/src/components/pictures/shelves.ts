@@ -12,7 +12,8 @@ function urlOf({ status, url, errorMessage }: Resolved): string | null {
   return url ?? null;
 }
 
-// Give the server's unique id if you know it: then all connections to that server share the loaded icon.
+// Where an icon comes from. With `serverUniqueId`, several connections to the same server share the loaded
+// icon.
 export interface IconPlace {
   connectionId: string;
   serverUniqueId?: string;
@@ -30,7 +31,8 @@ export const iconPicture = (iconId: number, { connectionId, serverUniqueId }: Ic
 
 export const avatarPicture = (connectionId: string, uniqueId: string, avatarHash: string) => ({
   shelf: avatars,
-  // The key has the server's address, so that no server can give an avatar to people on another one.
+  // The cache key contains the server's address. Otherwise a server could show false avatars for people on
+  // another server.
   key: `${connectionId} ${serverById(connectionId)?.address} ${uniqueId} ${avatarHash}`,
   fetch: async () =>
     urlOf(await request('connection:resolve-avatar', { connectionId, uniqueId, avatarHash })),
@@ -42,6 +44,6 @@ export function listenForChanges(): void {
   if (isListening) return;
   isListening = true;
   onEvent('icons:on-changed', ({ iconId }) => icons.renew((key) => key.startsWith(`${iconId} `)));
-  // Without a connection pictures cannot be requested, so missing ones are requested after each login.
+  // Without a connection no picture can be loaded. So each login requests the missing ones again.
   onLogin(() => [icons, avatars].forEach((shelf) => shelf.renew((_, url) => !url)));
 }

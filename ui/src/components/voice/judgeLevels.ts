@@ -5,8 +5,8 @@ export type Heard = 'nothing' | 'hardly' | 'well';
 const margin = 15;
 const patience = 3000; // milliseconds from the first sound that others hear until the result is "hardly"
 
-// Tells after each level of the microphone how well others hear the user. `line` is the threshold; without it
-// others hear everything.
+// Returns a function that takes each level of the microphone and tells how well others hear the user. `line`
+// is the level at which the microphone opens; without it, others hear everything.
 export function judgeLevels(line?: number): (level: number, now: number) => Heard {
   const audible = Math.max(12, line ?? 0);
   const clear = line === undefined ? audible : Math.max(12, line + margin);

@@ -9,8 +9,8 @@ import { useOnFocus } from '../useOnFocus';
 export function useAudioPreferences() {
   const [preferences, setPreferences] = useState<AudioPreferences | null>(null);
   const changes = useRef(0);
-  // The click that brings the window to the front may change a preference before the answer arrives. Then the
-  // answer is outdated and ignored.
+  // Reads the preferences again when the window gets the focus. If the user changes a preference before the
+  // answer arrives, the answer is outdated and ignored.
   useOnFocus(() => {
     const before = changes.current;
     const show = (now: AudioPreferences) => void (changes.current === before && setPreferences(now));

@@ -22,8 +22,8 @@ export function ShareCard(props: ShareCardProps) {
   );
 }
 
-// The switch for sharing the activity, on the welcome page. Users who have seen it long enough are not told
-// again later. It does not count as seen while a dialog covers it, for example the question of a link.
+// The switch for sharing the activity, on the welcome page. Once users have seen it for long enough,
+// `explainOnServer` no longer shows its notice. The time does not count while a dialog covers the switch.
 export function FirstShareCard() {
   const { wanted, change } = useActivitySettings();
   const place = useRef<HTMLDivElement>(null);

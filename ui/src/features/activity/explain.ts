@@ -4,8 +4,8 @@ import { connections } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { t } from '../../texts';
 
-// Every user is told once who sees their activity: by the welcome page at the first start, or by this notice
-// when they reach a server without having seen that page.
+// Shows a notice about who can see the user's activity. It appears once, on the first server, unless the user
+// has already seen the switch on the welcome page.
 export function explainOnServer(): void {
   const explain = () => {
     if (!connections.get().active || settings.get().activityExplained) return;

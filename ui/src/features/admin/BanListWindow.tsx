@@ -32,8 +32,8 @@ export default function BanListWindow({ params }: WindowProps) {
 
 const mayUndo = ['b_client_ban_delete', 'b_client_ban_delete_own'];
 
-// Up to this many names are requested one by one. For more, the list of all known people is quicker: each
-// request to the server brings 200 of them.
+// Up to 20 missing names are requested one by one. If more are missing, loading the list of all known people
+// is faster, because each request returns 200 of them.
 const few = 20;
 
 const mostQuestions = 100;
@@ -56,8 +56,8 @@ function useNames(server: Server, rows: Banning[] | null): ReadonlyMap<string, s
         missing = missing.filter((uid) => !known.has(uid));
       }
       if (!may(server.id, 'b_virtualserver_client_dbsearch')) return;
-      // The latest bans come first, because users mostly look for those. The number is limited: servers shut
-      // out clients that send thousands of requests.
+      // Starts with the latest bans, because users mostly look for those. The number of requests is limited,
+      // because servers disconnect clients that send thousands.
       for (const pattern of missing.reverse().slice(0, mostQuestions))
         learn(await request('connection:find-client-db', { ...onServer(server), pattern, byUniqueId: true }));
     };
@@ -132,8 +132,8 @@ function BanList({ server }: { server: Server }) {
           }
         } catch (error) {
           if (done === 0) throw error;
-          // The bans that were saved before the error have new numbers by now, so the form could not save
-          // them again.
+          // Some of the bans were saved before the error. They have new ids now, so the dialog cannot save
+          // them again. It closes, and the error is shown as a notice.
           showFailure(errorText(error));
         } finally {
           await reload();
@@ -226,7 +226,7 @@ interface OneBanningProps {
 
 const pageSize = 100;
 
-// One ban: whom it is about, and who was refused because of it.
+// The details of one ban: who is banned, and who has tried to connect since.
 function OneBanning({ server, banning, back, undo }: OneBanningProps) {
   const [pages, setPages] = useState(1);
   const [hasMore, setMore] = useState(false);
@@ -243,7 +243,8 @@ function OneBanning({ server, banning, back, undo }: OneBanningProps) {
             offset: page * pageSize,
             limit: pageSize,
           });
-          // A person who is banned in two ways triggers both bans, but is listed once.
+          // One attempt to connect may match two bans of the same person, for example by identity and by
+          // address. It is listed once.
           for (const trigger of found) all.set(JSON.stringify(trigger), trigger);
           hasMore ||= page === pages - 1 && found.length === pageSize;
           if (found.length < pageSize) break;

@@ -182,7 +182,7 @@ function ClientDb({ server }: { server: Server }) {
   );
 }
 
-// Searches in the server's database, because the list may not contain everybody yet.
+// Searches for people in the server's database. The list in this window may not have loaded everybody yet.
 function useServerSearch(server: Server, isNeeded: boolean) {
   const [people, setPeople] = useState<KnownClient[]>([]);
   const [failure, setFailure] = useState('');
@@ -213,7 +213,7 @@ function useServerSearch(server: Server, isNeeded: boolean) {
     people,
     failure,
     isLooking,
-    // Called after people were deleted. The search runs again, so that only the others stay in the list.
+    // Call this after deleting people. It repeats the search, so that they disappear from the results.
     forget(): void {
       setPeople([]);
       if (isNeeded && wanted.current.length > 1) void find(wanted.current);

@@ -1,7 +1,7 @@
 import './admin.css';
 import { t } from '../../texts';
 
-const most = 100; // nobody reads more, and a page that draws a whole list of bans would freeze
+const most = 100; // limits the number of entries: a page with thousands of bans would freeze
 
 // Labels and values about one thing or several. Empty values are left out.
 export function Facts({ facts }: { facts: [label: string, value: string][] }) {

@@ -13,7 +13,8 @@ import { Store, useStore } from '../../stores/store';
 import { formatDate, t } from '../../texts';
 import type { NicknameForm, OwnNickname, OwnNicknames } from './channels';
 
-// Names under which others reach the user's own servers. They belong to the user's forum account.
+// Short names for the user's own servers: others can enter such a name instead of the address. The names
+// belong to the user's forum account.
 export default function NicknamesPage() {
   const known = useForum();
   return (

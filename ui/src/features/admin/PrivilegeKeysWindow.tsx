@@ -71,7 +71,8 @@ function PrivilegeKeys({ server }: { server: Server }) {
     run(navigator.clipboard.writeText(token).then(() => showNotice(t('privilegeKey.copied'))));
   const edit = async ({ token, description }: PrivilegeKey) => {
     const of = { ...onServer(server), token };
-    // Older servers cannot list what a key gives. Their keys give only what the row in the table says.
+    // Older servers cannot list the actions of a key. Their keys have only one, which the table already
+    // shows.
     const actions = await request('connection:get-privilege-key-actions', of).catch(() => []);
     const hasSeveral = actions.length > 1;
     const gone = new Store<number[]>([]);
@@ -158,10 +159,10 @@ interface KeyActionsProps {
   server: Server;
   groups: Groups;
   actions: PrivilegeKeyAction[];
-  gone: Store<number[]>; // the ids of the actions that the user removes from the key
+  gone: Store<number[]>; // ids of the actions that the user has removed from the key, but not saved yet
 }
 
-// Everything that a key gives: its row in the table shows only one group.
+// Lists all groups and rights that a privilege key gives. The table has room for only one.
 function KeyActions({ server, groups, actions, gone }: KeyActionsProps) {
   const now = useStore(gone);
   const group = (kind: keyof Groups, id: number) =>

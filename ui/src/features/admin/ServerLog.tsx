@@ -15,7 +15,8 @@ const pageSize = 500;
 export function ServerLog({ server }: ToolProps) {
   const [pages, setPages] = useState(1);
   const [hasMore, setMore] = useState(false);
-  const [instance, setInstance] = useState(false); // include the other servers that the same program runs
+  // whether to show the log of the whole server program, with all its virtual servers
+  const [instance, setInstance] = useState(false);
   const mayReadAll = useMay(server.id)('b_serverinstance_log_view');
   const { rows, failure, reload } = useList(
     server,
@@ -30,7 +31,7 @@ export function ServerLog({ server }: ToolProps) {
           instance,
           beginPosition,
         });
-        // A server that cannot continue from `beginPosition` sends the same lines again.
+        // Some servers ignore `beginPosition` and send the same lines again. Then the log has no more pages.
         isFull = found.lines.length > 0 && found.lastPosition > 0 && found.lastPosition !== beginPosition;
         beginPosition = found.lastPosition;
         lines = lines.concat(found.lines); // `push(...found.lines)` would fail for very many lines

@@ -4,7 +4,8 @@ import { connections, onServer, type Server, serverById } from '../../stores/ser
 import { type Banning, patternText } from './bans';
 import type { KnownClient } from './channels';
 
-// The address of a person, without the port, which differs with each login. '' if the user may not know it.
+// A person's IP address without the port, because the port changes with each login. '' if the user has no
+// permission to see it.
 async function addressOf(server: Server, { meta }: ClientNode): Promise<string> {
   const info = await request('connection:get-client-connection-info', {
     ...onServer(server),
@@ -18,8 +19,8 @@ export async function ownAddress(server: Server): Promise<string> {
   return self ? addressOf(server, self) : '';
 }
 
-// The user's own logins among these people, from other tabs with other identities. All logins of this program
-// have the same hardware ID.
+// Finds the user's own logins among these people. They may be other tabs with other identities. A ban by
+// hardware ID would hit them all, because they have the same one.
 export function thoseOfThisProgram(people: ClientNode[]): ClientNode[] {
   const own = connections.get().list.map(({ id }) => serverById(id)?.tree.self.get()?.meta.uid);
   return people.filter(({ meta }) => meta.uid && own.includes(meta.uid));
@@ -33,9 +34,9 @@ async function lastAddressOf(server: Server, { meta: { uid } }: ClientNode): Pro
   return known.find(({ uniqueId }) => uniqueId === uid)?.lastIp ?? '';
 }
 
-// Finds the people who have the user's own address: a ban of that address would ban the user, too. A login
-// whose connection is dead does not report its address, and may be the user's own, so the last known address
-// counts as well.
+// Finds people with the user's own IP address, because a ban of that address would also ban the user. The
+// server does not know the current address of a login whose connection is dead. So the last stored address is
+// checked, too: the login may be the user's own.
 export async function findOwnAddress(
   server: Server,
   people: ClientNode[],
@@ -54,13 +55,13 @@ export async function findOwnAddress(
 
 const isHitByName = (pattern: string, name: string): boolean => {
   if (patternText(pattern) === name) return true;
-  // Only patterns without special characters are tested here: other people's patterns may take forever to
-  // match.
+  // Other people's patterns may take forever to match. So only patterns without special characters are tested
+  // here.
   return /^[\p{L}\p{N}_ -]+$/u.test(pattern) && name.includes(pattern);
 };
 
-// The bans that still keep somebody out after the `lifted` ones are removed. Two people with the same address
-// share one ban of it.
+// After some bans were removed (`lifted`), finds other bans that still apply to the same people. For example,
+// two people with the same address share one ban of it.
 export function stillBanned(all: Banning[], lifted: Banning[], people: KnownClient[]): Banning[] {
   const gone = lifted.flatMap(({ bans }) => bans);
   const uids = new Set([...gone.map(({ uid }) => uid), ...people.map(({ uniqueId }) => uniqueId)]);

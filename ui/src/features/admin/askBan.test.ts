@@ -51,8 +51,8 @@ test('banned people do not stay on the server', async () => {
   expect(dialogs.get().at(-1)!.input?.initial).toBe('Spam');
   expect(await asked('Spam')).toEqual([2, 3, 4].map((id) => ['connection:kick-client', id]));
 
-  // People are also kicked if the ban exists already: an earlier request may have worked although its answer
-  // was lost.
+  // If the ban already exists, the user is still asked whether to kick people. An earlier request may have
+  // created the ban, although its answer was lost.
   backend.answers['connection:add-ban'] = () => {
     throw Object.assign(new Error(), { words: '', kind: 'exists' });
   };

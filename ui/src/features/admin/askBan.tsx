@@ -27,7 +27,7 @@ const firstWish = {
 };
 type Wish = typeof firstWish;
 
-// How long (ms) a ban waits for addresses: a slow server must not delay the ban of somebody who does harm.
+// ms; a ban waits at most this long for people's addresses, because it may be urgent.
 const patience = 2000;
 
 const switches: [keyof Wish & `ban${string}`, BanKind][] = [
@@ -40,7 +40,7 @@ const switches: [keyof Wish & `ban${string}`, BanKind][] = [
 export function askBan(server: Server, people: ClientNode[]): void {
   const twins = thoseOfThisProgram(people).map(({ meta }) => meta.nickname);
   const self = server.tree.self.get()?.meta.uid;
-  // Whether one of these people is an old login of the user, left there by a dead connection.
+  // Whether one of these people is the user's own old login, left over from a lost connection.
   const isOwn = people.some(({ meta }) => self && meta.uid === self);
   const wish = new Store({ ...firstWish, banUid: !isOwn, banHwid: twins.length === 0 });
   const neighbours = new Store<string[]>([]); // names of people with the user's own address
@@ -85,7 +85,8 @@ export function askBan(server: Server, people: ClientNode[]): void {
         run: async () => {
           const seen = neighbours.get();
           await Promise.race([looking.catch(() => {}), new Promise((go) => setTimeout(go, patience))]);
-          // If a new warning has just appeared, the user has to read it before they can ban anybody.
+          // If a new warning has appeared since the click, the ban stops here, so that the user can read the
+          // warning first.
           if (neighbours.get() !== seen) throw new Error(t('ban.lookAgain'));
           const { banUid, banIp, banHwid, banName } = wish.get();
           if (!banUid && !banIp && !banHwid && !banName) throw new Error(t('ban.needsKind'));
@@ -96,8 +97,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
   });
 }
 
-// Bans one person. If they leave while the user is still typing the reason, their identity is known all the
-// same and is banned.
+// Bans one person. If the person has disconnected while the dialog was open, their identity is banned.
 async function banPerson(server: Server, who: PersonRef, wish: Wish): Promise<BanResult> {
   const { uniqueId: uid } = who;
   try {
@@ -115,7 +115,7 @@ async function banPerson(server: Server, who: PersonRef, wish: Wish): Promise<Ba
   }
 }
 
-// Tells the user which parts of a ban failed: a ban can only contain what the server knew about the person.
+// Tells the user what could not be banned, such as the address, because the server did not know it.
 function tellMissing(results: [string, BanResult][]): void {
   const groups = new Map<string, string[]>();
   for (const [name, { banned, missing }] of results) {
@@ -214,10 +214,11 @@ export function banKnown(server: Server, uid: string, name: string): void {
   });
 }
 
-// Adds a ban, and offers to kick the people whom it hits: it only takes effect at their next login.
+// Adds a ban. It only applies to new logins, so the user is asked whether to kick matching people who are
+// online.
 export async function addBan(server: Server, ban: BanForm): Promise<void> {
-  // An error may say that the ban exists already: perhaps an earlier request worked, but its answer was lost.
-  // So the people whom it hits are looked up all the same.
+  // If the ban already exists, this function still looks for matching people. An earlier request may have
+  // created the ban, although its answer was lost.
   const refused = await request('connection:add-ban', { ...onServer(server), ...ban }).catch(
     (error: unknown) => {
       if (errorKind(error) !== 'exists') throw error;
@@ -238,11 +239,12 @@ export async function addBan(server: Server, ban: BanForm): Promise<void> {
 interface BanRule {
   title: string;
   action: string;
-  bans: (BanForm | Ban)[]; // several = created together; then only the reason and the end can change
+  // several bans were created together for one person; only their reason and end can be edited
+  bans: (BanForm | Ban)[];
   save: (bans: BanForm[]) => Promise<unknown>;
 }
 
-// Asks for a ban rule, which may also hit people who have never been on the server.
+// Opens the form for a ban rule. A rule can also match people who have never been on the server.
 export function askBanRule(server: Server, { title, action, bans, save }: BanRule): void {
   const [first = {}] = bans;
   const wish = new Store<BanForm>({ ...first, durationSeconds: first.durationSeconds ?? 86_400 });
@@ -286,7 +288,8 @@ function BanRuleFields({
   hasRule: boolean;
 }) {
   const now = useStore(wish);
-  // If there is a rule already, the focus starts in the reason: typing must not change whom the rule hits.
+  // For an existing rule, the field for the reason gets the focus. Otherwise a typed letter could change whom
+  // the rule matches.
   const [start] = useState(() =>
     ruleFields.some((kind) => now[kind]) || !hasRule ? 'reason' : ruleFields[0],
   );
@@ -330,7 +333,7 @@ function BanRuleFields({
   );
 }
 
-// Shows whom a pattern hits, since that may be more people than the user expects.
+// Shows who matches a pattern, because these may be more people than the user expects.
 function PatternHint({ server, pattern }: { server: Server; pattern: string }) {
   const [hint, setHint] = useState('');
   useEffect(() => {

@@ -9,14 +9,14 @@ interface Removal<T> {
   nameOf: (item: T) => string;
   title: string;
   text?: string;
-  facts?: [string, string][]; // shown instead of the names, if those say too little
+  facts?: [string, string][]; // details for the dialog, if the names of the items are not enough
   confirm?: string;
   remove: (item: T) => Promise<unknown>;
   after: () => unknown; // called even if some removals have failed
 }
 
-// Errors which mean that the item is gone already: while the question is open, somebody else may remove it,
-// and a ban or a key may expire.
+// Errors that mean "already gone". While the dialog is open, another user may remove the item, or it may
+// expire.
 const gone = ['nothing-there', 'privilege-key', 'person-unknown'];
 
 // Asks before items are removed. The question names all of them, and nothing else is removed.

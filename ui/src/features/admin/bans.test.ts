@@ -15,11 +15,11 @@ const grouped = (bans: Ban[]) => bannings(bans).map((each) => each.bans.map(({ b
 
 test('bans that were created together for one person are listed as one', () => {
   const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { hwid: 'a' }), ban(3, { uid: 'ana' })];
-  // The server knew neither Bo's address nor Bo's device.
+  // Bo has only one ban, because the server did not know Bo's address and device.
   const bo = [ban(4, { uid: 'bo' })];
   const cem = [ban(5, { hwid: 'c' }), ban(6, { uid: 'cem' })];
   expect(grouped([...cem, ...ana, ...bo])).toEqual([[1, 2, 3], [4], [5, 6]]);
-  // Newer bans begin with the identity.
+  // In newer groups of bans, the ban by identity comes first.
   const [dia, eli] = [
     [ban(1, { uid: 'dia' })],
     [ban(2, { uid: 'eli' }), ban(3, { ip: '1.1.1.1' }), ban(4, { name: '^Eli$' })],
@@ -44,7 +44,7 @@ test('a pattern that matches only one name is shown as that name', () => {
 });
 
 test('a ban does not last longer after its reason was changed', () => {
-  const hour = ban(1, {}); // begins at 1000
+  const hour = ban(1, {}); // lasts an hour, from second 1000
   expect(timeLeft(hour, 1610)).toBe(3000);
   for (const wrongClock of [0, 9999]) expect(timeLeft(hour, wrongClock)).toBe(3600);
   expect(timeLeft(ban(1, { durationSeconds: 0 }), 1610)).toBe(0);

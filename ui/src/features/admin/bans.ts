@@ -1,18 +1,18 @@
 import { isolated, t } from '../../texts';
 import type { Ban, BanForm, BanKind } from './channels';
 
-// The order in which the bans of one person were created in the past. Today the identity comes first, see
+// The old order in which a person's bans were created. It is needed to group old bans. Today the order is
 // `kindsNow`.
 export const kinds: BanKind[] = ['ip', 'hwid', 'name', 'uid'];
 const kindsNow: BanKind[] = ['uid', 'ip', 'hwid', 'name'];
 
-// The bans that were created together for one person: the server has one for each way to recognize somebody.
+// All bans that were created together for one person: by identity, address, device and name.
 export interface Banning {
   id: string;
   bans: Ban[];
 }
 
-const madeTogether = 5; // the bans of one person are at most so many seconds apart
+const madeTogether = 5; // seconds; bans of the same person are created within this time
 
 const isAlike = (ban: Ban, last: Ban): boolean =>
   ban.reason === last.reason &&
@@ -27,7 +27,8 @@ export function bannings(bans: Ban[]): Banning[] {
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
     const last = all.at(-1)?.bans.at(-1);
-    // A similar ban may also belong to the next person, if several were banned at once.
+    // A similar ban may also be the first one of the next person, if the user has banned several people at
+    // once.
     const isOneMore = last && isAlike(ban, last);
     if (!isOneMore) order = ban.uid ? kindsNow : kinds;
     if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);
@@ -36,7 +37,7 @@ export function bannings(bans: Ban[]): Banning[] {
   return all;
 }
 
-// A pattern as the user reads it: if it matches only one name, it is shown as that name.
+// The readable form of a pattern: "^Eli$" matches only one name, so it is shown as "Eli".
 export function patternText(pattern: string): string {
   const [, inside] = /^\^((?:[^\\^$.|?*+()[\]{}]|\\.)*)\$$/su.exec(pattern) ?? [];
   return inside === undefined ? pattern : inside.replace(/\\(.)/gsu, '$1');
@@ -64,9 +65,9 @@ export const banText = (banning: { bans: BanForm[] }): string =>
 export const endOf = ({ created = 0, durationSeconds }: Ban): number =>
   durationSeconds ? created + durationSeconds : 0;
 
-// How long a ban still lasts, in whole minutes, hours or days. Servers cannot change a ban, only create a new
-// one, and an edited ban must not last longer than before. If our clock says that the ban is over, the clock
-// must be wrong.
+// The rest of a ban's duration, rounded up to minutes, hours or days. It is needed to edit a ban: the server
+// can only create a new one, which must not end later than the old one. If the ban seems to be over already,
+// our clock is wrong, and the full duration is returned.
 export function timeLeft(ban: Ban, now = Date.now() / 1000): number {
   const left = endOf(ban) - now;
   if (left <= 0) return ban.durationSeconds;

@@ -98,7 +98,7 @@ export interface TemporaryPassword {
 }
 export interface ServerLogPage {
   lines: string[];
-  lastPosition: number; // where the next, older page begins; 0 = there is none
+  lastPosition: number; // the `beginPosition` for the next, older page; 0 = no more pages
   fileSize: number;
 }
 
@@ -200,9 +200,9 @@ declare module '../../backend/channels' {
     'server-nicknames:delete': [{ id: number }, OwnNicknames];
   }
   interface Events {
-    // The server has created a privilege key for the person who set it up, and waits for it to be used.
+    // A new server has created a privilege key for its owner, and waits until somebody uses it.
     'connection:on-privilege-key-requested': { connectionId: string; serverName: string };
-    // The result of the privilege key with which the tab was opened.
+    // The result of using a privilege key that the user entered when they connected.
     'connection:on-privilege-key-used': {
       connectionId: string;
       serverName: string;

@@ -40,8 +40,8 @@ export function useList<Row>(
 
 const pause = 30_000; // milliseconds
 
-// For short lists that other users change, too, without an event from the server. The list is read again when
-// the user comes back to the window, and regularly while it is visible.
+// For short lists that other users may change, and for which the server sends no events. The list is loaded
+// again when the window gets the focus, and every 30 s while it is visible.
 export function useFreshList<Row>(...of: Parameters<typeof useList<Row>>): List<Row> {
   const list = useList(...of);
   const { reload } = list;

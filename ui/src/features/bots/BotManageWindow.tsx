@@ -34,7 +34,7 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
     playlist.title ||
     bots.find((each) => plays(each, playlist))?.name ||
     t('admin.number', { id: playlist.id });
-  // The tree shows whether the bot exists, so the page waits for it.
+  // Waits for the channel tree, which shows whether the bot still exists.
   if (!server.tree.isLoaded) return <p className="hint">{t('form.loading')}</p>;
   const tabs = [
     {
@@ -63,7 +63,8 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   ];
   return (
     <FormTabs
-      key={bot ? 'bot' : 'none'} // shows the bot's own settings first, even if the bot is found late
+      // once the bot is found, the tabs are created again, and the bot's settings are on the first one
+      key={bot ? 'bot' : 'none'}
       label={t('form.groups')}
       tabs={
         bot

@@ -35,7 +35,7 @@ import { type MayWith, useMayWith } from './useMayWith';
 
 // Shows what a music bot plays, with all buttons to control it.
 export function MusicBotPanel({ server, client }: Places['bot']) {
-  // The number alone does not identify a bot: after the next login another one may have it.
+  // The client number is not enough to identify a bot, because another client may get the same number later.
   const player = useMemo(() => new Player(server, client), [server, client.id, client.meta.uid]);
   useEffect(player.follow, [player]);
   const bot = useStore(player.bot);
@@ -160,8 +160,8 @@ function Deck({ player, bot, may }: DeckProps) {
               title={label}
               disabled={isEmpty || isOff}
               onMouseDown={keepFocusOnClick}
-              // The second half of a double click on play or pause would undo the first for everybody. The
-              // other buttons accept fast clicks, to skip several songs.
+              // Play and pause ignore the second half of a double click, because it would undo the first. The
+              // other buttons accept fast clicks, so that the user can skip several songs.
               onClick={({ detail }) => (!isMain || detail < 2) && press()}
             >
               <Icon size={isMain ? 20 : 16} />
@@ -181,8 +181,8 @@ function Deck({ player, bot, may }: DeckProps) {
   );
 }
 
-// The value of a slider while the user moves it. It takes effect when the pointer or the key is released, and
-// until then nothing else moves the slider.
+// Holds the value of a slider while the user drags it. The value is only sent when the user releases the
+// slider, and updates from the server do not move it until then.
 function useChosen(apply: (value: number) => void) {
   const [chosen, setChosen] = useState<number | null>(null);
   const end = () => {
@@ -276,7 +276,7 @@ function Volume({ player, volume, isOff }: { player: Player; volume: number; isO
 interface PlaylistProps {
   player: Player;
   songs: Song[];
-  hasNone: boolean; // the bot has no playlist at all
+  hasNone: boolean; // true = the bot has no playlist, not just an empty one
   current: number | undefined;
   mayPlay: boolean;
   mayWith: MayWith;
@@ -305,10 +305,10 @@ const Playlist = memo(function Playlist({
   });
   const inSight = virtualizer.getVirtualItems();
   const first = inSight[0]?.index ?? 0;
-  // The Tab key stops at one song only, the arrows lead to the others.
+  // The Tab key reaches only one song. The arrow keys move to the others.
   const [at, setAt] = useState<{ id: number; index: number }>();
   const drawn = songs.slice(first, first + inSight.length);
-  // The song that is now at the position of the last focused one, in case that one was removed.
+  // If the song with the focus was removed, the song that takes its place can be reached instead.
   const next = at && songs[Math.min(at.index, songs.length - 1)]?.id;
   const stop = [at?.id, next, current].find((id) => drawn.some((song) => song.id === id)) ?? drawn[0]?.id;
   const onKeyDown = (event: KeyboardEvent) => {
@@ -362,8 +362,8 @@ const Playlist = memo(function Playlist({
         ref={list}
         style={{ height: songs.length * songHeight, paddingTop: first * songHeight }}
         onKeyDown={onKeyDown}
-        // If the user is typing a message, a click leaves the focus there. Otherwise the song gets it, for
-        // the arrow keys and "Delete".
+        // If the user is writing a message, a click on a song leaves the focus in the message. Otherwise the
+        // song gets the focus, so that the arrow keys and Delete work.
         onMouseDown={(event) => document.activeElement?.matches('textarea') && keepFocusOnClick(event)}
       >
         {drawn.map((song, index) => (

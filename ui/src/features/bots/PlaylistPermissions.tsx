@@ -17,7 +17,8 @@ import { SearchField } from '../permissions/PickList';
 import type { Playlist } from './channels';
 import { demandFor, playlistParts, powerFor, useMayWith } from './useMayWith';
 
-// The power that a playlist demands of everybody, and the power that single people have over it.
+// `demands` is the power that everybody needs for a playlist. `powers` is the power that a single person has
+// over it.
 const demands = playlistParts.map(demandFor);
 const powers = playlistParts.map(powerFor);
 
@@ -53,7 +54,8 @@ export function PlaylistPermissions({ server, playlists, own, nameOf, failure }:
 
 const everybody = 0;
 
-// Changes are stored one after the other, also when the user turns to another playlist meanwhile.
+// The last change that was started. Changes are stored one after the other, even if the user selects another
+// playlist in the meantime.
 let lastChange: Promise<unknown> = Promise.resolve();
 
 function Permissions({ server, playlistId }: { server: Server; playlistId: number }) {
@@ -93,7 +95,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   );
   useEffect(() => {
     let isWanted = true;
-    asked.current++; // an answer that is still on its way is about the person before
+    asked.current++; // ignores pending answers, which are about the previous person
     setValues(undefined);
     void lastChange.then(() => (isWanted ? read(person) : undefined));
     return () => void (isWanted = false);
@@ -126,11 +128,10 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   };
   const change = (permission: string, value: number | undefined) => {
     let mine = 0;
-    // The page shows a change at once, and the next change is compared with the shown values. If the user has
-    // turned to another person meanwhile, the field still stores its number, but the page already shows the
-    // other person's values, which must not change.
+    // The new value is shown at once, before the server has answered. But if the user has already selected
+    // another person, the page shows that person's values, and they must not change.
     if (shown.current === person) {
-      mine = ++asked.current; // an answer that is still on its way does not have the change
+      mine = ++asked.current; // ignores pending answers, which do not contain this change
       setValues((now) => {
         const { [permission]: _, ...others } = now ?? {};
         return value === undefined ? others : { ...now, [permission]: value };
@@ -168,7 +169,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
       ],
     });
   };
-  // All permissions that are set are listed, also ones that this page does not know.
+  // Besides the usual permissions, all others that have a value are listed.
   const usual = person ? powers : demands;
   const names = [...usual, ...Object.keys(values ?? {}).filter((name) => !usual.includes(name))];
   return (

@@ -42,7 +42,8 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
   );
 
   const create = () => {
-    let playlistId: number | undefined; // exists already if only its texts were refused
+    // set if the playlist was created, but the server has refused its title or description
+    let playlistId: number | undefined;
     askTexts(t('bot.newPlaylist'), null, t('files.create'), async (wish) => {
       playlistId ??= await request('bot:playlist-create', onServer(server));
       try {

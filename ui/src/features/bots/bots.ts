@@ -12,16 +12,16 @@ import type { BotNews, Playlist } from './channels';
 
 // What the user can do with music bots, from menus and from the player.
 
-// The current id of a bot. Its number may have changed with the last login, and somebody else may have the
-// old one.
+// The current id of a bot. It contains the client number, which is a different one after each login of the
+// bot.
 export const botIdOf = (server: Server, bot: ClientNode): string => `u-${clientIdOf(server, bot)}`;
 
 const of = (server: Server, bot: ClientNode) => ({ ...onServer(server), botId: botIdOf(server, bot) });
 
 export const isBot = ({ type }: { type: string }): boolean => type === 'bot';
 
-// Some servers say which playlist a bot plays only to clients that follow the bot. But every playlist names
-// its bot.
+// Whether a bot plays this playlist. Some servers do not tell every client the bot's `playlistId`. Then the
+// playlist's `botDatabaseId` is compared.
 export const plays = (bot: BotNews, playlist: Playlist): boolean =>
   bot.playlistId > 0 ? bot.playlistId === playlist.id : bot.botDatabaseId === playlist.botDatabaseId;
 
@@ -34,8 +34,7 @@ export const rights = {
   addSong: 'i_playlist_song_add_power',
 };
 
-// The server answers the request before it announces the new bot. This is how long the page waits for the
-// bot.
+// After the request, the server takes a moment to announce the new bot. The page waits for it so long.
 const patience = 5000; // milliseconds
 
 export async function createBot(server: Server, channelId: string): Promise<void> {

@@ -30,7 +30,7 @@ export interface BotState {
   thumbnailUrl?: string;
 }
 
-// The state of a bot. It comes without the playlist if the request has named the current `playlistVersion`.
+// The state of a bot. `playlist` is missing if the page already has the current `playlistVersion`.
 export type BotNews = Omit<BotState, 'playlist'> & { playlist?: Song[] };
 
 export interface BotSettings {
@@ -60,9 +60,10 @@ declare module '../../backend/channels' {
     'bot:delete': [OfBot, null];
     'bot:rename': [OfBot<{ name: string }>, null];
 
-    // What the backend knows already, without a request to the server. Null = there is no such bot.
+    // Returns the bot's state as the backend knows it, without a request to the server. null = the bot does
+    // not exist.
     'connection:get-bot-info': [OfBot, BotNews | null];
-    // Asks the server, which reports every change from then on.
+    // Requests the bot's state from the server. After that, the server reports each change to the backend.
     'connection:load-bot-info': [OfBot, BotNews | null];
     'bot:player-action': [OfBot<{ action: 'stop' | 'play' | 'pause' | 'next' | 'previous' }>, BotNews | null];
     'bot:seek': [OfBot<{ position: number }>, BotNews | null];

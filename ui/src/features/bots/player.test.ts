@@ -72,7 +72,7 @@ test('the position of a song runs on between two reports, stops in a pause, and 
   const seconds = () => Math.round(player.position() / 1000);
   await vi.advanceTimersByTimeAsync(5000);
   expect(seconds()).toBe(15);
-  told.replayIndex = 15_000; // this report comes late
+  told.replayIndex = 15_000; // the server's report is one second late
   await vi.advanceTimersByTimeAsync(1000);
   expect(seconds()).toBe(16);
   told.replayIndex = 40_000;
@@ -111,7 +111,7 @@ test('an order shows its result at once, and a refusal takes it back', async () 
   await seek(Promise.resolve({ ...told, replayIndex: 31_000 }));
   expect(seconds()).toBe(31);
 
-  // Two orders are sent before the server refuses the first one.
+  // The user jumps twice in the song. The server refuses both jumps.
   told.playerState = 3;
   told.replayIndex = 31_000;
   await vi.advanceTimersByTimeAsync(1000);

@@ -7,11 +7,12 @@ import { botIdOf } from './bots';
 import type { BotNews, BotState } from './channels';
 
 const pause = 1000; // milliseconds between two requests to the backend
-const patience = 5000; // milliseconds between two requests to the server about a song that seems to be over
-// These values change all the time while a song plays. They do not update `bot`, because the page calls
-// `position()` every second.
+const patience = 5000; // milliseconds; if a song seems to be over, the server is asked again after this time
+// Values that change all the time while a song plays. They do not update `bot`, or the page would be drawn
+// again each time. The page gets the position from `position()`.
 const moving = new Set<keyof BotState>(['replayIndex', 'bufferedIndex']);
-// Milliseconds. A smaller difference comes from late reports, so the shown position does not jump.
+// Milliseconds. Reports from the server may be late. If the difference to the shown position is smaller than
+// this, the position is not corrected, so that it does not jump.
 const isNear = 1500;
 
 export const isPlaying = (bot: BotState | null | undefined): boolean => bot?.playerState === 2;
@@ -24,10 +25,10 @@ export class Player {
   private place = { index: 0, at: 0 }; // the last known position in the song, and its time
   private told = 0;
   private askedAt = 0;
-  // The last confirmed state, which comes back if the server refuses an order.
+  // The last state that the server has confirmed. It is shown again if the server refuses a command.
   private sure: { bot: BotState; place: { index: number; at: number } } | undefined;
-  private orders = 0; // orders that the server has not answered yet
-  private isFollowed = false; // the backend gets every change from the server
+  private orders = 0; // commands without an answer from the server
+  private isFollowed = false; // whether the server reports each change to the backend
 
   constructor(
     readonly server: Server,
@@ -41,7 +42,7 @@ export class Player {
     playlistVersion: this.bot.get()?.playlistVersion,
   });
 
-  // Keeps `bot` up to date. The function that it returns ends this.
+  // Keeps `bot` up to date until the returned function is called.
   follow = (): (() => void) => {
     this.isFollowed = false;
     const forget = () => {
@@ -63,9 +64,10 @@ export class Player {
 
   private async look(): Promise<void> {
     const bot = this.bot.get();
-    // A server that plays the same song again may not report it.
+    // The end of the song. Some servers do not report when the same song starts again, so the server has to
+    // be asked.
     const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
-    // A live broadcast always seems to be over, so the server is not asked each time.
+    // Live streams always seem to be over, so the server is asked at most every 5 s.
     const mustAsk = !this.isFollowed || (isOver && this.now() - this.askedAt >= patience);
     if (mustAsk) {
       this.isFollowed = true;
@@ -115,10 +117,10 @@ export class Player {
     }
   }
 
-  // `isFresh`: the server has just been asked.
+  // Updates the state. `isFresh`: it comes directly from the server, not from the backend's memory.
   private take(news: BotNews | null, isFresh: boolean): void {
     const before = this.bot.get();
-    // Without a connection it is unknown whether the bot still exists.
+    // null means that the bot is gone. But while the server is disconnected, this is unknown.
     if (!news) return this.bot.set(this.server.status.get().state === 'connected' ? null : undefined);
     const { playlist = before?.playlist ?? [] } = news;
     const playlistVersion = news.playlist ? news.playlistVersion : before?.playlistVersion;

@@ -4,7 +4,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { poll } from '../../components/figures';
 import { powerOf, useMay } from '../../stores/rights';
 
-// What people can do with a playlist, as in the names of the permissions for it.
+// The actions for which a playlist has its own permissions. These are the parts of the permissions' names.
 export const playlistParts = [
   'modify',
   'delete',
@@ -23,9 +23,8 @@ const pause = 30_000; // milliseconds between two requests: no event reports a p
 
 type Values = Record<string, number>;
 
-// What the user may do with a playlist. The playlist can demand more power than the server does, and give the
-// user more or less power than they have there. Without a playlist, or if the user may not read its
-// permissions, the user's rights on the server decide.
+// What the user may do with a playlist. A playlist can have its own permissions, which override those of the
+// server. If it has none, or if the user may not read them, the user's permissions on the server count.
 export function useMayWith(server: Server, playlistId: number | undefined): MayWith {
   const may = useMay(server.id);
   const [special, setSpecial] = useState<{ general: Values; client?: Values }>();

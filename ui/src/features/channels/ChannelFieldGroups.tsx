@@ -13,9 +13,10 @@ export type ChannelFields = Omit<
   'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'
 > & {
   passwordSet?: boolean;
-  wasDefault?: boolean; // this ends only when another channel becomes the default
-  // Whether the channel, as it was last saved, stays when it is empty. If the user makes it temporary, its
-  // files may be lost.
+  // a default channel stays the default until another channel becomes it, so this cannot be turned off
+  wasDefault?: boolean;
+  // Whether the saved channel is permanent. If the user makes it temporary, they are warned that its files
+  // may be lost.
   wasKept?: boolean;
   password?: string; // '' removes the password, undefined keeps it
   neededPowers?: NeededPowers | null; // undefined = a new channel, null = could not be read

@@ -43,21 +43,22 @@ export function CreateChannel({ params }: WindowProps) {
   const server = useServer(params);
   const may = useMay(server?.id ?? '');
   const parent = (params.get('parentChannelId') ?? '').replace(/^0$/, '');
-  // How many channels were created. As the key of the form it moves the focus back to the name field each
-  // time.
+  // The number of channels created in this window. It is the form's `key`, so the form is created again after
+  // each channel, and the name field gets the focus.
   const [made, setMade] = useState(0);
   const [changed, setChanged] = useState<Partial<ChannelFields>>({});
-  // The settings that the next channel of a series takes over from the last one.
+  // After "Create and add another", the next channel starts with these settings of the previous one.
   const [before, setBefore] = useState<Partial<ChannelFields>>({});
   const { channelLifetime } = useStore(settings);
   const types = channelTypes.filter((type) => may(mayMake[type]));
   const channelType =
     types.find((type) => type === channelLifetime) ?? types.find((type) => type === 'temporary') ?? types[0];
   const form = { ...usual, ...(channelType && { channelType }), ...before, ...changed };
-  // If the user may not set everything, only the settings that they have changed are sent: otherwise the
-  // server would refuse the whole channel.
+  // Some users may create channels but not choose all settings. For them, only the changed settings are sent,
+  // or the server would refuse the channel.
   const isWhole = may('b_channel_modify_settings');
-  // Where the new channel will be. In a series `below` is the name of the channel that was created last.
+  // The position of the new channel. After "Create and add another", `below` is the name of the previous
+  // channel.
   const [place, setPlace] = useState<{ after: string; below?: string }>();
 
   useStore(server?.tree.shape ?? still);
@@ -87,8 +88,8 @@ export function CreateChannel({ params }: WindowProps) {
         if (changed.channelType) changeSettings({ channelLifetime: changed.channelType });
       }}
       another={
-        // There is no series of temporary channels: the user enters each new one, and the empty one before it
-        // is deleted.
+        // "Create and add another" makes no sense for temporary channels. The user enters each new channel,
+        // and the server deletes the previous one because it is empty.
         form.channelType === 'temporary'
           ? undefined
           : {

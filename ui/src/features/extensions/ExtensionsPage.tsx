@@ -21,8 +21,8 @@ export default function ExtensionsPage() {
   const { error, work } = useWork();
   const read = () => quietly(request('theme:list').then(setThemes));
   useOnFocus(read); // the user may have put files into the folder
-  // Every other change to the list of themes makes the backend send the active theme again, so the list is
-  // read then, too.
+  // The backend sends the active theme again whenever the list of themes has changed. So the list is loaded
+  // again here.
   useEffect(read, [active]);
 
   return (
@@ -72,7 +72,8 @@ function ThemeLine({ theme, isActive }: { theme: Theme; isActive: boolean }) {
           name="theme"
           checked={isActive}
           onChange={() => choose(id)}
-          onClick={() => isActive && choose(id)} // loads it again: its files may have changed
+          // a click on the active theme loads it again, because its files may have changed
+          onClick={() => isActive && choose(id)}
         />
         <bdi>{name}</bdi>
         {about && <bdi className="hint">{about}</bdi>}

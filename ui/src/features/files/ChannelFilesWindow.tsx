@@ -46,13 +46,14 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   useOnFocus(() => void browser.read());
 
   const columns = useMemo(fileColumns, []);
-  // Sorted by name first, so that files stay in this order if they are equal in another column.
+  // The files are first sorted by name. Files with the same size or date then stay in this order when the
+  // user sorts by that column.
   const rows = useMemo(
     () => sorted(isForBot ? entries.filter(isPlayable) : entries, columns, byName),
     [entries, columns],
   );
 
-  // Adds songs to the bot's playlist. That was the purpose of the window, so it closes afterwards.
+  // Adds the selected songs to the bot's playlist and closes the window.
   function pickSongs(songs: FileEntry[]): void {
     if (isAdding || !server || !bot) return;
     setAdding(true);

@@ -7,7 +7,7 @@ import { bytes } from '../../components/words';
 import { summary, transfers } from '../../stores/transfers';
 import { TransferList, useSeconds } from './TransferList';
 
-const toldFor = 60_000; // milliseconds for which the status bar says "done"
+const toldFor = 60_000; // milliseconds; after the last transfer, the status bar shows "done" for so long
 
 function usePassed(moment: number): boolean {
   const [, draw] = useReducer((times: number) => times + 1, 0);
@@ -20,7 +20,7 @@ function usePassed(moment: number): boolean {
   return Date.now() >= moment;
 }
 
-// For the status bar: the progress of all files together. A click shows each file.
+// The progress of all transfers together, in the status bar. A click opens the list of transfers.
 export function TransferStatus() {
   const list = useStore(transfers.list);
   const isBusy = list.some(({ ended }) => ended === 0);

@@ -21,7 +21,8 @@ import { moved, without } from './badges';
 // Lets the user choose which of their badges others see, and in which order.
 export function BadgeCards() {
   const [badges, setBadges] = useState<Badges | null>(null);
-  const [wish, setWish] = useState<Badge[] | null>(null); // the user's choice, until the forum has answered
+  // the order that the user has just chosen, until the forum has confirmed it
+  const [wish, setWish] = useState<Badge[] | null>(null);
   const [failure, setFailure] = useState('');
   const read = () => quietly(request('forum:get-badges-state').then(setBadges));
   useEffect(() => {
@@ -34,8 +35,8 @@ export function BadgeCards() {
   }, []);
 
   const most = Math.min(badges?.equipMax ?? 0, 8);
-  // The latest choice, while a request is running. However fast the user clicks, only the latest choice is
-  // sent next.
+  // The user's latest choice while a request is running; null = no request. If the user clicks several times,
+  // only the latest choice is sent next.
   const newest = useRef<Badge[] | null>(null);
   async function choose(next: Badge[]): Promise<void> {
     const isAsking = newest.current !== null;
@@ -109,8 +110,8 @@ interface ChosenBadgesProps {
 function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
   const [dragged, setDragged] = useState(0); // the id of the badge that is being dragged; 0 = none
   const list = useRef<HTMLDivElement>(null);
-  // The names of the buttons that may get the focus back. A button loses the focus when its row moves, and
-  // when it is disabled because the badge cannot move any further.
+  // The button that the user has pressed, and the one to use in its place. A button loses the focus when its
+  // row moves or when it is disabled, so one of them gets it back.
   const pressed = useRef<string[]>([]);
   useLayoutEffect(() => {
     const buttons = pressed.current.map((name) =>

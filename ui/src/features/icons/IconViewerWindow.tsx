@@ -24,8 +24,8 @@ interface Listing {
 const unread: Listing = { icons: [], serverUniqueId: '', failure: '' };
 const tile = new Size(56, 56);
 
-// The icons of the server to which the window belongs. The user can look at them and add new ones, and choose
-// one if a form has opened the window.
+// The icons of one server. The user can view them and upload new ones. If another window has asked for an
+// icon, the user can also choose one.
 export default function IconViewerWindow({ params }: WindowProps) {
   const isChoice = params.get('select') === '1';
   const [listing, setListing] = useState<Listing | null>(null);
@@ -48,7 +48,8 @@ export default function IconViewerWindow({ params }: WindowProps) {
     work(async () => {
       const { iconId } = await request('icons:upload', source);
       setChosen(iconId);
-      // after the button is enabled: otherwise Enter would take the old icon
+      // Waits until the button is enabled again. Otherwise it would not get the focus, and Enter would choose
+      // the old icon.
       setTimeout(() => take.current?.focus());
     });
   async function pickFile(): Promise<void> {

@@ -2,10 +2,10 @@ import { onEvent, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 
 let picks = 0;
-let forget = () => {}; // there is only one window with icons, so only the latest request is open
+let forget = () => {}; // cancels the previous request: there is only one window with icons
 
-// Opens the window where the user chooses an icon. The icon is for the group, person or channel that was
-// shown then, even if the page shows another one by the time of the choice.
+// Opens the window with icons, and calls `take` with the user's choice. The choice belongs to the group,
+// person or channel from the time of this call, even if the page shows another one by then.
 export function pickIcon(connectionId: string, iconId: number, take: (picked: number) => void): void {
   const source = `${window.kq.label} ${++picks}`;
   forget();

@@ -11,15 +11,15 @@ function namesTo(tree: ChannelTree, channel: FlatChannel): string[] {
   return names;
 }
 
-// The path of a channel, like "Games/Chess". If a name in it contains a slash, it is the channel's number
-// instead, like "/12".
+// The path of a channel for a link, like "Games/Chess". If one of the names contains a slash, the channel's
+// id is used instead, like "/12".
 function wayTo(tree: ChannelTree, channel: FlatChannel): string {
   const names = namesTo(tree, channel);
   return names.some((name) => name.includes('/')) ? `/${channel.meta.cid}` : names.join('/');
 }
 
-// The channels that a path may mean. People type only "chess", and links may have a bare number, so only the
-// best matches count. If the user is in one of these channels, only that one is returned.
+// Finds the channels for a path. It may be incomplete, like "chess", or an id. Only the best matches are
+// returned. If the user is in one of them, only that one is returned.
 export function channelsAt(tree: ChannelTree, way: string): FlatChannel[] {
   const end = `/${way}`;
   const own = tree.self.get()?.parentId;

@@ -36,8 +36,8 @@ export function askWhatToShow(server: Server): void {
   });
 }
 
-// Keeps the sources that the dialog already shows in their places: a click shares one at once, so none may
-// move away under the pointer.
+// Adds new sources at the end of the list. A click on a source shares it at once, so the visible sources must
+// not move under the pointer.
 const inPlace = (known: Source[], now: Source[]): Source[] => {
   const kept = known.flatMap(({ id }) => now.find((each) => each.id === id) ?? []);
   return [...kept, ...now.filter((each) => !kept.includes(each))];
@@ -46,8 +46,7 @@ const inPlace = (known: Source[], now: Source[]): Source[] => {
 const heights = [720, 1080, 1440, 2160];
 const rates = [10, 30, 60];
 
-// Returns an `AbortSignal` that fires when the dialog closes: a share that is still starting is no longer
-// wanted then.
+// Returns a signal that aborts when the dialog closes. A share that is still starting is then cancelled.
 function useClosed(): () => AbortSignal {
   const closing = useRef(new AbortController());
   useEffect(() => {
@@ -57,8 +56,8 @@ function useClosed(): () => AbortSignal {
   return () => closing.current.signal;
 }
 
-// Returns a function that throws if somebody has moved the user to another channel since the dialog opened:
-// the user's choice was meant for the people in the old channel.
+// Returns a function that throws if somebody has moved the user to another channel while the dialog was open.
+// The user wanted to share with the people in the previous channel.
 function useSamePlace({ tree }: Server): () => void {
   const place = () => tree.self.get()?.parentId;
   const known = useRef(place());
@@ -66,8 +65,8 @@ function useSamePlace({ tree }: Server): () => void {
     const [before, now] = [known.current, place()];
     if (!now || now === before) return;
     if (!before) return void (known.current = now);
-    // The first click only shows the name of the new channel. Once the user has had time to read it, a click
-    // is meant for the people there. The second half of a double click comes too early.
+    // After a move, the first click only shows an error with the name of the new channel. A second later,
+    // another click shares with the people there. So a double click shares nothing.
     setTimeout(() => (known.current = now), timeToRead);
     throw new Error(t('channel.nowIn', { name: tree.get(now)?.name ?? '' }));
   };
@@ -83,12 +82,12 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
-  // The choices are disabled until the user has had time to read them. A theme can place the button that
-  // opens this dialog under any click, and the next click would share something.
+  // The choices are disabled for the first second. A theme can move the button that opens this dialog to any
+  // place, so the user may have clicked it by mistake, and a second click would share something.
   const canBeRead = useCanBeRead(true, !!sources);
 
-  // Lists the names at once and the thumbnails when they are ready. Runs again when the window gets the
-  // focus, since the user may have opened what they want to share in the meantime.
+  // Loads the names of the sources first, and then the thumbnails, which take longer. This runs again when
+  // the window gets the focus, because the user may have opened the program that they want to share.
   const list = async () => {
     const names = await request('media:list-sources', { thumbnails: false });
     setSources((known) => known ?? names);
@@ -97,15 +96,14 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   };
   useOnFocus(() => run(list()));
   const { rows, onPointerMove } = useCalmRows(sources, String(!sources));
-  // The viewers of a shared screen must not see thumbnails of all the user's windows: the shared picture
-  // stands still while the dialog shows them.
+  // If the user is already sharing a screen, its viewers would see this dialog with thumbnails of all
+  // windows. So the shared picture is frozen while the list is visible.
   const showsWindows = !!sources?.some(({ kind }) => kind === 'window');
   useLayoutEffect(() => (showsWindows ? holdScreens() : undefined), [showsWindows]);
-  // The list disappears when this window loses the focus: otherwise the viewers would see a still picture for
-  // as long as the user works in another window. The list is loaded again when the user is back. The shared
-  // picture goes on after two animation frames, when the window has been painted without the list. A
-  // minimised window has no animation frames and shows the old list again when it returns, so the picture
-  // waits until then.
+  // Removes the list when the window loses the focus, and loads it again later. Otherwise the shared picture
+  // would stay frozen while the user works in another window. The picture continues after two animation
+  // frames, because the list has disappeared from the screen by then. A minimised window gets no animation
+  // frames, and would show the old list when it is restored. So the picture stays frozen until then.
   useEffect(() => {
     const hide = () => {
       if (!showsScreen()) return;
@@ -121,7 +119,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
     [server],
   );
 
-  // Switching the sound off also silences a share that is already running.
+  // Stores whether to share sound. If a screen is already being shared, turning this off stops its sound,
+  // too.
   const setSound = (isOn: boolean) => {
     changeSettings({ shareSound: isOn });
     const share = shares.get().find((each) => each.server === server && each.sound);
@@ -169,7 +168,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
           <Switch
             title={t('media.withSound')}
             isOn={shareSound}
-            disabled={busy} // a share that is just starting would ignore this switch
+            disabled={busy} // changing the switch has no effect while a share is starting
             onChange={setSound}
           />
           <p>{t('media.pick')}</p>
@@ -205,7 +204,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
             className="kq-btn"
             onClick={() => {
               done();
-              // after this dialog has closed and returned the focus
+              // waits until this dialog has closed, because it moves the focus then
               setTimeout(() => askForVideo(server), 50);
             }}
           >
@@ -247,8 +246,8 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
     };
   }, []);
 
-  // The number of the latest camera request: a slow camera may answer after the one that the user has chosen
-  // next.
+  // Counts the requests for a camera picture. If the user selects another camera in the meantime, the answer
+  // of the previous one is ignored.
   const newest = useRef(0);
   const look = (deviceId: string) =>
     work(async () => {
@@ -277,7 +276,7 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
   const begin = async () => {
     if (!(await work(expectSamePlace))) return;
     const stream = picture!;
-    preview.current.stream = null; // from now on the share stops the camera
+    preview.current.stream = null; // so that closing the dialog does not stop the shared camera
     if (await work(() => shareCamera(server, stream, closed()))) done();
     else show(null);
   };

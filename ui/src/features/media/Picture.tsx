@@ -5,11 +5,11 @@ interface PictureProps {
   stream: MediaStream;
   label: string;
   isMirrored?: boolean;
-  arrived?: () => void; // called once there is a picture to see
+  arrived?: () => void; // called when the first picture is visible
 }
 
-// The last picture of each stream. A screen on which nothing changes sends its next picture only after
-// seconds: until then a new `<Picture>` of the stream shows this one.
+// The last picture of each stream. If a shared screen does not change, its next picture arrives only after
+// seconds. A new `<Picture>` shows the stored one until then.
 export const lastOf = new WeakMap<MediaStream, string>();
 
 const widest = 1920;

@@ -36,7 +36,8 @@ export function Sharing() {
 
 function SignView({ server, sign }: { server: Server; sign: Sign }) {
   const { name, count, names, hasSound, isHidden } = sign;
-  const share = shareOf(sign); // undefined in the tree's own window: only the main window has the stream
+  // undefined in the separate window of the channel tree, because only the main window has the stream
+  const share = shareOf(sign);
   const about = useId();
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);

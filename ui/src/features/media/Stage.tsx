@@ -15,7 +15,7 @@ import { Picture } from './Picture';
 import { leave, setApart, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
-// This key stays the same when the person stops sharing and starts again.
+// Identifies the person and what they share. Unlike `keyOf`, it stays the same if they stop and share again.
 const sourceOf = ({ clientId, type }: Broadcast) => `${type} ${clientId}`;
 
 // What others in the channel share: a row for each stream, and the pictures of the streams that the user
@@ -28,7 +28,8 @@ export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broa
   if (others.length === 0) return null;
   const here = open.filter(({ isApart }) => !isApart);
   const large = here.find(({ broadcast }) => sourceOf(broadcast) === chosen) ?? here[0];
-  // A single stream needs no row: the tree shows whose it is, and the chat gets the space.
+  // If there is only one stream, the list is hidden to leave more space for the chat. The channel tree
+  // already shows who is sharing.
   const isAlone = !!large && others.every((each) => keyOf(each) === keyOf(large.broadcast));
 
   return (
@@ -66,9 +67,9 @@ function useNameOf(server: Server, { clientId, nickname = '' }: Broadcast): stri
 interface BroadcastRowProps {
   server: Server;
   broadcast: Broadcast;
-  one: Watched | undefined; // undefined if the user does not watch this broadcast
+  one: Watched | undefined; // undefined = the user is not watching this stream
   isLarge: boolean;
-  isOnlyOne: boolean; // the user watches no other stream, neither here nor in a separate window
+  isOnlyOne: boolean; // the user is not watching any other stream
   enlarge: () => void;
 }
 
@@ -84,9 +85,8 @@ function BroadcastRow({ server, broadcast, one, isLarge, isOnlyOne, enlarge }: B
           <Picture stream={one.picture} label={text} />
         </button>
       )}
-      {/* While this stream is the large picture, an empty box keeps the place of its small one. Otherwise the
-          click that enlarges the stream would move the buttons, and bring the one that stops another stream
-          under the pointer. */}
+      {/* The large stream has an empty box in place of its small picture. Otherwise the buttons would move
+          when the user enlarges a stream, and the next click might stop another one. */}
       {one?.picture && isLarge && !isOnlyOne && <div className="stage-small" />}
       <Icon size={15} aria-hidden />
       <span id={about} title={text}>
@@ -130,8 +130,8 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
   const { server, broadcast, picture } = one;
   const frame = useRef<HTMLElement>(null);
   const [isSeen, setSeen] = useState(false);
-  // Whether the first click was on this picture, too: the second click of a double click on "Watch" must not
-  // fill the screen.
+  // Whether the first click of a double click was on this picture. A double click on "Watch" begins on the
+  // button, and must not start full screen.
   const isPressed = useRef(false);
   const wake = useRestingControls(frame);
   const name = useNameOf(server, broadcast);
@@ -235,9 +235,8 @@ function useRestingControls(frame: RefObject<HTMLElement | null>): () => void {
 const toggleFullScreen = (frame: HTMLElement) =>
   frame.matches(':fullscreen') ? frame.ownerDocument.exitFullscreen() : frame.requestFullscreen();
 
-// Shows the picture in a separate window: an empty page, into which this page draws. It closes when the
-// stream ends or when the user wants the picture back in the main window. Until then the chat has the
-// picture's space.
+// Shows a stream in its own window. The window closes when the stream ends, or when the user moves the
+// picture back to the main window.
 function openInWindow(picture: MediaStream, title: string): void {
   const child = window.open(window.kq.popouts, '', 'width=960,height=640');
   if (!child) return;
@@ -267,7 +266,8 @@ function openInWindow(picture: MediaStream, title: string): void {
   const stop = watched.subscribe(() => {
     if (child.closed || !watched.get().some((each) => each.picture === picture && each.isApart)) close();
   });
-  addEventListener('pagehide', close); // without this page the separate window stays empty
+  // this page draws the picture, so the separate window would be empty without it
+  addEventListener('pagehide', close);
 }
 
 function PoppedOut({ picture, title }: { picture: MediaStream; title: string }) {

@@ -76,8 +76,8 @@ function Player({ server, video }: { server: Server; video: string }) {
         src={playerOf(video)}
         aria-label={t('together.title')}
         allow="autoplay; encrypted-media; fullscreen"
-        // The sandbox keeps the player from navigating this page. What a click in the player opens goes to
-        // the browser, like any link.
+        // The sandbox prevents the player from replacing our page. Links in the player open in the user's web
+        // browser.
         sandbox="allow-scripts allow-same-origin allow-forms allow-presentation allow-popups"
       />
       {hasOwnSpeakers && <p className="hint">{t('together.usualSpeakers')}</p>}

@@ -10,7 +10,7 @@ export interface CaptureOrder {
 }
 
 export type CaptureHint =
-  | boolean // true = nobody watches, see `Capture.rest`
+  | boolean // whether nobody is watching, see `Capture.rest`
   | 'hold' // the picture stands still from now on
   | 'go on';
 
@@ -33,20 +33,20 @@ export interface Capture {
   // A small picture for the user, up to a second old: a second `<video>` would take a fifth of the whole
   // processor time.
   preview: HTMLCanvasElement;
-  // True = nobody watches. Each `false` sends a picture at once, since there may be a new viewer.
+  // Call this with true when nobody is watching: fewer pictures are sent then. Each call with false sends a
+  // picture at once, because there may be a new viewer.
   rest: (isResting: boolean) => void;
   end: () => void;
 }
 
-// The workers that capture a whole screen, and with it everything that this page shows.
+// The workers that capture a whole screen. Their viewers can see this window, too.
 const screens = new Set<Worker>();
 export const showsScreen = (): boolean => screens.size > 0;
 let holds = 0;
 const tellScreens = (hint: CaptureHint) => screens.forEach((worker) => worker.postMessage(hint));
 
-// Freezes the pictures of shared screens, so that their viewers do not see what this page shows meanwhile.
-// They go on half a second after the returned function is called: by then the content has disappeared from
-// the screen.
+// Freezes the pictures of all shared screens, to hide something in this window from the viewers. The returned
+// function ends this, half a second later: by then the content has disappeared from the screen.
 export function holdScreens(): () => void {
   if (holds++ === 0) tellScreens('hold');
   return () => void setTimeout(() => --holds === 0 && tellScreens('go on'), 500);
@@ -64,8 +64,8 @@ export async function startCapture(
     sourceId: source.id,
     maxWidth: Math.round((height * 16) / 9),
     maxHeight: height,
-    // Only the width or the height has to be within the limit, whatever the shape of the picture. More
-    // scaling would make letters blurred.
+    // Only one side of the picture has to be within the limit, so that wide screens are not scaled down too
+    // much. Text would be blurred.
     oneSide: true,
     fps,
     audio: sound,

@@ -101,7 +101,7 @@ test('a frozen picture stands still and then goes on with the newest one, even i
     vi.advanceTimersByTime(3000);
     tell('go on');
     vi.advanceTimersByTime(1200);
-    expect(seen()).toBe(before); // the newest picture still shows what has vanished from the screen
+    expect(seen()).toBe(before); // the newest captured picture may still show what the viewers must not see
     come(0, newest);
     vi.advanceTimersByTime(500);
     expect(seen()).toBe(newest);

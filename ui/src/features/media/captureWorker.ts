@@ -19,10 +19,10 @@ const colorSpace: VideoColorSpaceInit = {
   transfer: 'iec61966-2-1',
   fullRange: false,
 };
-// A picture that does not change is sent again and again. The first repeats come quickly and make the picture
-// sharp: one for each recent change, since the changes had to share the bandwidth. Then there is a repeat
-// every second, for new viewers. Later repeats are rare, since each costs as much as a change. But a viewer
-// who receives nothing for 3 s asks for a complete new picture, which costs more and is less sharp.
+// When a picture does not change, it is sent several times. The first repeats come quickly, because the
+// picture may be blurred after fast changes. Then there is one repeat a second, for new viewers. Later
+// repeats are rarer, to save processor time. But the pause must stay below 3 s: after that, viewers request a
+// complete new picture, which costs more and is less sharp.
 const mostSoon = 10;
 const soon = 100; // ms
 const pauses = [1000, 1000, 1000, 1000];
@@ -31,7 +31,8 @@ const lastPause = 2500;
 const previewPause = 1000; // ms
 const previewSide = 128; // pixels of the longer side
 
-const soundDelay = 45; // ms that sound arrives later than pictures: once there is sound, pictures wait for it
+// ms; sound arrives this much later than the pictures, so pictures are delayed once there is sound
+const soundDelay = 45;
 let rest = (_isResting: boolean) => {};
 let hold = (_isHeld: boolean) => {};
 
@@ -46,7 +47,7 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
 
   let last: Picture | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let owed = 0; // how many quick repeats of the last picture are left
+  let owed = 0; // how many quick repeats of the last picture are still to be sent
   let repeats = 0;
   let hasSound = false; // whether any sound has arrived
   const show = (picture: Picture) => {
@@ -65,8 +66,8 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(last);
   };
 
-  // The program sends only a few pictures ahead of their confirmations. It ends the capture of a page that
-  // confirms none at all.
+  // Flow control: this worker has to confirm each picture. The program sends only a few pictures without a
+  // confirmation, and ends the capture if none is ever confirmed.
   let unconfirmed = 0;
   let resting: ReturnType<typeof setInterval> | undefined;
   const confirm = (most: number) => {
@@ -74,7 +75,8 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
   };
   rest = (isResting) => {
     if (isResting) {
-      resting ??= setInterval(() => confirm(1), 1000); // `rest(true)` may be called several times in a row
+      // does not start a second timer if `rest(true)` is called again
+      resting ??= setInterval(() => confirm(1), 1000);
       return;
     }
     clearInterval(resting);
@@ -106,10 +108,9 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
     show(picture);
   };
 
-  // While the shared picture is frozen, new pictures are still confirmed, even if nobody watches. So the
-  // program goes on sending them, and the newest one is there when sharing continues. What the viewers must
-  // not see disappears only with the next picture, which a busy computer delivers late. So `goOn` waits up to
-  // 3 s for a fresh one.
+  // Freezes the shared picture, or continues it. While it is frozen, new pictures are still received and
+  // confirmed, so that a recent one is there at the end. The last received picture may still show what the
+  // viewers must not see. So `goOn` waits up to 3 s for a new one.
   let isHeld = false;
   let newest: Picture | null = null;
   let vanishing: ReturnType<typeof setTimeout> | undefined;
@@ -188,8 +189,8 @@ function shrink(picture: Picture): Picture {
   return { ...picture, content, codedWidth, codedHeight };
 }
 
-// The encoder skips what has not changed at all, however blurred it was sent before. So every 64th pixel
-// becomes brighter or darker, by less than anybody sees.
+// Changes every 64th pixel a little, which nobody can see. The encoder skips a picture without any change,
+// even if the last one was sent blurred.
 function touch({ content, codedWidth: width, codedHeight: height }: Picture): void {
   for (let y = 0; y < height; y += 8) for (let i = y * width; i < (y + 1) * width; i += 8) content[i]! ^= 1;
 }

@@ -73,7 +73,7 @@ declare module '../../backend/channels' {
         sourceId: string;
         maxWidth: number;
         maxHeight: number;
-        oneSide: boolean; // only the width or the height has to be within the limit
+        oneSide: boolean; // true = only one side of the picture has to be within the limit
         fps: number;
         audio: boolean;
       }>,
@@ -112,7 +112,7 @@ declare module '../../backend/channels' {
       message: string;
       words?: Words;
     }>;
-    // `bitrate` 0 = the user may no longer share it.
+    // The server has changed the highest allowed bitrate. 0 = the user may no longer share this.
     'media:on-local-broadcast-limited': Of<{ mode: Video; bitrate: number }>;
     'media:on-rtc-description': Of<{ mode: 'offer' | 'answer'; sdp: string }>;
     'media:on-rtc-ice-candidate': Of<{ media_line?: string; candidate?: string }>;

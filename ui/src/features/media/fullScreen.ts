@@ -1,7 +1,7 @@
 import { dialogs } from '../../stores/dialogs';
 
-// While an element fills the screen, the focus stays in it, since the page behind is out of sight. Afterwards
-// the focus returns to where it was.
+// In full screen, only visible elements can get the focus. Afterwards the focus returns to the element that
+// had it before.
 export function keepKeysInFullScreen(): void {
   let before: HTMLElement | null = null;
   let behind: HTMLElement[] = [];
@@ -16,8 +16,8 @@ export function keepKeysInFullScreen(): void {
         if (beside !== each && beside instanceof HTMLElement && !beside.inert) behind.push(beside);
     for (const element of behind) element.inert = true;
   });
-  // A dialog ends the full screen: otherwise the user's next key would answer a question that they cannot
-  // see.
+  // When a dialog opens, full screen ends, because the dialog would be invisible. The user's next key might
+  // answer it.
   dialogs.subscribe(() => {
     if (document.fullscreenElement && dialogs.get().length > 0) void document.exitFullscreen();
   });

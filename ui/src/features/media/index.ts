@@ -24,7 +24,7 @@ export const media: Feature = {
   },
   parts: () => import('./parts'),
   goesAlong: (server) => watching?.shownOn(server).map((video) => t(`media.goesAlong.${video}`)) ?? [],
-  // All streams run through the main window.
+  // Only the main window sends and receives streams.
   start() {
     quietly(import('./start').then((started) => void (watching = started)));
   },

@@ -1,10 +1,10 @@
-// While a game needs the processor, the browser lowers the frame rate of a shared screen, and text that is
-// shown afterwards stutters until the browser raises it again. Marking the track as a film for a moment, and
-// then as text again, restores the full frame rate at once. If that does not help for long, the next attempt
-// comes later.
+// Works around low frame rates of shared screens. While a game uses the processor, the browser lowers the
+// frame rate, and raises it again much too late. If the track is marked as a film for a moment and then as
+// text again, the browser restores the full frame rate at once. If the frame rate soon drops again, the next
+// attempt is made later.
 const pause = 5000; // ms between two checks
 const asFilm = 2000; // ms
-const mostPatience = 8; // checks between two attempts, at most: the game may end at any time
+const mostPatience = 8; // the longest wait between two attempts, in checks: the game may end at any time
 
 // Keeps up the frame rate of `sender` until the returned function is called.
 export function keepPictures(sender: RTCRtpSender): () => void {

@@ -16,8 +16,8 @@ function AboveChat({ server }: Places['aboveChat']) {
     server.isWatching.set(isWatching || hasJoined);
     return () => server.isWatching.set(false);
   }, [server, isWatching || hasJoined]);
-  // The chat moves when the first row appears or the last one disappears. So changes to the rows wait while
-  // the user moves the pointer over the chat or the rows.
+  // The list of streams is above the chat, so the chat moves when the list appears or disappears. While the
+  // user moves the pointer there, changes to the list are held back.
   const count = useStore(watched, (all) => all.filter((each) => each.server === server).length);
   const { rows, onPointerMove } = useCalmRows(useStore(broadcastsOf(server)), `${server.id} ${count}`);
   useEffect(() => {

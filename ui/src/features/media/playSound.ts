@@ -24,9 +24,9 @@ export function playSound(server: Server, track: MediaStreamTrack): PlayedSound 
   listenTo();
 
   const worker = new Worker(new URL('./soundWorker.ts', import.meta.url), { type: 'module' });
-  // No more sound arrives, for example because the desktop's sound server was restarted. While that server
-  // hangs, playing the track again would block this page. Asking for the devices first does not block it, and
-  // is answered once the server works again.
+  // Called when no more sound arrives, for example after a restart of the desktop's sound server. The track
+  // has to be played again, but that would block the page while the sound server hangs. `enumerateDevices`
+  // does not block, and its answer shows that the sound server works again.
   let isAsking = false;
   worker.onmessage = async () => {
     if (isAsking) return;

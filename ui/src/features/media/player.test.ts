@@ -80,7 +80,7 @@ function play(loading = 0, end = () => Infinity) {
 
 const position = () => together.get()[0]!.position;
 const ahead = (player: { now: () => number }) => player.now() - timeNow(position());
-// Ana leads from the position `from`, and reports regularly where she is.
+// Ana is the leader. She starts at the position `from` and reports her position regularly.
 let telling = 0 as unknown as NodeJS.Timeout;
 function follow(from: number, guestControl = false) {
   clearInterval(telling);

@@ -23,14 +23,14 @@ function read(message: string): Info | number | null | undefined {
 
 const patience = 1500; // ms that the player gets to carry out a command
 const farOff = 1.5; // s; smaller differences are corrected by the playback speed, which nobody notices
-const longestLoading = 10; // s
+const longestLoading = 10; // s; the longest time that loading is expected to take
 const askEvery = 500; // ms between requests for reports, until the player answers
 
 const isElsewhere = (one: Position, other: Position) =>
   Math.abs(timeNow(one) - timeNow(other)) > (other.isPlaying ? farOff : 0.1);
 
-// Keeps the embedded player at the leader's position. If the user pauses it or jumps in it, that applies to
-// everybody if the user may control the video. Otherwise it is undone.
+// Synchronises the embedded player with the leader's. If the user pauses or seeks and has the right to
+// control the video, that applies to everybody. Otherwise it is undone.
 export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => void {
   const origin = new URL(frame.src).origin;
   let last: Position | null = null;
@@ -39,11 +39,12 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let orderedAt = -patience;
   let place = 0; // s in the video, also while it loads
   let isJumping = false;
-  let delay = 0; // s that the player loads after a jump: the others advance by as much meanwhile
-  let inVain = 0; // consecutive jumps that did not reach the others' position
+  let delay = 0; // s; how long the player loads after a jump, so it has to jump ahead by as much
+  let inVain = 0; // number of jumps in a row that did not reach the common position
   let known = togetherOn(server)?.position;
 
-  // A change that comes from this player must not be sent back to it as a command.
+  // Sends the player's new position to the others. `known` is updated, so that the same position is not sent
+  // back to the player.
   const move = (isPlaying: boolean, time: number, isNews: boolean) => {
     known = undefined;
     moveTo(server, isPlaying, time, isNews);
@@ -56,15 +57,15 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (wanted !== rate) order('setPlaybackRate', (rate = wanted));
   };
   let isDeafened = false;
-  // Mutes the player while the user is deafened. A running player gets the command only when that changes,
-  // because the user may have muted the player itself.
+  // Mutes the player while the user has turned off all sound. The command is only sent when this changes, so
+  // that the user can also mute the player itself.
   const followDeafen = () => {
     const before = isDeafened;
     isDeafened = !!voice.get()?.deafened;
     if (!last || isDeafened !== before) order(isDeafened ? 'mute' : 'unMute');
   };
 
-  // Moves the player to the others' position.
+  // Moves the player to the common position, and starts or pauses it.
   const catchUp = () => {
     const now = togetherOn(server);
     if (!now || !last) return;
@@ -77,9 +78,9 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (isOff || isOther) orderedAt = performance.now();
   };
 
-  // A click on the video moves the focus into the player, where a typed letter may pause the video or jump in
-  // it for everybody. Once the click has had its effect, the focus returns to the message field. If the user
-  // is in a menu of the player or came there with the Tab key, the focus stays.
+  // After a click on the video, the embedded player has the focus, and typed letters would pause the video or
+  // seek for everybody. So the focus returns to the message field. It stays in the player if the user has
+  // opened a menu there, or has reached the player with the Tab key.
   let tabAt = -Infinity;
   let cameByTab = false;
   const keydown = ({ key }: KeyboardEvent) => {
@@ -93,13 +94,14 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
 
   const look = (time: number) => {
     const now = togetherOn(server);
-    // Only the leader's player may report the end: a follower who is slightly ahead reaches it before the
-    // leader.
+    // At the end of the video, only the leader's player counts. Another player may be slightly ahead and
+    // reach the end first.
     if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
     const before = last;
     last = { isPlaying: state === playing, time, at: performance.now() };
-    // The first report of this player. A new video begins where the leader's player is. But the leader may
-    // also have a new player for a video that already runs: that player has to catch up.
+    // The player's first report. Usually the player has to catch up: somebody else leads, or the user leads
+    // and has reloaded the page. Only if the user has just started the video does this player decide the
+    // position.
     if (!before && (now.leader || timeNow(now.position) > longestLoading)) return catchUp();
     if (performance.now() - orderedAt < patience) return;
 
@@ -122,7 +124,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
       else catchUp();
       returnKeys();
     } else if (isFar && performance.now() - orderedAt >= patience * 2 ** inVain) {
-      inVain++; // nothing can play beyond the end of a live video, so each attempt waits longer
+      inVain++; // each further attempt waits longer, because a live video cannot be played beyond its end
       catchUp();
     } else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);
     else if (Math.abs(ahead) < 0.05) setRate(1);
@@ -145,7 +147,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     const isStuck = state === loading && last.isPlaying && performance.now() - last.at > patience;
     if (!isStuck || togetherOn(server)?.leader) return;
     last.isPlaying = false;
-    move(false, place, true); // the others wait while the leader's player loads
+    move(false, place, true); // the leader's player is loading, so the video is paused for everybody
   }, askEvery);
   const stops = [
     voice.subscribe(followDeafen),

@@ -138,7 +138,7 @@ test('the memory of a too large picture is freed, and its transceiver is not use
     } as unknown as RTCTrackEvent);
     expect(await answered(session.leave('his')), String(side)).toEqual(streams);
   }
-  // The memory is also freed if the server goes on sending a stream that the user has left.
+  // The user has left a stream, but the server still sends it. Its pictures must not take up memory.
   await vi.advanceTimersByTimeAsync(30_000);
   Object.assign(size, { width: 9000, height: 9000 });
   await vi.advanceTimersByTimeAsync(5000);
@@ -185,8 +185,7 @@ test('a server cannot make this computer contact thousands of addresses', async 
   await vi.advanceTimersByTimeAsync(1);
   expect(described).toHaveBeenCalledWith({ type: 'offer', sdp: sdp(candidates.slice(0, 100)) });
 
-  // If the server repeats one candidate again and again before there is a connection, the copies do not pile
-  // up, either.
+  // The server repeats the same candidate before there is a connection. The copies must not be stored.
   tried.mockClear();
   Object.assign(connection, { remoteDescription: null });
   for (let i = 0; i < 5000; i++) name({ connectionId: '1', candidate: candidates[0] });

@@ -4,7 +4,8 @@ import { t } from '../../texts';
 import { keepPictures } from './overload';
 import { openConnection } from './webrtc';
 
-// The tracks that the user can send. Each has its own transceiver, which stays while it is not in use.
+// The tracks that the user can send. Each has its own WebRTC transceiver, which is kept when the track ends
+// and reused for the next one.
 export type Track = 'screen' | 'screen-sound' | 'camera';
 
 export interface Quality {
@@ -12,8 +13,9 @@ export interface Quality {
   keeps: 'size' | 'motion'; // what to keep if the bandwidth is too low for both
 }
 
-const patience = 10_000; // ms to wait for an answer, or for a connection that has stalled
-// How many addresses a server may name. This computer contacts each of them, and they may belong to anybody.
+const patience = 10_000; // ms; then a missing answer or a stalled connection counts as failed
+// Limits the number of ICE candidates from a server. This computer sends packets to each address, so a
+// hostile server could use it to attack others.
 const mostCandidates = 100;
 const firstBitrate = 4000; // kbit/s; WebRTC begins with 300 otherwise, and text stays blurred for long
 
@@ -27,25 +29,25 @@ export const isTooLarge = ({ width = 0, height = 0 }: { width?: number; height?:
 export class Session {
   private readonly connection = openConnection();
   private readonly sending = new Map<Track, RTCRtpTransceiver>();
-  private readonly qualities = new Map<Track, Quality>(); // as the server last allowed
+  private readonly qualities = new Map<Track, Quality>(); // the bitrates that the server allows
   private readonly resting = new Set<Track>();
   // Changes of the WebRTC senders run one after the other, because browsers accept only one at a time.
   private adjusted: Promise<unknown> = Promise.resolve();
   // The id of the stream that each transceiver receives; null = free.
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>();
-  // The `mid` of each transceiver that must not be used again.
+  // The `mid` of each transceiver that received too large pictures, see `spendLarge`.
   private readonly spent = new Set<string | null>();
   private readonly endings: (() => void)[];
-  private step: Promise<unknown>; // offers and answers are handled one after the other
+  private step: Promise<unknown>; // the last step of the negotiation; the next one waits for it
   private offered: Promise<unknown> = Promise.resolve();
   private answered: ((sdp: string) => void) | null = null;
   private early: RTCIceCandidateInit[] = []; // candidates that came before the first description
   private readonly candidates = new Set<string>(); // the server's addresses that may be tried
   private hasWorked = false;
-  private standstill = 0; // the timer that gives up a stalled connection
+  private standstill = 0; // timer: when it ends, the stalled connection is closed
 
-  // `lost` is called when this connection has failed although the server can be reached. Nothing starts
-  // before `ready`.
+  // `lost` is called when the WebRTC connection has failed, but the server is still connected. The session
+  // waits for `ready` before it sends anything.
   constructor(
     private readonly server: Server,
     private readonly take: (stream: string, track: MediaStreamTrack) => void,
@@ -111,8 +113,8 @@ export class Session {
     await this.adjust(name);
   }
 
-  // While nobody watches, a small picture is sent each second: a server may take silence for the end of the
-  // stream.
+  // Reduces a track while nobody is watching: only a small picture is sent each second. Without any picture,
+  // a server may end the stream.
   async rest(name: Track, isResting: boolean): Promise<void> {
     if (this.resting.has(name) === isResting) return;
     if (isResting) this.resting.add(name);
@@ -120,7 +122,7 @@ export class Session {
     try {
       await this.adjust(name);
     } catch (error) {
-      this.resting.add(name); // so that the next viewer causes another attempt
+      this.resting.add(name); // this has failed, so the next viewer has to cause another attempt
       throw error;
     }
   }
@@ -160,14 +162,13 @@ export class Session {
     };
     rest();
     const restAndTell = () => {
-      rest(); // a waiting `show` may have opened the transceivers again
+      rest(); // stops the tracks again, because `show` may have been waiting and started them
       return this.offer();
     };
     quietly(this.inTurn(restAndTell));
   }
 
-  // `join` asks the server for a broadcast. The server uses the free transceivers for the broadcast that was
-  // requested last.
+  // Receives a stream. `join` requests it from the server, which then sends it over the free transceivers.
   watch(kinds: ('video' | 'audio')[], join: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
       await join();
@@ -195,8 +196,8 @@ export class Session {
     });
   }
 
-  // Looks for too large pictures several times: some were still on their way and are decoded late, and a
-  // server may go on sending for a while.
+  // Calls `spendLarge` several times, 5 s apart. Large pictures may still arrive after the user has left a
+  // stream.
   private spendLate(looks: number): void {
     if (looks === 0) return;
     window.setTimeout(() => {
@@ -205,9 +206,9 @@ export class Session {
     }, 5000);
   }
 
-  // For each stream that an answer names, the browser reserves memory for the largest picture that has come.
-  // So a transceiver that has received a too large picture is never used again, and its stream is removed
-  // from the answers.
+  // Protects against streams with huge pictures. The browser keeps memory for the largest picture of each
+  // transceiver, as long as the WebRTC answers include it. So such a transceiver is never used again, and is
+  // left out of the answers.
   private spendLarge(): boolean {
     const large = [...this.receiving.keys()].filter(
       (each) => each.direction === 'inactive' && isTooLarge(each.receiver.track.getSettings()),
@@ -248,7 +249,7 @@ export class Session {
         this.lose();
       }, patience);
     });
-    answer.catch(() => {}); // the request below may fail first, and then nobody waits for this promise
+    answer.catch(() => {}); // avoids an "unhandled rejection" if the request below fails first
     try {
       let begun = () => {};
       this.offered = new Promise<void>((resolve) => (begun = resolve));

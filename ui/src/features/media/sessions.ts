@@ -13,15 +13,15 @@ export function onTrack(taker: Take): void {
   take = taker;
 }
 
-// The session is created when something is first shared or watched, and lasts until the connection to the
-// server ends.
+// Returns the server's WebRTC session, and creates it at the first use. It ends when the server is
+// disconnected.
 export function sessionOf(server: Server): Session {
   return sessions.get(server) ?? begin(server, Promise.resolve());
 }
 
-// If pictures got through recently, the streams of a failed session start again in a new one. A busy
-// computer, or one that changes its network, may need several attempts.
-const patience = 40_000; // ms since pictures last got through
+// If a session fails within this time after the last pictures, its streams start again in a new session. This
+// may take several attempts, for example after a change of the network.
+const patience = 40_000; // milliseconds
 
 function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): Session {
   const renew = (hasWorked: boolean) => {
@@ -37,9 +37,9 @@ function begin(server: Server, ready: Promise<unknown>, workedAt = -Infinity): S
 
 export const hasSession = (server: Server): boolean => sessions.has(server);
 
-// `ended` is called for each server that is no longer connected or whose tab is closed. `broken` is called
-// when only the WebRTC session has failed and a new one has taken its place: all streams have to start again
-// there, unless they never got through.
+// `ended` is called when a server is disconnected or its tab is closed. `broken` is called when the WebRTC
+// session has failed and a new one replaces it. All streams then have to start again, unless they have never
+// worked.
 export function startSessions(ended: (server: Server) => void, broken: typeof lost): void {
   lost = broken;
   const known = new Set<Server>();

@@ -35,7 +35,7 @@ test('if the desktop ends a share, that is no failure, and the notice stays unti
   };
   expect(end(true)).toMatchObject({ isFailure: true });
   expect(end(false)).toMatchObject({ isFailure: false, action: { label: 'media.again' } });
-  vi.advanceTimersByTime(60_000); // the screen is locked
+  vi.advanceTimersByTime(60_000); // the user has locked the screen for a minute
   focus(true);
   vi.advanceTimersByTime(7_000);
   focus(false);

@@ -24,7 +24,7 @@ export interface Share {
   capture: number | null;
   sound: MediaStreamTrack | null;
   quality: Quality;
-  isHidden?: boolean; // the window is minimised: the others see its last picture
+  isHidden?: boolean; // the shared window is minimised, so the viewers still see its last picture
   rest?: (isResting: boolean) => void; // see `Capture.rest`
   end: () => void; // stops the capture or camera at once
 }
@@ -33,8 +33,8 @@ export const shares = new Store<Share[]>([]);
 export const viewers = new Store<({ server: Server; names: string[] } & Record<Video, number>)[]>([]);
 
 const tracks: Record<Video, Track[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
-// Compares the streams, because the `Share` object is replaced when one of its members changes, like
-// `isHidden`.
+// Whether a share is still running. `Share` objects are replaced when a member changes, so the streams are
+// compared.
 const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture === picture);
 const find = (server: Server, video: Video) =>
   shares.get().find((each) => each.server === server && each.video === video);
@@ -48,8 +48,9 @@ const least = 1_000_000; // bit/s; text needs this much even in a small window
 const bitrateOf = ({ width, height }: Size, fps: number) =>
   Math.max(least, Math.round(width * height * fps * 0.12));
 
-// `cancelled` stops a share that is still starting. `look` throws if the source must not be shared after all:
-// the desktop may have asked the user first, and somebody may have moved them to another channel meanwhile.
+// Shares a screen or window. `cancelled` aborts this while it is starting. `look` is called just before the
+// start and may throw: the desktop may ask the user first, and somebody may move them to another channel in
+// the meantime.
 export async function shareScreen(
   server: Server,
   source: Source,
@@ -66,7 +67,7 @@ export async function shareScreen(
     timer = window.setTimeout(() => {
       const share = ofCapture(capture.id);
       if (share) quietly(changeBitrate(share, bitrateOf(size, shareRate)));
-    }, 1000); // debounce: while the user resizes a window, its size changes all the time
+    }, 1000); // debounce: the size changes all the time while the user resizes the window
   };
   const wish = { height: shareHeight, fps: shareRate, sound: shareSound };
   const capture = await startCapture(server, source, wish, resized);
@@ -98,7 +99,7 @@ export async function shareScreen(
   await show(share, cancelled);
 }
 
-// If the page does not ask for a size, the browser records only a quarter of these pixels.
+// The size of a camera picture. The browser's default has only a quarter of these pixels.
 export const cameraSize = { width: { ideal: 1280 }, height: { ideal: 720 } };
 
 export async function shareCamera(
@@ -128,8 +129,8 @@ export async function shareCamera(
 
 let ask: (server: Server) => void = () => {}; // asks the user what to share
 
-// Shares the same source again. Asks the user if it no longer exists: the desktop gives the number of a
-// closed window to the next one, and the browser would take another camera for a missing one.
+// Shares the same screen, window or camera again. If it no longer exists, the user has to choose another one.
+// Otherwise a different window with the same id could be shared, or another camera.
 async function shareAgain(server: Server, origin: Origin): Promise<void> {
   const { tree } = server;
   const place = tree.self.get()?.parentId; // the click was meant for the people in this channel
@@ -141,7 +142,8 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
   if ('screen' in origin) {
     const { id, label } = origin.screen;
     const sources = await request('media:list-sources', { thumbnails: false });
-    // If there are several screens, another one may have taken the place of the missing one in the list.
+    // If a screen was unplugged, another screen may have its id now. So with several screens, the user has to
+    // choose again.
     const mayBeOther = origin.isGone && sources.length > 1;
     const isThere = !mayBeOther && sources.some((each) => each.id === id && each.label === label);
     if (!isThere) return ask(server);
@@ -170,10 +172,10 @@ async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
 async function send(share: Share): Promise<void> {
   const { server, video, origin, picture, sound, quality } = share;
   const session = sessionOf(server);
-  // False if the user has stopped the share meanwhile, or if a new session has taken it over.
+  // False if the user has stopped sharing, or if a new session already sends the share.
   const isWanted = () => isOut(share) && sessionOf(server) === session;
   try {
-    quietly(rest(share, false)); // full quality until the server says that nobody watches
+    quietly(rest(share, false)); // full quality, until the server reports that there are no viewers
     const [track] = picture.getVideoTracks();
     const numbers = await session.show({ [video]: track, ...(sound && { 'screen-sound': sound }) });
     if (!isWanted()) return;
@@ -227,7 +229,7 @@ export function stop(share: Share): void {
     quietly(request('media:stop-stream', { ...onServer(share.server), mode: share.video }));
 }
 
-// Stops only the sound of a share. If the share has to start again later, it stays silent.
+// Stops the sound of a share, but not its picture. After a reconnect, the share starts without sound.
 export function stopSound(share: Share): void {
   share.sound?.stop();
   const silent = { ...share, sound: null, origin: { ...share.origin, isSilent: true } };
@@ -245,8 +247,8 @@ function stopFor(share: Share, reason: string): void {
 
 type Place = Pick<Server, 'id' | 'address'>;
 
-// The notices that offer to share something again. They disappear with their tab, and when the user shares a
-// screen or camera again on any server: the viewers would read them in the picture.
+// The notices with a button to share something again. They are removed when their tab is closed. They are
+// also removed when the user shares anything again, because the viewers could read them on the shared screen.
 interface Offer {
   place: Place;
   video: Share['video'];
@@ -269,7 +271,7 @@ function tellEnd(
   const again = async () => {
     const server = serverAt(place.id, place.address);
     if (!server) throw new Error(t('admin.serverGone'));
-    // If this fails, perhaps because the line is not back yet, the user gets the same offer again.
+    // If this fails, for example because the connection is still lost, the user gets the same notice again.
     await shareAgain(server, origin).catch((error) => tellEnd(place, { name, origin }, errorText(error)));
   };
   const text = t('media.ended', { name, reason });
@@ -278,7 +280,8 @@ function tellEnd(
   offers.push({ place, video: 'screen' in origin ? 'screen' : 'camera', text });
 }
 
-// After a reload the page finds here what it shared before. Those shares ended with the old page.
+// The key in `sessionStorage` for what the user is sharing. A reload of the page ends all shares, and the new
+// page then offers to share them again.
 const memory = 'talvori.shares';
 type Remembered = Pick<Share, 'name' | 'origin'> & { place: Place };
 
@@ -307,8 +310,8 @@ const captureEnds: Record<string, TextKey> = {
   failed: 'media.ended.failed',
 };
 
-// If the connection is lost, `endShares` tells the user, because the connection's state also says why. So the
-// events below ignore the reason 'disconnected'.
+// When the connection is lost, `endShares` tells the user that sharing has ended, and why. So the events
+// below ignore the reason 'disconnected'.
 export function startShares(askWhatToShow: typeof ask): void {
   ask = askWhatToShow;
   tellWhatEndedWithThePage();
@@ -336,7 +339,7 @@ export function startShares(askWhatToShow: typeof ask): void {
     if (reason === 'stopped') remove(share);
     else stopFor(share, say(words ?? message));
   });
-  // The limit may change when the user moves to another channel.
+  // The server sends a new limit, for example after the user has entered another channel.
   onEvent('media:on-local-broadcast-limited', ({ connectionId, mode, bitrate }) => {
     const share = shares.get().find((each) => each.server.id === connectionId && each.video === mode);
     if (!share) return;
@@ -349,13 +352,14 @@ export function startShares(askWhatToShow: typeof ask): void {
     const names = all.map(({ nickname }) => nickname);
     const watching = { server, names, screen: screen ?? all.length, camera: camera ?? all.length };
     viewers.set([...viewers.get().filter((each) => each.server !== server), watching]);
-    const count = { screen, camera }; // null = unknown: somebody may watch
+    const count = { screen, camera }; // null = unknown, so there may be viewers
     for (const share of shares.get())
       if (share.server === server) quietly(rest(share, count[share.video] === 0));
   });
 }
 
-// A new session has replaced a failed one. The shares go on over it, unless their pictures never got through.
+// Called when a new WebRTC session has replaced a failed one. The shares continue in the new session. If the
+// old one has never worked, they end.
 export function renewShares(server: Server, hasWorked: boolean): void {
   for (const share of shares.get()) {
     if (share.server !== server) continue;

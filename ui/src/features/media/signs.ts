@@ -6,8 +6,8 @@ import type { Video } from './channels';
 import { askWhatToShow } from './PickSource';
 import { type Share, shares, stop, stopSound, viewers } from './shares';
 
-// The tree may stand in its own window, with the user's voice controls below it. Only the main window sends
-// and receives pictures: it asks the user what to share, and both windows show what is being shared.
+// Shows the user's shares in two windows. The channel tree may be in its own window, together with the user's
+// voice controls. Only the main window sends and receives streams, so it tells the other window about them.
 
 // What both windows show about each share.
 export interface Sign {
@@ -32,8 +32,8 @@ const isMain = () => window.kq.label === 'main';
 function signOf({ server, video, name, sound, isHidden = false }: Share): Sign {
   const watching = viewers.get().find((each) => each.server === server);
   const count = watching?.[video] ?? 0;
-  // The server names all viewers together, including those who watch only the user's other video. So the
-  // names are shown only if all of them watch this video.
+  // The server sends one list of viewers for the user's screen and camera together. So the names are only
+  // shown if everybody on the list is watching this video.
   const names = watching?.names.length === count ? watching.names.join(', ') : '';
   return { connectionId: server.id, video, name, hasSound: sound !== null, isHidden, count, names };
 }
@@ -60,7 +60,7 @@ export function startSigns(): void {
   tell();
 }
 
-// For the tree's own window: shows what the main window says.
+// For the separate window of the channel tree: receives the list of shares from the main window.
 export function followSigns(): void {
   if (isMain()) return;
   windows.onmessage = ({ data: word }: MessageEvent<Word>) => {

@@ -53,7 +53,8 @@ test('nothing but the id of the video is taken from an address', () => {
 
 test('only the leader controls the video, and others if the leader allows it', async () => {
   hear(server, { type: 'control', payload: { ...video(first), followingId: 3 } }, ana);
-  expect(together.get()).toEqual([]); // Ana follows somebody whose messages the user has not received
+  // Ana follows another leader, but the user has received no message from that leader
+  expect(together.get()).toEqual([]);
   hear(server, { type: 'update-status', payload: { ...video(first), followingId: 2 } }, ana);
   expect(together.get()).toMatchObject([{ video: first, hasJoined: false, leader: { name: 'Ana' } }]);
 
@@ -121,7 +122,8 @@ test('the video goes on while a connection is lost, with the same leader', () =>
   seat(['Bob']);
   ends();
 
-  // Ana may have ended the video meanwhile: if she does not report again, it ends for the user, too.
+  // Ana may have ended the video during the lost connection. If she does not report again, the video ends for
+  // the user, too.
   for (const lost of ['my', 'her']) {
     seat(['Ana']);
     hear(server, begins, ana);
@@ -132,7 +134,7 @@ test('the video goes on while a connection is lost, with the same leader', () =>
     ends();
   }
 
-  // The wait for the leader starts again with each lost connection.
+  // After each lost connection, the user waits the full time for the leader again.
   for (const lost of ['my', 'her']) {
     seat(['Ana']);
     hear(server, begins, ana);
@@ -172,7 +174,7 @@ test('if two people start a video at the same moment, everybody follows the same
     expect(together.get()).toMatchObject([{ leader, hasJoined: true }]);
   }
 
-  // If another video has run for a while, a new one does not replace it.
+  // Bob's video has been running for 10 s, so Ana's new video does not replace it.
   together.set([]);
   hear(server, begins(second), bob);
   vi.advanceTimersByTime(10_000);

@@ -7,7 +7,7 @@ import { Store } from '../../stores/store';
 import { fillPlaceholders, t } from '../../texts';
 import type { VideoPlaces, WatchMessage } from './channels';
 
-// Where a video stands: at `time` seconds when the clock of this page showed `at`.
+// A position in a video: it was at `time` seconds when this page's clock showed `at`.
 export interface Position {
   isPlaying: boolean;
   time: number;
@@ -15,12 +15,12 @@ export interface Position {
 }
 
 interface Person {
-  id: number; // a new one after each reconnect
+  id: number; // client number, which changes with each reconnect
   uniqueId: string;
   name: string;
 }
 
-// The video that people in the user's channel watch together. One of them leads.
+// A video that people in the same channel watch together. The leader's player decides the position for all.
 export interface Together {
   server: Server;
   channel: string | undefined;
@@ -29,15 +29,16 @@ export interface Together {
   hasJoined: boolean; // nothing is loaded from the video site until the user joins
   guestsMay: boolean; // the others may pause it, jump in it and choose another one
   position: Position;
-  since: number; // when it began, by the clock of `position`; Infinity = the connection is lost
+  since: number; // when the video began, by `performance.now()`; Infinity = the connection is lost
 }
 
 export const together = new Store<Together[]>([]);
 export const togetherOn = (server: Server) => together.get().find((each) => each.server === server);
 
 const reportEvery = 4000; // ms
-const soon = 1000; // ms until people who come later are told about the video
-const sameMoment = 5000; // ms within which two people may start a video without knowing of each other
+// ms; after somebody has entered the channel, they are told about the video after this time
+const soon = 1000;
+const sameMoment = 5000; // ms; if two people start a video within this time, one of the videos wins
 const patience = 30_000; // ms to wait for the leader after a lost connection
 
 export const timeNow = ({ isPlaying, time, at }: Position): number =>
@@ -51,7 +52,7 @@ export function videoIn(address: string): string {
   return (named ?? /(?:^|\/)([\w-]{11})\/?(?:[?#]|$)/.exec(address.trim()))?.[1] ?? '';
 }
 
-let places: VideoPlaces | null = null; // loaded before the user joins
+let places: VideoPlaces | null = null; // URL templates of the video site; loaded before the user joins
 const learnPlaces = async () => void (places ??= await request('media:watch-together-places'));
 export const playerOf = (video: string): string => fillPlaceholders(places?.player ?? '', { video });
 
@@ -79,15 +80,15 @@ const from = (time: number): Position => ({ isPlaying: true, time, at: performan
 
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
-// The channel of this person. Undefined after they have reconnected with a new number, until they report
-// again: they may have ended the video meanwhile.
+// The channel that a person is in. undefined if they are gone or have reconnected. After a reconnect they
+// have to report the video again, because they may have ended it in the meantime.
 function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
   const known = server.tree.client(`u-${id}`);
   return known?.meta.uid === uniqueId ? known.parentId : undefined;
 }
 
-// The video lasts as long as the user and the leader are in its channel, and also while one of them has lost
-// the connection. A silent leader does not end it: some programs only report changes.
+// Ends the video if the user or the leader has left its channel. During a lost connection it continues. It
+// also continues without reports from the leader, because some programs only report changes.
 function followPeople(server: Server): void {
   const now = togetherOn(server);
   const { state } = server.status.get();
@@ -95,8 +96,8 @@ function followPeople(server: Server): void {
   if (!now) return;
   if (hasEnded(state)) return forget(server);
   if (!self || state !== 'connected') return change(server, { since: Infinity });
-  // Leaving needs no message: the people in the old channel see that the user has left, and a message would
-  // go to the people in the new channel.
+  // The user has left the channel. No message is needed: the others see that, and the message would go to the
+  // new channel.
   if (self.parentId !== now.channel) return forget(server);
   const wasLost = now.since === Infinity;
   if (wasLost) {
@@ -156,7 +157,8 @@ function begin(server: Server, part: Partial<Together> & { video: string }): voi
   together.set([...together.get().filter((each) => each.server !== server), { ...usual, ...part }]);
 }
 
-// Makes the user the leader of a new video. If a video already runs, it is replaced, if the user may do that.
+// Starts a video with the user as its leader. It replaces a running video, if the user has the right to do
+// that.
 export async function choose(server: Server, video: string, time = 0): Promise<void> {
   const now = togetherOn(server);
   if (now && !mayControl(now)) throw new Error(t('together.leads', { name: now.leader?.name ?? '' }));
@@ -187,7 +189,7 @@ export function letGuestsControl(server: Server, guestsMay: boolean): void {
   tell(server, 'control');
 }
 
-// Reports where the player is. With `isNews` the others are told at once.
+// Stores the position of the user's player. With `isNews`, it is also sent to the others at once.
 export function moveTo(server: Server, isPlaying: boolean, time: number, isNews: boolean): void {
   change(server, { position: { isPlaying, time, at: performance.now() } });
   if (isNews) tell(server, 'control');
@@ -237,7 +239,7 @@ export function hear(server: Server, { type, payload }: WatchMessage, sender: Se
   });
 }
 
-// Ends a video that the user did not end themselves, and tells them if they were watching.
+// Ends a video that somebody else has ended. If the user was watching, a notice tells them.
 function end({ server, leader, hasJoined }: Together): void {
   forget(server);
   if (hasJoined && leader) showNotice(t('together.ended', { name: leader.name }));

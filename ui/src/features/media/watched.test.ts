@@ -107,7 +107,7 @@ test('after a restart of the server the user does not watch somebody else with t
   status.set({ state: 'reconnecting' });
   stopWatching(server);
   status.set({ state: 'connected' });
-  await list(screen(8, 'mallory')); // Mallory has the number that Bob had
+  await list(screen(8, 'mallory')); // Mallory now has Bob's old client number
   expect(watched.get()).toEqual([]);
 });
 

@@ -19,7 +19,7 @@ export interface Watched {
 
 export const watched = new Store<Watched[]>([]);
 const sounds = new Map<string, PlayedSound>();
-const deadlines = new Map<string, number>(); // timers that give up a broadcast whose picture does not arrive
+const deadlines = new Map<string, number>(); // timers: a stream is given up if no picture arrives in time
 
 const broadcasts = new WeakMap<Server, Store<Broadcast[]>>();
 
@@ -64,8 +64,8 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
       window.setTimeout(() => giveUp(server, broadcast), longestWait),
     );
   } catch (error) {
-    // If the user has left the broadcast, or a new session has asked for it again, this error no longer
-    // matters.
+    // The error no longer matters if the user has stopped watching, or if a new session has requested the
+    // stream again.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
     drop(server, broadcast);
     if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));
@@ -93,8 +93,8 @@ function giveUp(server: Server, broadcast: Broadcast): void {
 const takesGigabytes = ({ picture }: Watched) =>
   picture?.getVideoTracks().some((track) => isTooLarge(track.getSettings()));
 
-// A picture may become too large at any time, also while the user looks at another tab. So its size is
-// checked each second.
+// Checks the size of a stream's pictures each second, as long as the user is watching. If they become too
+// large, they would fill the memory, so the stream is stopped.
 function followSize(picture: MediaStream): void {
   const one = watched.get().find((each) => each.picture === picture);
   if (!one) return;
@@ -115,8 +115,8 @@ function drop(server: Server, broadcast: Broadcast): void {
 const replace = (one: Watched, part: Partial<Watched>) =>
   watched.set(watched.get().map((each) => (each === one ? { ...one, ...part } : each)));
 
-// Names a person and what they share. It contains the person's unique id, if known: after the next login
-// somebody else may have their number.
+// Identifies a person and what they share. It uses the unique id, if known, because the client number may
+// belong to another person after the next login.
 const sourceOf = (server: Server, { uniqueId, clientId, type }: Broadcast) =>
   `${server.id} ${uniqueId || clientId} ${type}`;
 
@@ -132,8 +132,8 @@ export function setVolume(one: Watched, volume: number): void {
   replace(one, { volume });
 }
 
-// A track has arrived. An honest server sends only what the user watches. Any other track is refused, because
-// the browser would decode it, unseen.
+// Handles a new track from the server. If the user is not watching this stream, it is refused. Otherwise the
+// browser would decode it, although nobody sees it.
 function take(server: Server, stream: string, track: MediaStreamTrack): void {
   const one = find(server, stream);
   if (!one) return quietly(sessionOf(server).leave(stream));
@@ -152,8 +152,8 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
   followSize(picture);
 }
 
-// If a broadcast that the user watches ends, and the same person shares again soon, it comes back by itself:
-// perhaps only its session was renewed, or a connection was lost.
+// Remembers streams that ended while the user was watching. If the same person shares again within 30 s, the
+// stream opens by itself. Often only a connection was lost.
 const missed = new Map<string, number>(); // when each broadcast ended, by `sourceOf`
 const patience = 30_000; // ms
 function miss(server: Server, broadcast: Broadcast): void {
@@ -179,8 +179,7 @@ async function followList(server: Server): Promise<void> {
 
 export function startWatching(): void {
   onTrack(take);
-  // After a long sleep of the computer all streams end, because the user may not be there to see and hear
-  // them.
+  // After the computer was asleep for long, all streams are stopped. The user may not be there.
   onEvent('voice:on-long-sleep', () => {
     missed.clear();
     for (const { server, broadcast } of watched.get()) quietly(leave(server, broadcast));
@@ -196,13 +195,15 @@ export function startWatching(): void {
   });
 }
 
-// A new session has replaced a failed one. The pictures come over it, unless they never got through.
+// Called when a new WebRTC session has replaced a failed one. All streams are requested again. If the old
+// session has never worked, they end.
 export async function renewWatched(server: Server, hasWorked: boolean): Promise<void> {
   for (const { server: of, broadcast } of watched.get()) {
     if (of !== server || !isWatched(server, broadcast)) continue;
     if (hasWorked)
       await receive(server, broadcast).catch(() => {
-        miss(server, broadcast); // this is often the first sign of a lost connection
+        // a lost connection often shows here first, so the stream may open again later
+        miss(server, broadcast);
         tellEnd(broadcast);
       });
     else {

@@ -10,9 +10,9 @@ declare global {
   };
 }
 
-// By default WebRTC pads the stream of a screen to 100 kbit/s: while nothing changes on the screen, it would
-// look for padding 200 times a second. The first option prevents that. While a game needs the processor,
-// WebRTC also lowers the frame rate, and raises it late. The second option prevents that, but newer browsers
+// Creates a WebRTC connection with two options for shared screens. By default, WebRTC fills up the stream to
+// 100 kbit/s, which costs processor time while the screen does not change. The first option turns that off.
+// The second one keeps WebRTC from lowering the frame rate while a game uses the processor. Newer browsers
 // ignore it, see overload.ts.
 export function openConnection(): RTCPeerConnection {
   const Connection = RTCPeerConnection as new (

@@ -9,8 +9,8 @@ import { news, openNews } from './news';
 
 const turnEvery = 20_000;
 
-// The news in the status bar, one after the other, so slowly that nobody is disturbed. The number opens a
-// list of all.
+// Shows news in the status bar, one item at a time, changing slowly. A click on the number opens the list of
+// all news.
 export function News() {
   const list = useStore(news);
   const [turn, setTurn] = useState(0);

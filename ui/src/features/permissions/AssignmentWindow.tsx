@@ -27,8 +27,8 @@ export default function AssignmentWindow({ params }: WindowProps) {
   );
 }
 
-// The people for whom the window was opened. Numbers change with each login, so they are translated into
-// unique ids once, at the start.
+// The people for whom the window was opened. The window gets their client numbers, which change with each
+// login. So this hook looks up their unique ids once and uses only these.
 function usePeopleBehind(server: Server, clientIds: string[]) {
   const { tree } = server;
   const [, wake] = useReducer((n: number) => n + 1, 0);
@@ -38,7 +38,8 @@ function usePeopleBehind(server: Server, clientIds: string[]) {
     if (uids.length > 0) return;
     setUids(clientIds.flatMap((id) => tree.client(`u-${id}`)?.meta.uid ?? []));
   }, [shape]);
-  // People who leave or go out of sight meanwhile stay in the list: the server knows them by their identity.
+  // People who disconnect or are no longer visible stay in the list: the server can change their groups by
+  // their unique id.
   const known = useRef(new Map<string, ClientNode>());
   const people = uids.flatMap((uid) => {
     const client = tree.clientByUid(uid) ?? known.current.get(uid);
@@ -57,10 +58,10 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   const groups = useGroups(server.id, 'server');
   const people = usePeopleBehind(server, clientIds);
   const [search, setSearch] = useState('');
-  // What the user has asked for is shown until the server's data says the same.
+  // The user's changes that the server has not confirmed yet. They are shown at once.
   const [wanted, setWanted] = useState<ReadonlyMap<number, Share>>(new Map());
   const last = useRef(Promise.resolve()); // changes run one after the other
-  const declined = useRef(0); // the group for which the user has just cancelled the question
+  const declined = useRef(0); // the group for which the user has just cancelled the dialog
   const drop = (id: number) => setWanted((now) => new Map([...now].filter(([each]) => each !== id)));
   const [person] = people;
   const title =

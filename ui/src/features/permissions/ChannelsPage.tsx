@@ -27,7 +27,8 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
   const wanted = params.get('tab') === 'channel' ? params.get('channelId') : null;
   const first = wanted ? channels.find((channel) => channel.id === wanted) : channels[0];
   useEffect(() => {
-    if (id === null && first) show(first.id); // only if nothing was open before, see `GroupsPage`
+    // if the selected channel was deleted, no other is selected, see `GroupsPage`
+    if (id === null && first) show(first.id);
   }, [channels, id]);
   const name = useRef(values.held.get()?.name);
   if (chosen) name.current = chosen.name;

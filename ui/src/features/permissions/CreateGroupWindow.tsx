@@ -25,11 +25,11 @@ export default function CreateGroupWindow({ params }: WindowProps) {
   const may = useMay(connectionId);
   const [name, setName] = useState('');
   const [type, setType] = useState(1);
-  // The id of the template group that the user has chosen; '' = none, undefined = not chosen yet.
+  // The id of the group whose permissions are copied. '' = none, undefined = the user has not chosen yet.
   const [chosen, setChosen] = useState<string>();
   const guests = useGuests(server, groups);
-  // A new group for people starts as a copy of the guests' group. Members of an empty group could do less
-  // than a guest, because people leave the guests' group when they join another one.
+  // By default, a new group gets the permissions of the guests' group. People leave the guests' group when
+  // they join another one, so with an empty group they would have fewer permissions than a guest.
   const isForPeople = target === 'server' && type === 1;
   const template = chosen ?? (isForPeople && guests ? String(guests.id) : '');
   const isTemplateKnown = chosen !== undefined || !isForPeople || guests !== undefined;

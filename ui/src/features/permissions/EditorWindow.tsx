@@ -102,8 +102,8 @@ function Pages({ server, sections, params }: PagesProps) {
   });
   const values = editing.pages[page];
   const isConnected = useStore(server.status, ({ state }) => state === 'connected');
-  // Other administrators change permissions, too, and servers send no event for that. A user who sees an old
-  // value would save it again with the next click on a checkbox beside it.
+  // Reloads the permissions every 5 s and when the window gets the focus. Other administrators may change
+  // them, and servers send no event for that. A change that is based on outdated values could undo theirs.
   useEffect(() => {
     if (!isConnected) return;
     const read = () => void values.refresh();
@@ -131,8 +131,8 @@ function Pages({ server, sections, params }: PagesProps) {
   );
 }
 
-// The tabs of the editor. They are not the tabs that forms use: those keep all their pages, and take twice as
-// long to draw.
+// The tabs of the permission editor. It does not use `FormTabs`, because they keep all pages in memory and
+// take twice as long to draw.
 function PageTabs({ page, open }: { page: PageName; open: (page: PageName) => void }) {
   const move = (event: KeyboardEvent) => {
     const next =
@@ -175,8 +175,8 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
   const undo = async () => {
     const taken = await values.undo();
     const subject = taken[0]?.holder.subject;
-    // If the undone change belongs to a group or person that is not shown, the user would not notice it
-    // without a message.
+    // A message tells what was undone, if the change was made in another group or person than the selected
+    // one. Otherwise the user would not see any effect.
     if (subject && !sameSubject(subject, values.held.get()?.subject))
       showNotice(t('permissions.undone', wordsOf(taken)));
   };

@@ -32,14 +32,15 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const groups = useGroups(server.id, target);
   const show = ({ id: groupId, name }: Group) => values.show({ kind, groupId }, name);
   const showFirst = () => {
-    // Opens the first group if none was open before. When the open group is deleted, no other one is opened:
-    // the user's next click would change it.
+    // Selects the first group when the page opens. If the selected group is deleted later, no other group is
+    // selected, because the user's next click would change the wrong group.
     const first = !values.held.get() && firstGroup(groups, kind, params);
     if (first) show(first);
   };
   useState(showFirst); // before the first drawing, if the groups are loaded already
   useEffect(showFirst, [groups]);
-  // The list, the title and the values all use this id, so they always show the same group.
+  // The id of the selected group. The list, the title and the permissions all use it, so that they never show
+  // different groups.
   const id = useStore(values.held, (held) =>
     held && 'groupId' in held.subject ? held.subject.groupId : null,
   );
@@ -54,8 +55,8 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const failure = useStore(values.held, (held) => held?.failure);
   useEffect(() => {
     if (isOpening) return;
-    // Other administrators delete groups, too. The only sign of that is that the group's values can no longer
-    // be read: so the list of groups is loaded again after such a failure.
+    // Reloads the list of groups, because another administrator may have deleted one. There is no event for
+    // that. The first sign is that the group's permissions can no longer be loaded (`failure`).
     const read = () => quietly(readGroups(server.id, target, true));
     read();
     window.addEventListener('focus', read);

@@ -6,8 +6,8 @@ interface IconCellProps {
   label: string;
   connectionId: string;
   value: number | undefined;
-  // Called when the user starts to choose. The function that it returns saves the icon for the group or
-  // person that was shown then.
+  // Called before the user chooses an icon. The returned function saves the choice. It always saves for the
+  // same group or person, even if the page shows another one by then.
   open: () => (value: number) => void;
 }
 

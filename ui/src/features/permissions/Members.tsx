@@ -32,7 +32,8 @@ export function Members({ server, group }: MembersProps) {
   const found = usePeople(server, search);
   const may = useMay(server.id);
   const box = useRef<HTMLDivElement>(null);
-  // If the user goes through the list of groups with the keyboard, the focus stays in that list.
+  // True if the user is moving through the list of groups with the keyboard. The focus must stay in that list
+  // then.
   const [isChoosing] = useState(() => document.querySelector('.pick-list :focus-visible') !== null);
 
   const read = async () => {
@@ -49,13 +50,14 @@ export function Members({ server, group }: MembersProps) {
 
   const nameOf = ({ nickname, uniqueId, clientDatabaseId }: GroupMember) =>
     nickname ?? server.tree.clientByUid(uniqueId ?? '')?.meta.nickname ?? `#${clientDatabaseId}`;
-  // Moves the focus to the search field, because the button that was pressed is gone.
+  // Moves the focus to the search field. The clicked button has disappeared with its row.
   const goOn = () => box.current?.querySelector('input')?.focus();
   const isMember = ({ uniqueId, clientDatabaseId }: Pick<Person, 'uniqueId' | 'clientDatabaseId'>) =>
     members?.some(
       (each) => each.clientDatabaseId === clientDatabaseId || Boolean(uniqueId && each.uniqueId === uniqueId),
     );
-  // A clicked row stays for a moment, and the second click of a double click must not change anything more.
+  // Removes a member. The row is still visible for a moment after the click, so a second click on it is
+  // ignored.
   const remove = async ({ clientDatabaseId, uniqueId = '' }: GroupMember) => {
     if (!isMember({ clientDatabaseId, uniqueId })) return;
     const isSelf = Boolean(uniqueId) && uniqueId === server.tree.self.get()?.meta.uid;
@@ -83,8 +85,8 @@ export function Members({ server, group }: MembersProps) {
   const { rows, onPointerMove } = useCalmRows(now, '');
   const { newcomers, shown } = rows;
   const [only, ...others] = newcomers;
-  // Anybody may use the name of the administrator's friend, so people with the same name are shown with their
-  // unique ids.
+  // If several people have the same name, their unique ids are shown, too. Anybody could use the name of the
+  // administrator's friend to get into a group.
   const twins = twinsAmong([...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)]);
   const nameLine = (name: string, uniqueId = '') => (
     <span title={uniqueId} dir="auto">
@@ -101,10 +103,10 @@ export function Members({ server, group }: MembersProps) {
           isFirst={!isChoosing}
           onChange={setSearch}
           onEnter={() => {
-            if (rows !== now) return; // the list still has the results of the search before
-            // A single match is added at once. Of several, the first one's button gets the focus, and another
-            // Enter adds that person. Members count as matches, too: users who look for a member do not mean
-            // somebody whose name begins alike.
+            if (rows !== now) return; // the list still shows the results of the previous search
+            // Enter adds the person if the search has a single match. If there are several, the button of the
+            // first match gets the focus, and a second Enter adds that person. Existing members count as
+            // matches, too. Otherwise a search for a member might add somebody with a similar name.
             if (only && others.length === 0 && shown?.length === 0 && found.isComplete)
               run(keepingWindowOpen(() => add(only)));
             else box.current?.querySelector<HTMLElement>('li .kq-btn')?.focus();

@@ -10,9 +10,8 @@ interface NumberCellProps {
   onChange: (value: number | undefined) => void;
 }
 
-// A field for a number, which is saved when the field loses the focus. When the list scrolls, it reuses the
-// field for another permission or removes it. The typed number is still saved for the permission for which it
-// was typed, as a change to the value that was shown then.
+// A number field that saves when it loses the focus. While the user scrolls, the table may use the same field
+// for another permission, or remove it. The typed number is still saved, and for the right permission.
 export function NumberCell(props: NumberCellProps) {
   const [text, setText] = useState<string | null>(null); // what the user is typing; null = nothing
   const written = useRef(props);
@@ -25,8 +24,8 @@ export function NumberCell(props: NumberCellProps) {
     const { value, onChange } = written.current;
     if (number !== value) onChange(number);
   };
-  // Saves the typed number when the field disappears. If the window shows something else by then, the user
-  // was asked and has discarded the number.
+  // Saves the typed number when the field is removed. But if the window has another route by then, the user
+  // has chosen to discard the number.
   const [shown] = useState(location.hash);
   useEffect(() => () => void (location.hash === shown && commit.current()), [props.permission]);
   useUnsaved(text !== null);
@@ -39,9 +38,10 @@ export function NumberCell(props: NumberCellProps) {
       placeholder="–"
       value={text ?? props.value ?? ''}
       onChange={({ target }) => /^-?\d{0,10}$/.test(target.value) && setText(target.value)}
-      // A user who looks something up in another window has not finished typing: "7" may become "75".
+      // Does not save if the user only changes to another window: they may still be typing, and "7" may
+      // become "75".
       onBlur={({ relatedTarget }) => {
-        // The focus went to a dialog, which may ask whether to discard the number.
+        // Does not save if a dialog gets the focus: it may ask whether to discard the number.
         const isAsked = relatedTarget?.closest('.modal-overlay');
         if (document.hasFocus() && !isAsked) commit.current();
       }}

@@ -21,12 +21,14 @@ import { ValuesPane } from './ValuesPane';
 export function PeoplePage({ editing }: { editing: Editing }) {
   const { server, params } = editing;
   const [search, setSearch] = useState('');
-  // Whether Enter was pressed: then the best match is shown once the search is complete.
+  // True after the user has pressed Enter in the search field. The best match is selected once the search is
+  // complete.
   const [isMeant, setMeant] = useState(false);
   const { people, isMore, isComplete, failure } = usePeople(server, search);
   const person = useStore(editing.person);
 
-  // Shows the person who was clicked last, even if the answer for another one arrives later.
+  // Selects a person and loads their permissions. If the user selects another person before the answer
+  // arrives, the answer is ignored.
   const show = async (picked: Person) => {
     editing.person.set({ ...picked, clientDatabaseId: picked.clientDatabaseId ?? 0 });
     const clientDatabaseId = await databaseIdOf(server, picked);
@@ -46,10 +48,11 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   const client = server.tree.client(`u-${wanted}`);
   const first = wanted ? client && personOf(client) : people[0];
   useEffect(() => {
-    if (!person && first) run(show(first)); // only if nobody was shown before, see `GroupsPage`
+    // does not replace a person who was already selected, see `GroupsPage`
+    if (!person && first) run(show(first));
   }, [person, people]);
-  // Anybody may use the name of the administrator's friend, so people with the same name are shown with their
-  // unique ids.
+  // If several people have the same name, their unique ids are shown, too. Anybody could use the name of the
+  // administrator's friend to get permissions.
   const others = people.filter(({ key }) => key !== person?.key);
   const twins = twinsAmong([...(person ? [person] : []), ...others].map(({ name }) => name));
   const twinId = ({ name, uniqueId }: Person) => (twins.has(lookOf(name)) ? uniqueId : '');
@@ -86,8 +89,8 @@ export function PeoplePage({ editing }: { editing: Editing }) {
         {isMore && <p className="hint">{t('permissions.morePeople')}</p>}
       </div>
       {!person && !first && people.length > 0 && <Gone />}
-      {/* The values are hidden while a search is running: otherwise the user would type into the values of
-          the person shown before. */}
+      {/* After Enter, the permissions are hidden until the search is complete. Otherwise the user could
+          change those of the previous person. */}
       {person && !isMeant && person.clientDatabaseId > 0 && (
         <PersonValues key={person.key} editing={editing} person={person} twinId={twinId(person)} />
       )}
@@ -100,7 +103,7 @@ const other = 'other';
 interface PersonValuesProps {
   editing: Editing;
   person: Person & { clientDatabaseId: number };
-  twinId: string; // the unique id, if somebody else's name looks the same; otherwise ''
+  twinId: string; // the unique id if another person has a similar name, else ''
 }
 
 function PersonValues({ editing, person, twinId }: PersonValuesProps) {
@@ -114,8 +117,8 @@ function PersonValues({ editing, person, twinId }: PersonValuesProps) {
   const channelName = useRef<string>(undefined);
   if (channel) channelName.current = channel.name;
   const { clientDatabaseId, name } = person;
-  // The permissions in effect depend on the channel: the chosen one, otherwise the one that the person is in,
-  // otherwise the first.
+  // A person's permissions differ between channels. This uses the channel that the user has selected, else
+  // the person's current channel, else the first channel.
   const login = person.uniqueId ? server.tree.clientByUid(person.uniqueId) : undefined;
   const there = useNode(server.tree, login?.id ?? '');
   const channelId = scope || (there?.parentId ?? person.channelId) || channels[0]?.id;
@@ -162,9 +165,9 @@ function PersonValues({ editing, person, twinId }: PersonValuesProps) {
   );
 }
 
-// The permissions that a person has in effect. They are read again when the person's groups or own values
-// have changed, and when the user comes back to the window: no event says that the permissions of a group
-// have changed.
+// Loads the permissions that a person has in a channel, from all their groups together. They are loaded again
+// when the person's groups change and when the window gets the focus. Servers send no event when the
+// permissions of a group change.
 function useEffective(
   server: Server,
   clientDatabaseId: number,

@@ -18,8 +18,7 @@ interface PickListProps {
   onPick: (id: string) => void;
 }
 
-// The item that a search means when the user presses Enter: the one with exactly this name, otherwise the
-// first match.
+// The item that Enter selects after a search: the one with exactly this name, else the first match.
 export const meantBy = <Found extends { name: string }>(search: string, found: Found[]): Found | undefined =>
   found.find(({ name }) => name === search.trim()) ??
   found.find(({ name }) => folded(name) === folded(search.trim())) ??
@@ -27,17 +26,16 @@ export const meantBy = <Found extends { name: string }>(search: string, found: F
 
 const wayKeys = ['ArrowUp', 'ArrowDown', 'Home', 'End'];
 
-// A list at the side of the window to choose from. Tab stops in it once, and the arrow keys move through it.
-// They also choose, but only when the key is released: otherwise a held key would request every item that it
-// passes from the server.
+// A list beside the page, from which the user selects an item. The arrow keys select an item when they are
+// released. So a held key does not load every item on its way from the server.
 export function PickList({ label, picks, chosen, onPick }: PickListProps) {
   const list = useRef<HTMLUListElement>(null);
   const one = chosen instanceof Set ? null : chosen;
   useEffect(() => {
     const row = one && list.current?.querySelector('[aria-current=true]')?.getBoundingClientRect();
     if (!row) return;
-    // Scrolls to the chosen row without `scrollIntoView`: after that call the first Tab in a new window would
-    // start behind this row.
+    // Scrolls to the selected row. This does not use `scrollIntoView`, because the browser would then start
+    // there when the user presses Tab for the first time.
     const box = list.current!.getBoundingClientRect();
     list.current!.scrollTop += Math.min(0, row.top - box.top) + Math.max(0, row.bottom - box.bottom);
   }, [one]);
@@ -134,8 +132,8 @@ export function SearchField({ label, value, onChange, isFirst, onEnter }: Search
   );
 }
 
-// Shown if the open group, channel or person was deleted, or did not exist any more when the window opened.
-// No other one is opened instead, because the user's next click would change it.
+// Tells the user that the selected group, channel or person was deleted. No other one is selected, because
+// the user's next click would change it.
 export const Gone = ({ name }: { name?: string }) => (
   <p className="hint" role="status">
     {name ? t('permissions.deleted', { name }) : t('permissions.openedForGone')}

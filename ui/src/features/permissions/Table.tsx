@@ -31,9 +31,9 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: (i) => ('heading' in rows[i]! ? headingHeight : rowHeight),
-    // The key of a row is its position: so a search rewrites the existing rows, which is far quicker than
-    // creating new ones. Each rendering passes a new function, so that the virtualizer computes the heights
-    // again.
+    // Rows have their position as the key. So React reuses the existing rows after a search, which is much
+    // faster than creating new ones. The function must be a new one at each rendering, or the virtualizer
+    // would keep the old heights.
     getItemKey: (i) => i,
     overscan: useStore(isFirstRender) ? 0 : 2,
     // An estimate, so that the first rows need not wait for the layout.
@@ -132,7 +132,8 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
               key={each}
               role="checkbox"
               aria-checked={value !== undefined && (value !== 0) === (each !== 0)}
-              // Another click unsets the value again, but not the second half of a double click.
+              // A click on the selected button removes the value. The second half of a double click must not
+              // do that.
               onClick={({ detail }) =>
                 detail < 2 &&
                 setValue(value !== undefined && (value !== 0) === (each !== 0) ? undefined : each)
@@ -146,8 +147,8 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
         <IconCell label={valueLabel} connectionId={values.connectionId} value={value} open={() => setValue} />
       ) : (
         <NumberCell
-          // If the user loses the right to change permissions while typing, the server refuses the number. A
-          // new field takes the place of the old one, so that the number does not look saved.
+          // If the user loses the right to change permissions while typing, the server refuses the number.
+          // `key` then creates a new field without the number, which would look as if it were saved.
           key={`value ${mayChange}`}
           permission={name}
           label={valueLabel}

@@ -16,7 +16,7 @@ interface ValuesPaneProps {
   nameSource?: (source: Source) => string;
 }
 
-// Names the permission that the user needs to change anything here.
+// Tells the user which permission they need to edit this page.
 function missingPower(connectionId: string): string {
   const power = permissionTitle(needed.changePermissions[0]!);
   return mayElsewhere(connectionId, ...needed.changePermissions)

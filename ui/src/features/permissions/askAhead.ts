@@ -3,7 +3,7 @@ import { startServers } from '../../stores/servers';
 import { firstGroup, groupsOf } from './groups';
 import { readAhead } from './values';
 
-// Preloads what the editor shows first, while its code is still loading.
+// Preloads the first group's permissions while the editor's code is still loading.
 export function askAhead(params: URLSearchParams): void {
   startServers();
   const connectionId = params.get('connectionId');
@@ -14,7 +14,7 @@ export function askAhead(params: URLSearchParams): void {
     const first = firstGroup(groups.get(), kind, params);
     if (first) readAhead(connectionId, { kind, groupId: first.id });
   };
-  if (groups.get()) return ask(); // the groups are known if the window was open before
+  if (groups.get()) return ask(); // the window was open before, so the groups are already loaded
   const stop = groups.subscribe(() => {
     stop();
     ask();

@@ -1,7 +1,7 @@
 import { openDialog } from '../../stores/dialogs';
 import { t } from '../../texts';
 
-// Asks before something that the user may be unable to undo. False = the user cancelled.
+// Asks the user to confirm a change that they may be unable to undo. Resolves to false if they cancel.
 export const askAnyway = (
   title: string,
   text: string,
@@ -11,7 +11,8 @@ export const askAnyway = (
     openDialog({
       title,
       text,
-      followsKey: true, // the Enter that ends the number must not answer this question, too
+      // the user may still be holding Enter from the number field, which must not confirm this
+      followsKey: true,
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },

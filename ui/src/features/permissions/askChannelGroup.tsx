@@ -12,8 +12,8 @@ export interface Receiver {
   databaseId: () => Promise<number>;
 }
 
-// Asks for a channel group, and for the channels in which these people get it. They need not be in those
-// channels, nor on the server.
+// Lets the user assign a channel group to people, in one or more channels. The people may be in other
+// channels or offline.
 export function askChannelGroup(server: Server, people: Receiver[]): void {
   const chosen: Chosen = new Store<ReadonlySet<string>>(new Set());
   const group = new Store(0);

@@ -27,15 +27,15 @@ export function shareOf(people: ClientNode[], { id }: Group): Share {
 async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): Promise<number> {
   const { clientDatabaseId } = await request('permissions:resolve-client-database-id', {
     ...onServer(server),
-    // The number may belong to somebody else by now, so the unique id is preferred.
+    // Uses the unique id, if known: the client number may belong to another person by now.
     ...(uid ? { uniqueId: uid } : { clientId: clid }),
   });
   return clientDatabaseId;
 }
 
-// Adds people to a server group or removes them. People who need no change are skipped, because the server
-// would refuse it. `before` is the state that was requested last: the tree may not show it yet, and never
-// does for people out of sight. False = the user cancelled.
+// Adds people to a server group or removes them. People who are already in the right state are skipped,
+// because the server would return an error for them. `before` is the last requested state, since the tree may
+// be outdated. Resolves to false if the user cancels.
 export const setMembers = (
   server: Server,
   people: ClientNode[],
@@ -60,7 +60,7 @@ export const setMembers = (
     return true;
   });
 
-// Asks before the user leaves a group, because they may be unable to join it again.
+// Asks for confirmation before the user leaves a group, because they may be unable to join it again.
 export const mayLeave = (group: Group): Promise<boolean> =>
   new Promise((answer) =>
     openDialog({
@@ -87,8 +87,8 @@ const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): P
 const isRegular = ({ type }: Group) => type === 1;
 const needs = needed.changeMembers;
 
-// The numbers are looked up only now: a menu may stay open for long, and a number may belong to somebody else
-// by then.
+// Client numbers are looked up at the click, not when the menu opens. The menu may be open for long, and
+// another person may get the number.
 const openAssignment = async (server: Server, people: ClientNode[]) =>
   request('app:open-server-group-assignment-window', {
     connectionId: server.id,

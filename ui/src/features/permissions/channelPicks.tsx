@@ -29,9 +29,9 @@ export const channelPicks = ({ tree }: Server, hasSpacers = true): ChannelPick[]
       : [];
   });
 
-// The channels that a search finds. Each names its parent, because many channels have a "General". An exact
-// match comes first, since "Room 1" does not mean "Room 10". Chosen channels stay in the list even if they do
-// not match.
+// Finds channels by name. Each result also has its parent's name, because many channels have the same one,
+// such as "General". An exact match comes first: "Room 1" before "Room 10". Selected channels are always
+// included.
 export function foundPicks(
   picks: ChannelPick[],
   search: string,

@@ -1,8 +1,8 @@
 import type { PermissionSource } from '../../backend/permissions';
 
-// Where a person's permission can come from; the index is the source's number in the server's overview. A
-// later source overrules those before it: the person's server groups together, their own permissions, the
-// channel, their channel group there, and their own permissions in that channel.
+// The sources of a person's permissions. Each source overrides those before it: server groups, the person's
+// own permissions, the channel, the channel group, and the person's own permissions in the channel. The
+// server uses the index in this list as the source's type.
 export const sourceKinds = ['server-group', 'client', 'channel', 'channel-group', 'client-channel'] as const;
 export type SourceKind = (typeof sourceKinds)[number];
 
@@ -26,8 +26,8 @@ const sourceOf = ({ type, id1, id2, value, negated, skip }: PermissionSource): S
   return kind ? { kind, groupId, value: value ?? 0, negated, skip } : null;
 };
 
-// Of several server groups the highest value counts. If some of them are negated, only those count, and the
-// lowest value wins.
+// Combines the values of several server groups: the highest value wins. But if some of them are negated, only
+// those count, and the lowest one wins.
 function ofGroups(groups: Source[]): Source | undefined {
   const negated = groups.filter((group) => group.negated);
   const [first, ...others] = negated.length > 0 ? negated : groups;

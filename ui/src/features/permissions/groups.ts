@@ -14,7 +14,7 @@ const known = new Map<string, Known>();
 
 const keyOf = (connectionId: string, target: GroupTarget) => `${target} ${connectionId}`;
 
-// Groups with the same sort number are sorted by name.
+// Sorts by the group's sort number. Groups with the same number are sorted by name.
 const inOrder = (a: Group, b: Group): number => a.sortId - b.sortId || compareNames(a.name, b.name);
 
 // The default group, which holds everybody who is in no other group: nobody is assigned to it. Undefined if
@@ -44,11 +44,11 @@ function listen(): void {
   onEvent('permissions:on-groups-changed', ({ connectionId, target }) =>
     known.get(keyOf(connectionId, target))?.readAgain(),
   );
-  // The next server uses the same numbers for other groups, so the list is dropped before a new connection.
+  // The list is cleared before each connection, because another server has other groups with the same ids.
   onEvent('connection:on-state-changed', ({ connectionId, state }) => {
     if (state === 'connecting') both(connectionId).forEach((its) => its?.groups.set(null));
   });
-  // After each login the user may see other groups.
+  // Reloads the groups after each login, because the user may be allowed to see others now.
   onLogin((connectionId) => both(connectionId).forEach((its) => its?.readAgain()));
 }
 
@@ -77,8 +77,8 @@ export function firstGroup(groups: Group[] | null, tab: string, params: URLSearc
 export const targetOf = (params: URLSearchParams): GroupTarget =>
   params.get('target') === 'channel' ? 'channel' : 'server';
 
-// How a name looks to the eye: without invisible characters, and in small letters. Names with the same look
-// are easily confused.
+// Reduces a name to what people see: without invisible characters, in lower case. Two names with the same
+// result are easily confused.
 export const lookOf = (name: string): string =>
   name
     .normalize('NFKC')
@@ -86,7 +86,7 @@ export const lookOf = (name: string): string =>
     .trim()
     .toLocaleLowerCase();
 
-// The looks (see `lookOf`) that several of these names share.
+// Finds names that look the same. Returns the results of `lookOf` that occur more than once.
 export function twinsAmong(names: string[]): ReadonlySet<string> {
   const looks = names.map(lookOf);
   const places = new Map(looks.map((look, i) => [look, i]));

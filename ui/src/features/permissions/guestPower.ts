@@ -6,8 +6,9 @@ import { namesText, t } from '../../texts';
 import { askAnyway } from './askAnyway';
 import { type Change, worth } from './values';
 
-// A user who may change permissions can give themselves all others. A user who may add members to groups can
-// join a group that has them. So the program warns before everybody who visits the server gets such power.
+// Warns before all visitors of a server get power over permissions. With the right to change permissions,
+// they could give themselves any other. With the right to add group members, they could join the
+// administrators.
 
 const changesPermissions = (permission: string): boolean => needed.changePermissions.includes(permission);
 const takesOver = (permission: string): boolean =>
@@ -16,8 +17,8 @@ const takesOver = (permission: string): boolean =>
 export const givesPower = ({ permission, before, after }: Change): boolean =>
   takesOver(permission) && worth(after) > worth(before);
 
-// The warning about a group whose members could take over the server with these permissions. Undefined if
-// they could not.
+// Returns a warning if members of this group could take over the server. `permissions` are the group's
+// permissions.
 export function riskOfGroup(name: string, permissions: string[]): string | undefined {
   if (permissions.some(changesPermissions)) return t('serverEdit.riskOfGroup', { name });
   return permissions.some(takesOver) ? t('permissions.riskOfMembers') : undefined;
@@ -27,7 +28,7 @@ export function riskOfGroup(name: string, permissions: string[]): string | undef
 export async function permissionsOf(server: Server, target: GroupTarget, groupId: number): Promise<string[]> {
   const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
   const values = await request('permissions:list-values', of).catch((error: unknown) => {
-    // A user who may not see the group's permissions gets no question about them.
+    // Without the right to see the group's permissions, the user gets no warning.
     if (errorKind(error) === 'not-allowed') return [];
     throw error;
   });
@@ -65,7 +66,7 @@ export async function guestRisk(
   if (!('groupId' in subject)) return undefined;
   const form = await request('connection:get-editable-server-properties', onServer(server)).catch(
     (error: unknown) => {
-      // A user who may not see which group is the default gets no question about it.
+      // Without the right to see the server's default group, the user gets no warning.
       if (errorKind(error) === 'not-allowed') return null;
       throw error;
     },

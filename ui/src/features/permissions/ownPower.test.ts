@@ -36,7 +36,7 @@ test('users are asked before they lose the right to see permissions', () => {
   expect(isOwnLoss({ ...change, before: of(0), after: of(1) }, true, () => 1)).toBe(false);
 });
 
-// The user has a power of 60 over groups.
+// The user's power to change groups is 60.
 test.each([
   ['it takes more power than the user has', true, 75],
   ['it takes as much power as the user has', false, 60],

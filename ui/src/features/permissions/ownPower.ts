@@ -10,7 +10,7 @@ import { givesPower, guestRisk } from './guestPower';
 import { databaseIdOf, personOf } from './peopleSearch';
 import { type Change, worth } from './values';
 
-// A user who takes away their own power to change permissions cannot undo that. So they are asked before.
+// Warns users before they remove their own right to change permissions, because they could not undo that.
 
 const toChange = 'i_permission_modify_power';
 const toChangeGroups = 'i_group_modify_power';
@@ -18,7 +18,7 @@ const neededForGroup = 'i_group_needed_modify_power';
 const withoutPower = 'b_permission_modify_power_ignore';
 const powers = [
   ...[toChange, toChangeGroups, withoutPower],
-  // Without these permissions the user could no longer even see what they have changed.
+  // Without these permissions, the user could no longer see the permissions that they have changed.
   ...['servergroup', 'channelgroup', 'channel', 'client', 'channelclient'].map(
     (whose) => `b_virtualserver_${whose}_permission_list`,
   ),
@@ -37,8 +37,8 @@ export function isOwnLoss(
   if (!isOwn || !powers.includes(permission) || now <= 0) return false;
   const gives = worth(before) >= now;
   const isLess = worth(after) < now;
-  // Of several server groups the highest value counts, unless one is negated. A value from any other source
-  // overrules the server groups.
+  // A change in one of several server groups may have no effect, because the highest value counts. A negated
+  // value always has an effect, and so has a value outside of server groups.
   const overrules = after.value !== undefined && (after.negated || subject.kind !== 'server-group');
   return isLess && (gives || overrules);
 }
@@ -47,8 +47,8 @@ const isFrom = ({ type, id1, id2 }: PermissionSource, subject: Subject): boolean
   sourceKinds[type] === subject.kind &&
   (!('groupId' in subject) || subject.groupId === (subject.kind === 'server-group' ? id1 : id2));
 
-// A user can change a permission only with a grant of it. Returns whether a change removes the user's last
-// grant: another group may still give them one.
+// To change a permission, the user needs a grant for it. Returns true if this change removes their last
+// grant, and false if another group still gives them one.
 export const isLastGrant = (
   { holder: { subject }, before, after }: Change,
   permissionId: number | undefined,
@@ -82,17 +82,18 @@ async function loseLastGrant(server: Server, changes: Change[]): Promise<boolean
   if (changes.length === 0) return false;
   const sources = ownSources(server);
   quietly(sources);
-  const known = await sources.catch(() => []); // if this fails, the user may be asked without need
+  // without the sources, the dialog may appear although it is not needed
+  const known = await sources.catch(() => []);
   const ids = new Map(catalogOf(server.id)?.permissions.map(({ name, id }) => [name, id]));
   return changes.some((change) => isLastGrant(change, ids.get(change.permission), known));
 }
 
-// Asks before the user loses power over permissions, and before strangers get it. True = there is nothing to
-// ask.
+// Asks for confirmation if the changes would take power over permissions from the user, or give it to all
+// visitors. Returns true at once if neither is the case.
 export function mayChange(server: Server, changes: Change[]): true | Promise<boolean> {
   const power: PowerOf = (name) => powerOf(server.id, name);
   const isLoss = (isOwn: boolean) => changes.some((change) => isOwnLoss(change, isOwn, power));
-  // A power of `Infinity` means that the server has not said yet what the user may do.
+  // `Infinity` means that the user's permissions are not loaded yet.
   const needsGrant = !(power(withoutPower) > 0 && power(withoutPower) < Infinity);
   const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
   const [first] = changes;

@@ -17,7 +17,7 @@ export interface Person {
 }
 
 const most = 100;
-const mostRemembered = 50; // results that the server's database returns for one search, at most
+const mostRemembered = 50; // the server returns at most this many people for one search in its database
 const pause = 300; // milliseconds
 
 export const personOf = ({ id, parentId, meta }: ClientNode): Person => ({
@@ -35,8 +35,8 @@ const onlinePeople = (server: Server): Person[] =>
     .map(personOf)
     .sort((a, b) => compareNames(a.name, b.name));
 
-// Searches for people. Those who are online are found at once, all others in the server's database when the
-// user pauses typing.
+// Searches for people by name. People who are online are found at once. The server's database is searched 300
+// ms after the last key.
 export function usePeople(server: Server, search: string) {
   const shape = useStore(server.tree.shape);
   const online = useMemo(() => onlinePeople(server), [server, shape]);
@@ -76,7 +76,8 @@ export function usePeople(server: Server, search: string) {
   const keys = new Set(online.map(({ key }) => key));
   const remembered = others?.search === wanted ? others.list.filter(({ key }) => !keys.has(key)) : [];
   return {
-    isComplete: wanted.length < 2 || others?.search === wanted, // no more results will come
+    // true once the server's database has answered
+    isComplete: wanted.length < 2 || others?.search === wanted,
     people: [...there, ...remembered].slice(0, most),
     isMore:
       there.length + remembered.length > most ||

@@ -187,7 +187,7 @@ test('changes by another administrator are never overwritten without a question'
       before: seen,
       after: { ...seen, ...part },
     });
-  // The user has looked at the values for a while.
+  // The values on the page are now 5 s old.
   vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5_000);
 
   await theirs(65);

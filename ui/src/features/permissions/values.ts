@@ -29,7 +29,8 @@ export interface Change {
   after: Entry;
 }
 
-// The user and somebody else have changed the same field: `theirs` was set after the user last saw the value.
+// A conflict: the user changes a field that somebody else has just changed. `theirs` is the other person's
+// value.
 export interface Conflict {
   permission: string;
   field: (typeof fields)[number];
@@ -37,7 +38,7 @@ export interface Conflict {
   theirs: Entry[Conflict['field']];
 }
 
-type Outcome = 'done' | 'refused' | 'gone'; // gone = the group, channel or person no longer exists
+type Outcome = 'done' | 'refused' | 'gone'; // 'gone' = the group, channel or person was deleted
 const gone = ['group-unknown', 'channel', 'person-unknown'];
 
 export const unset: Entry = { negated: false, skip: false };
@@ -51,7 +52,7 @@ export const isSet = (entry: Entry | undefined): entry is Entry =>
 // How much power a value gives: -1 means unlimited.
 export const worth = ({ value = 0 }: Entry): number => (value === -1 ? Infinity : value);
 
-// If only `granted` is set, the backend reports the value as 0.
+// The backend sends a value of 0 if only `granted` is set. In this case the permission has no value.
 const entryOf = ({ value, negated, skip, granted, isSet: isZero }: PermissionValue): Entry => ({
   value: value === 0 && granted !== undefined && !isZero ? undefined : value,
   negated,
@@ -95,8 +96,8 @@ const keyOf = (connectionId: string, subject: Subject) => JSON.stringify([connec
 
 let ahead: { of: string; asked: number; entries: Entries | null } | null = null;
 
-// Preloads the values that will be shown next. An answer that arrives after they are shown is not used,
-// because they may have changed since.
+// Preloads the permissions that the user will probably open next. If the answer arrives after they are
+// opened, it is ignored, because it may be outdated.
 export function readAhead(connectionId: string, subject: Subject): void {
   const mine: typeof ahead = { of: keyOf(connectionId, subject), asked: performance.now(), entries: null };
   ahead = mine;
@@ -108,9 +109,8 @@ const freshness = 1000; // milliseconds
 
 export const sameSubject = (a: Subject, b?: Subject): boolean => JSON.stringify(a) === JSON.stringify(b);
 
-// The permissions of the group, channel or person that a page shows. An answer is used only for what was
-// requested, and only one request runs at a time: a user who clicks through fifty groups waits only for the
-// last one.
+// The permissions of the selected group, channel or person. Only one request runs at a time. So if the user
+// clicks through fifty groups, only the last one is loaded after the current request.
 export class Values {
   readonly held = new Store<Held | null>(null);
   readonly done = new Store<readonly Change[][]>([]); // the changes that can be undone, the latest at the end
@@ -118,7 +118,7 @@ export class Values {
   private writing = 0;
   private mustReadAgain = false;
   private asked = -Infinity;
-  // The latest values from the server; null after each change.
+  // What the server has sent last. null after each change, because it is outdated then.
   private latest: { subject: Subject; asked: number; entries: Entries } | null = null;
   private changed = -Infinity;
   private turn: Promise<unknown> = Promise.resolve();
@@ -137,7 +137,7 @@ export class Values {
     this.refresh();
   }
 
-  // Reads the values again, unless that has just been done or requested.
+  // Reloads the permissions, unless the last request was less than a second ago.
   refresh(): void {
     if (performance.now() - this.asked > freshness) void this.read();
   }
@@ -177,9 +177,9 @@ export class Values {
     });
   }
 
-  // Undoes the latest change and returns what was undone. If the server refuses, the change stays in the
-  // list, because the user may get the power for it later. Two quick presses undo two changes: each looks for
-  // the latest change only when its turn comes.
+  // Undoes the last change and returns it. If the server refuses, the change can be undone later, when the
+  // user may have the permission for it. If this is called twice at once, two changes are undone, one after
+  // the other.
   undo(): Promise<Change[]> {
     return this.inTurn(async () => {
       const last = this.done.get().at(-1);
@@ -198,7 +198,7 @@ export class Values {
     });
   }
 
-  // Copies the values of another group, except for its place among the groups.
+  // Copies the permissions of another group, but not its position in the list of groups.
   async copyFrom(source: Subject, copy: () => Promise<unknown>): Promise<void> {
     const held = this.held.get();
     if (!held?.entries) throw new Error(held?.failure || t('form.loading'));
@@ -223,14 +223,14 @@ export class Values {
     return keepingWindowOpen(() => done); // a number is often typed right before the window closes
   }
 
-  // Applies the changes to the latest values: others change them, too, and servers send no event for that.
-  // Null = the user keeps what the others have set.
+  // Checks the user's changes for conflicts with the latest permissions, because others may have changed them
+  // without an event. Returns null if the user keeps the others' values.
   private async onTop(changes: Change[]): Promise<Change[] | null> {
     const { subject, name } = changes[0]!.holder;
     const { latest } = this;
     const isFresh =
       latest && sameSubject(latest.subject, subject) && performance.now() - latest.asked < freshness;
-    // A user who may not read the values may still be allowed to change them.
+    // If the user may not read the permissions, there is no check. They may still be allowed to change them.
     const now = isFresh ? latest.entries : await this.readLatest(subject).catch(() => null);
     if (!now) return changes;
     const { next, conflicts } = onTopOf(now, changes);
@@ -248,7 +248,7 @@ export class Values {
     return entriesOf(await request('permissions:list-values', { ...this.onServer(), ...subject }));
   }
 
-  // Shows a change at once. The server's result is read afterwards.
+  // Shows a change on the page before the server has confirmed it.
   private preview({ holder: { subject }, permission, after }: Change): void {
     const now = this.held.get();
     if (now?.entries && sameSubject(now.subject, subject))
@@ -273,7 +273,8 @@ export class Values {
       this.preview(change);
       return 'done';
     } catch (error) {
-      // Shows the old value again without reading it, because the user may have lost the right to read it.
+      // Shows the old value again. It is not loaded from the server, because the user may no longer be
+      // allowed to read it.
       this.preview({ ...change, after: before });
       showFailure(errorText(error));
       return gone.includes(errorKind(error)) ? 'gone' : 'refused';

@@ -132,8 +132,8 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
   );
 }
 
-// Whether a plugin waits for the user to agree to its new rights. A running plugin goes on until it is
-// restarted, even if its manifest asks for more by now.
+// Whether a plugin cannot start because the user has to accept new permissions first. A running plugin may
+// ask for more permissions, too, but that only matters at its next start.
 const waitsForUser = ({ enabled, running, newPermissions }: Plugin) =>
   enabled && !running && newPermissions !== undefined;
 

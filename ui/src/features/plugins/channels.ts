@@ -15,7 +15,7 @@ export interface Plugin {
   catalogId?: string;
   error?: string; // why it does not run, or what is wrong with it
   errorWords?: Words;
-  mistake?: string; // an error in its script, which runs on
+  mistake?: string; // an error in the plugin's script, although the plugin is still running
   unreadable?: true; // its manifest cannot be read
 }
 

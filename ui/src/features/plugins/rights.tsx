@@ -16,8 +16,8 @@ const words = new Map<string, TextKey>([
   ['events.connection', 'plugins.right.events.connection'],
 ]);
 
-// Only these permissions give rights. Everything else in a manifest is left out: a plugin could use it to
-// show the user words that seem to come from this program.
+// The texts for a plugin's permissions. Unknown permissions are ignored: a plugin could use them to show its
+// own text in this program's dialog.
 const rightsIn = (permissions: string[]): TextKey[] => [
   ...new Set(permissions.flatMap((each) => words.get(each.trim()) ?? [])),
 ];
@@ -25,7 +25,7 @@ const rightsIn = (permissions: string[]): TextKey[] => [
 interface RightsProps {
   title?: string;
   permissions: string[];
-  isNew?: boolean; // in addition to what the user has agreed to before
+  isNew?: boolean; // whether these permissions are new, and the user has accepted others before
 }
 
 function Rights({ title, permissions, isNew }: RightsProps) {
@@ -69,8 +69,8 @@ export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
 
 const questions = new Map<string, () => boolean>(); // by plugin id: whether its question is still open
 
-// Asks whether a plugin may receive the keys of the number pad. The question comes while the plugin runs and
-// the user may be typing, so only a click on the button agrees.
+// Asks whether a plugin may receive the digits of the numeric keypad. The dialog appears while the user may
+// be typing, so they can only agree by a click.
 export function askAboutDigits(plugins: Plugin[]): void {
   for (const { id, name, wantsDigits } of plugins) {
     if (!wantsDigits || questions.get(id)?.()) continue;

@@ -16,8 +16,8 @@ import { spokenPoke } from './spokenPoke';
 
 const partnerOf = ({ invokerUid, invokerId }: Poke) => privateId(invokerUid, invokerId);
 const keyOf = ({ timestamp, invokerId }: Poke) => `${timestamp} ${invokerId}`;
-// A unique key for each row. Pokes of the same moment are counted from the oldest on: two rows with the same
-// key would never disappear.
+// React needs a unique key for each row. If several pokes have the same timestamp and author, a number is
+// added. It is counted from the oldest poke, so that it stays the same when new ones arrive.
 const keysOf = (pokes: Poke[]): string[] =>
   pokes.map((poke, i) => {
     const key = keyOf(poke);
@@ -25,11 +25,11 @@ const keysOf = (pokes: Poke[]): string[] =>
   });
 const placeOf = ({ connectionId, address }: Poke) => ({ connectionId: connectionId!, address: address! });
 
-// Closing this window only hides it. It waits with an empty list for the next poke.
+// The window with all received pokes. Closing it removes the pokes and hides the window until the next poke.
 export default function PokeWindow() {
   const [all, setPokes] = useState<Poke[]>([]);
-  // A new poke is not shown while the user aims at "Reply": otherwise they would write to the person who has
-  // just moved to that place.
+  // While the user aims at "Reply", new pokes are held back. Otherwise the rows would move, and the user
+  // would reply to the wrong person.
   const { rows: pokes, onPointerMove } = useCalmRows(all, String(all.length === 0));
   const content = useRef<HTMLDivElement>(null);
   const keys = keysOf(pokes);
@@ -48,7 +48,8 @@ export default function PokeWindow() {
     }
   }, [pokes]);
 
-  // When the window gets the focus, the focus goes to the newest poke. If none is new, it stays where it was.
+  // When the window gets the focus, a new poke gets it. Without a new poke, the focus stays on the same
+  // element.
   const begun = useRef<string | undefined>(undefined);
   useEffect(() => {
     const begin = () => {
@@ -61,7 +62,8 @@ export default function PokeWindow() {
     return () => window.removeEventListener('focus', begin);
   }, [pokes]);
 
-  // Closes the window if all its pokes are from this person: it would cover what the user has just opened.
+  // After the user has answered a poke, closes the window if there are only pokes by the same person.
+  // Otherwise it would cover the conversation.
   function leave(poke: Poke): void {
     if (all.every((each) => partnerOf(each) === partnerOf(poke))) tellWindow('plugin:window|close');
   }

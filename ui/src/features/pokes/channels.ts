@@ -1,6 +1,6 @@
 export interface Poke {
   connectionId?: string;
-  address?: string; // of the server, because the tab may have another one by now
+  address?: string; // the server's address, because the tab may have connected to another server since
   invokerId: number;
   invokerName: string;
   invokerUid?: string;
@@ -20,6 +20,7 @@ declare module '../../backend/channels' {
   interface Events {
     'connection:on-poke': Poke;
     'app:on-poke-received-updated': Poke[];
-    'app:on-poke-waits': Poke; // the window does not open, because it would take the focus from the user
+    // sent instead of opening the window, if that would take the focus from the user
+    'app:on-poke-waits': Poke;
   }
 }

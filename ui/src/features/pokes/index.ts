@@ -8,8 +8,8 @@ import { askPoke } from './askPoke';
 import type { Poke } from './channels';
 import { spokenPoke } from './spokenPoke';
 
-// The window with pokes covers all others, and the person who pokes chooses the moment. So pokes wait here
-// while a dialog is open: the window must not cover what the user has to read before they answer.
+// Pokes that arrived while a dialog was open. The window with pokes is always on top and would cover the
+// dialog, so it opens after the dialog is closed.
 const waiting: Poke[] = [];
 const mostWaiting = 50;
 
@@ -53,7 +53,7 @@ export const pokes: Feature = {
   menus: {
     people: (server, [person, ...others]) =>
       person && others.length === 0 ? [{ label: t('context.poke'), run: () => askPoke(server, person) }] : [],
-    // On some desktops no key leads to a window that stays above all others, so there is a menu entry.
+    // Opens the window with pokes. On some desktops, Alt+Tab does not reach a window that is always on top.
     self: () => [{ label: t('menu.pokes'), keys, run: goToPokes }],
   },
   parts: () => import('./parts'),

@@ -17,7 +17,7 @@ export default function ClientLogWindow() {
   const { error, work } = useWork();
   const end = useRef<HTMLPreElement>(null);
 
-  // Shows the wanted log file, or the newest one if it no longer exists.
+  // Loads a log file. If it no longer exists, the newest one is loaded instead.
   const read = (wanted: string) =>
     void work(async () => {
       const found = await request('app:list-client-logs');

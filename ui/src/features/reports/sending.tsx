@@ -16,7 +16,8 @@ export async function expectSent(sending: Promise<ReportAnswer>): Promise<void> 
   );
 }
 
-// Whether there is a service that takes reports. The page says so before the user has written a long text.
+// Whether the program can send reports. If not, the page says so at once, before the user has written a long
+// text.
 export function useService(): boolean {
   const [isThere, setThere] = useState(true);
   useEffect(() => quietly(request('app:can-send-reports').then(setThere)), []);

@@ -42,8 +42,8 @@ export const serverFields = {
     { kind: 'time', name: 'hostbanner_gfx_interval' },
   ],
   rules: [
-    // The program does not raise identities above this level: a higher value would lock out everybody, even
-    // the user who sets it.
+    // The program cannot raise an identity's security level above 28. A higher required level would lock out
+    // everybody, even the user who sets it.
     { kind: 'number', name: 'needed_identity_security_level', max: 28 },
     { kind: 'number', name: 'min_clients_in_channel_before_forced_silence' },
     { kind: 'number', name: 'priority_speaker_dimm_modificator', min: -100, max: 0, isFraction: true },

@@ -17,15 +17,16 @@ async function groupRisk(server: Server, target: GroupTarget, groupId?: number):
 }
 
 function placesRisk(server: Server, places?: number): string[] {
-  // The larger count is used: the tree may not show everybody, and the server reports its own count only now
-  // and then.
+  // The number of people online. Both sources may be too low: the tree may not show everybody, and the
+  // server's own count may be outdated. So the larger one is used.
   const people = Math.max(server.tree.clients().length, server.status.get().info?.currentClients ?? 0);
   return places !== undefined && places < people ? [t('serverEdit.riskOfPlaces', { people, places })] : [];
 }
 
 const onlyMessage = 3; // the mode in which visitors only read the host message and then have to leave
 
-// What the changes do to people who want to enter the server. `form` contains the changes already.
+// Warns about changes that would keep people from entering the server. `form` has the values after the
+// changes.
 export function entranceRisks(form: ServerForm, changes: Partial<ServerForm>): string[] {
   const { virtualserver_maxclients: places, virtualserver_reserved_slots: reserved } = form;
   const areNew = 'virtualserver_maxclients' in changes || 'virtualserver_reserved_slots' in changes;

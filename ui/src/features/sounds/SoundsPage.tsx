@@ -22,7 +22,7 @@ const spokenNames = {
 
 const nobody = 'Imported'; // the author that the backend enters if a pack names none
 
-// The event whose sound shows the user what a pack is like; '' if the pack is still empty.
+// The event whose sound is played as an example of a sound pack. '' = the pack is empty.
 const exampleOf = (pack?: SoundPack): string =>
   soundFile(pack, 'sound.test') ? 'sound.test' : (Object.keys(pack?.files ?? {})[0] ?? '');
 
@@ -85,7 +85,7 @@ export default function SoundsPage() {
     ...spokenPacks.map((id) => ({ id, name: t(spokenNames[id]), pack: undefined })),
     ...(installed ?? []).map((pack) => ({ id: pack.id, name: pack.name, pack })),
   ];
-  // If the chosen pack is gone, the first one speaks instead.
+  // If the active pack was deleted, the first built-in pack is used.
   const heard = !installed || packs.some(({ id }) => id === active) ? active : spokenPacks[0];
   return (
     <>

@@ -17,7 +17,7 @@ declare module '../../backend/channels' {
     'soundpack:import': [null, SoundPack]; // asks the user for a file
     'soundpack:create-folder': [string, { id: string; path: string }];
     'soundpack:open-folder': [null, { path: string }];
-    // `turn`: the sound waits until the last one has ended ('next'), or interrupts it ('now').
+    // `turn`: 'next' waits until the current sound has ended, 'now' interrupts it.
     'voice:play-local-sound': [{ packId: string; file: string; volume: number; turn: 'next' | 'now' }, Ok];
   }
   interface Events {

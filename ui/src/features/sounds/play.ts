@@ -34,7 +34,7 @@ export async function playSound(
   const volume = settings.get().eventVolume / 100;
   if (!file || !volume) return;
   try {
-    // If the pack is gone or not loaded yet, the first spoken pack plays the sound.
+    // If the pack was deleted or is not loaded yet, the first built-in pack plays the sound.
     const isThere = installed || (spokenPacks as readonly string[]).includes(id);
     await request('voice:play-local-sound', { packId: isThere ? id : spokenPacks[0], file, volume, turn });
   } catch (error) {
@@ -47,8 +47,8 @@ export async function playSound(
   }
 }
 
-// For each event: other events that cause it. If the sound of one of these was just played, this event has no
-// sound, because nobody understands two sounds at once.
+// For each event, the other events that can cause it. If the cause has just been announced, the event has no
+// sound of its own, because two announcements at once cannot be understood.
 const causes: Record<string, string[]> = {
   'sound.muted': ['away_activated'],
   'microphone.muted': ['away_activated'],
@@ -60,8 +60,8 @@ const causes: Record<string, string[]> = {
 
 const minute = 60_000;
 
-// Where people come and go all the time, announcements would talk over the people in the channel. So three
-// within a minute are announced, and then none until a minute has passed without anybody.
+// Limits the announcements of people who come and go, because they would drown out conversations. After three
+// within a minute there are no more, until nobody has come or gone for a minute.
 function watchCrowd(): (now: number) => boolean {
   let told: number[] = [];
   let last = -Infinity;
@@ -88,10 +88,10 @@ export function startEventSounds(): (key: string) => void {
   window.addEventListener('focus', read); // the user may have changed or removed the pack's folder
   read();
 
-  // What the user switches themselves is announced at once and each time, so that the last announcement is
-  // always true.
+  // Events that the user causes, such as muting. They are always announced at once, so that the last
+  // announcement is always right.
   const own = /^(microphone|sound|recording\.st)/;
-  // If fifty people leave at once, there is only one announcement.
+  // milliseconds; if fifty people leave within this time, there is only one announcement
   const together = 1_000; // milliseconds
   const latest = new Map<string, number>();
   const crowds = [/^user\.joined/, /^user\.left/].map((kind) => ({ kind, isCrowded: watchCrowd() }));

@@ -9,8 +9,8 @@ import { isRead, type Server, serverById } from '../../stores/servers';
 
 type Play = (key: string) => void;
 
-// The sounds for the server's reasons to remove the user. If the connection is lost, the server can give no
-// reason.
+// The sounds for the reasons why the user was disconnected. 3 is a lost connection, the others come from the
+// server.
 const lost = 3;
 const removals: Record<number, string> = {
   [lost]: 'connection.disconnected.timeout',
@@ -51,8 +51,8 @@ function followConnections(play: Play): void {
   onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
     const before = states.get(id);
     states.set(id, state);
-    // If the page has not seen a connection begin, it existed before the page was loaded. That is no news, so
-    // it has no sound.
+    // If this is the first known state of a connection, the connection existed before the page was loaded.
+    // Then there is no sound.
     if (!before || state === before) return;
     if (state === 'connected') play('connection.connected');
     else if (state === 'error' && before === 'connecting') play('connection.refused');
@@ -63,8 +63,8 @@ function followConnections(play: Play): void {
 function followSwitches(play: Play): void {
   let before: VoiceState | null = null;
   let place: string | null = null;
-  // The sound may be muted on one server, but not on the next. A user who only changes the tab has switched
-  // nothing, so there is no announcement.
+  // Each server has its own mute switches. If the user only activates another tab, the different state is not
+  // announced.
   onEvent('connection:on-connections-changed', ({ activeConnectionId, microphone }) => {
     if (before && activeConnectionId !== place) before = { ...before, ...microphone };
     place = activeConnectionId;
@@ -90,8 +90,8 @@ function followWhispers(play: Play): void {
   });
 }
 
-// Announces the user's own recordings, and tells them when somebody else records in their channel: when that
-// recording begins, or when the user enters the channel.
+// Announces when the user starts or stops recording. Also warns them when somebody else records in their
+// channel: when the recording begins, or when the user enters the channel.
 function followRecordings(play: Play): void {
   let isOn = recording.get() !== null;
   recording.subscribe(() => {
@@ -99,7 +99,7 @@ function followRecordings(play: Play): void {
     isOn = !isOn;
     play(isOn ? 'recording.started' : 'recording.stopped');
   });
-  // The user's channel if somebody else records there, otherwise ''.
+  // By server: the user's channel if somebody else is recording there, else ''.
   const known = new WeakMap<Server, string>();
   const look = ({ connectionId }: { connectionId: string }) =>
     runThrottled(() => {

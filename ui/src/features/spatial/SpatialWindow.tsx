@@ -41,11 +41,11 @@ function Scene({ server }: { server: Server }) {
     request('voice:set-spatial-state', { connectionId: server.id, ...wish }).then(setState);
 
   useEffect(() => onEvent('voice:on-spatial-changed', setState), []);
-  // A person's number is valid for one connection only. So people who have left are removed, and those who
-  // come back get their remembered places.
+  // Keeps the list of people up to date. Client numbers only belong to a person until they disconnect. So
+  // people who leave are removed, and people who return get their stored places.
   useEffect(() => {
     if (isLed) return;
-    // Only the people of the user's channel are arranged here. People in other channels keep their places.
+    // Only people in the user's channel are updated. People in other channels keep their places.
     const channel = server.tree.self.get()?.parentId ?? '';
     const clients = server.tree.clientsBelow(channel).filter(({ meta }) => !meta.isSelf);
     const known = clients.map((client) => ({ clientId: client.meta.clid, nickname: chosenName(client) }));
@@ -68,15 +68,15 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
   const plane = useRef<HTMLDivElement>(null);
   const here = new Set(server.tree.clientsBelow(own).map(({ meta }) => meta.clid));
   const people = scene.clients.filter(({ clientId }) => here.has(clientId));
-  // People without a place would all be where the listener is, and the user could not grab them. So they are
-  // shown in rows around the listener.
+  // People without a place have the position of the listener. They would all cover each other there, so they
+  // are shown in rows around the listener.
   const unplaced = people.filter(({ uiX, uiZ }) => uiX === 0 && uiZ === 0);
   const columns = Math.min(4, unplaced.length);
   function position(client: SpatialClient): CSSProperties {
     const i = unplaced.indexOf(client);
     if (i < 0) return { left: percent(client.uiX), top: percent(client.uiZ) };
     const [column, row] = [(i % columns) - (columns - 1) / 2, Math.floor(i / columns)];
-    // The rows are below and above the listener in turn.
+    // The rows are alternately below and above the listener.
     const down = (row % 2 ? -1 : 1) * (1 + Math.floor(row / 2));
     return { left: `${50 + column * 24}%`, top: `calc(50% + ${down * 34}px)` };
   }
@@ -136,8 +136,8 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
           </button>
         ))}
       </div>
-      {/* The hint keeps its space when the last person gets a place: the plane must not grow under the
-          pointer. */}
+      {/* An invisible hint still takes up space. Otherwise the plane would grow while the user is dragging a
+          person. */}
       <p className="hint legend" style={{ visibility: unplaced.length > 0 ? 'visible' : 'hidden' }}>
         {t('spatial.unplaced')}
       </p>
@@ -153,7 +153,7 @@ function Plane({ server, scene, change }: { server: Server; scene: OwnScene; cha
   );
 }
 
-// Where a plugin has placed people, on whichever server they are.
+// Shows where a plugin has placed people. They may be on another server than this window's.
 function PluginPlane({ server, scene }: { server: Server; scene: PluginScene }) {
   const { tree } = serverById(scene.connectionId) ?? server;
   useStore(tree.shape);

@@ -17,8 +17,8 @@ export interface Pose {
   z: number;
 }
 
-// Where plugins have placed the user and other people, as long as a plugin controls this. People without a
-// place are not heard.
+// The places that plugins have given to the user and other people. While a plugin controls them, the user
+// does not hear people without a place.
 export interface PluginScene {
   pluginLocked: true;
   enabled: boolean;

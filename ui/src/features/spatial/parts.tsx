@@ -17,11 +17,11 @@ function follow(state: SpatialState): void {
 onEvent('voice:on-spatial-changed', follow);
 quietly(request('voice:get-spatial-state').then(follow));
 
-// Says that a plugin controls where people stand: so the user learns why they no longer hear somebody.
+// A note that a plugin controls the places. It explains why the user may no longer hear some people.
 function Led({ server }: Places['voiceNote']) {
   const { names: name, place = server.id } = useStore(leaders);
-  // The note is shown for the server that hears the user or, if none does, for the one where the plugin has
-  // placed people.
+  // The note is shown on the server where the user's microphone is on. If it is off, it is shown on the
+  // server where the plugin has placed people.
   const isHere = useStore(voice, (state) => (state?.microphoneConnectionId ?? place) === server.id);
   if (!name || !isHere) return null;
   return (

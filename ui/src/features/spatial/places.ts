@@ -2,8 +2,8 @@ import type { PluginScene, Pose } from './channels';
 
 const widest = 22; // how far voices carry in a plugin's world, unless the plugin says otherwise
 
-// The place of somebody on a plane that is seen from above, with the user looking up: from -1 to 1 to the
-// user's right, and ahead.
+// A person's position relative to the user, for a map that is seen from above. Both numbers are from -1 to 1:
+// how far to the user's right, and how far in front of the user.
 export function seenFrom(
   { x, z, yawDeg }: PluginScene['listener'],
   them: Pose,

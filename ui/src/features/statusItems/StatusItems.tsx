@@ -34,8 +34,8 @@ export function StatusItems({ server }: { server: Server }) {
   );
 }
 
-// The name of the identity with which the user is logged in on this server: a favourite may have chosen
-// another one than the active identity.
+// The name of the identity that is used on this server. A favourite may use another one than the active
+// identity.
 function IdentityName({ uid }: { uid: string }) {
   const [name, setName] = useState('');
   useOnFocus(() =>

@@ -36,8 +36,8 @@ export default function UpdaterWindow() {
 
   useEffect(() => {
     const ends = [
-      // During an installation the page keeps asking for the status. While the backend is "checking", the
-      // page still shows the status before that.
+      // During an installation the page polls the status. It skips the short phase "checking" and keeps
+      // showing the previous status.
       onEvent('updater:on-status', (now) =>
         setStatus((before) =>
           now.phase === 'checking' && before?.canUpdate === false ? before : withNewBuild(now),
@@ -48,8 +48,8 @@ export default function UpdaterWindow() {
     refresh();
     return () => ends.forEach((end) => end());
   }, []);
-  // True during an installation that this window did not start, and after it until the new version starts. No
-  // event tells this window how the installation ends, so it asks until then.
+  // True if another window has started an installation, until the new version starts. This window gets no
+  // event at the end of the installation, so it polls the status.
   const isOld = status?.canUpdate === false && !isOwn;
   const isInstalled =
     typeof status?.installation === 'object' && status.installation.key === 'updater.startAnew';

@@ -10,7 +10,7 @@ export interface UpdateStatus {
   latestTimestamp?: number | null;
   words?: Words; // the reason if the phase is "unavailable"
   canUpdate?: boolean; // false during an installation, and until the new version starts
-  installation?: Words; // the progress of an installation, or why it failed, while the program goes on
+  installation?: Words; // the progress of a running installation, or the error if it has failed
 }
 
 export interface UpdateProgress {
@@ -32,7 +32,7 @@ declare module '../../backend/channels' {
     'updater:on-status': UpdateStatus;
     'updater:on-progress': UpdateProgress;
     'updater:on-log': { type: string; message: string };
-    // Reports a failure only if the window that started the update is closed by then.
+    // The end of an update. A failure is only sent if the window that started the update is closed.
     'updater:on-finish': { ok: boolean; words?: Words };
   }
 }
