@@ -5,7 +5,7 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { Avatar } from '../../components/pictures/Avatar';
 
-// The avatars of a server's people. People who have left keep theirs beside their messages.
+// A cache of people's avatars on a server. People who have left keep their avatars beside their messages.
 interface Faces {
   shape: number; // version of the tree from which `ids` was built
   ids: Map<string, string>; // tree node of each person on the server, by unique id

@@ -20,8 +20,8 @@ import { Greeting } from './Greeting';
 import { Lines } from './Lines';
 import { spoken } from './spoken';
 
-// The chat, with a tab for each conversation: the server's log, the whole server, the user's channel,
-// channels that they have left with something unread or unsent, and private conversations.
+// The chat, with a tab for each conversation. The tabs are the event log, the whole server, the user's
+// channel, previous channels with unread or unsent messages, and private conversations.
 export function ChatArea({ server }: { server: Server }) {
   const chat = useStore(server.chat.state);
   const search = useStore(server.chat.search);
@@ -31,7 +31,7 @@ export function ChatArea({ server }: { server: Server }) {
 
   const place = `${server.id} ${server.address}`; // a tab may change to another server
   const { shown, onPointerMove, onDrop } = useCalmWords(ids, `${place} ${active} ${ownChannel}`);
-  // Keeps the active tab in sight, however narrow the window becomes.
+  // Scrolls to the active tab when the window becomes narrower.
   const tabs = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const observer = new ResizeObserver(() =>
@@ -40,7 +40,8 @@ export function ChatArea({ server }: { server: Server }) {
     observer.observe(tabs.current!);
     return () => observer.disconnect();
   }, [active]);
-  // Focuses the message field on request. It exists only after the conversation has been drawn.
+  // Moves the focus to the message field when `wantsToWrite` is set. The field may not exist before the next
+  // rendering.
   const area = useRef<HTMLElement>(null);
   useEffect(() => {
     const { wantsToWrite } = server.chat;
@@ -53,8 +54,8 @@ export function ChatArea({ server }: { server: Server }) {
     return wantsToWrite.subscribe(look);
   }, [server]);
 
-  // Reads out messages a second later: screen readers first say where the focus has moved, and that would cut
-  // the messages off.
+  // Reads out unread messages after a second. Screen readers announce the new focus first, and that would
+  // interrupt the messages.
   useEffect(() => {
     const { justRead } = server.chat;
     const look = () => {
@@ -105,7 +106,7 @@ export function ChatArea({ server }: { server: Server }) {
         labelledBy={tabId(active)}
       />
       {isPrivate(active) && (
-        // This line always takes up its space, so that nothing moves when the partner starts or stops typing.
+        // The line "… is typing" takes up space even while it is empty, so that nothing else moves.
         <p className="typing" role="status">
           {chat.conversations[active]?.isTyping &&
             t('chat.typing', { name: conversationName(server, active, chat.conversations[active]) })}
@@ -127,10 +128,11 @@ interface ChatTabProps {
 
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : Hash;
-  const known = useRef(''); // the channel's name is lost with the connection, its messages stay
+  // keeps the channel's name after a disconnect, because the messages are still visible
+  const known = useRef('');
   known.current = useConversationName(server, id, conversation) || known.current;
-  // A tab becomes wider when its partner writes or takes a longer name. This waits while the user aims at the
-  // tabs: otherwise they would click the wrong one, and their next message would go to somebody else.
+  // A tab becomes wider when it gets an unread message or a longer name. This is delayed while the user moves
+  // the pointer over the tabs. Otherwise they might click the wrong tab and write to the wrong person.
   const box = useRef<HTMLDivElement>(null);
   const { shown, onPointerMove } = useCalmWords(
     { name: known.current, unread: conversation?.unread ?? 0 },
@@ -163,8 +165,8 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
         title={name}
         onClick={({ detail }) => {
           server.chat.open(id);
-          // A user who clicks on a person's name wants to answer. With the arrow keys (`detail` is 0) the
-          // focus stays on the tabs.
+          // After a click on a private conversation, the message field gets the focus. If the user has moved
+          // here with the arrow keys (`detail` is 0), the focus stays on the tab.
           if (detail > 0 && isPrivate(id)) server.chat.wantsToWrite.set(true);
         }}
       >

@@ -10,12 +10,12 @@ import { t } from '../../texts';
 import { conversationName } from './conversationName';
 
 const longest = 16_384; // bytes; the receivers cut off the rest of a message
-// in other programs these commands write to one person only
+// commands for private messages in other programs; users might type them here by habit
 const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
-const atOnce = 3_000; // milliseconds from finding a person until the first letter
+const atOnce = 3_000; // milliseconds between the search for a person and the first typed letter
 
-// The server whose message field has just disappeared while the user was typing in it: the field that
-// replaces it takes the focus.
+// Set when the message field is removed while the user is typing, for example because somebody has moved
+// them. The next message field of this server then gets the focus.
 let interrupted: Server | null = null;
 
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
@@ -27,8 +27,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const conversationOf = (id: string) => server.chat.state.get().conversations[id];
   const name = conversationName(server, conversation, conversationOf(conversation));
 
-  // If somebody moves the user to another channel while they write, they may not notice it at once. The
-  // message may be meant for the former channel, so the user has to confirm that it is for this one.
+  // `before` is the previous channel, if somebody has moved the user while they were writing. They may not
+  // have noticed, so they have to confirm that the message is for the new channel.
   const [before, setBefore] = useState<string | null>(null);
   const [isHeldBack, setHeldBack] = useState(false);
 
@@ -51,15 +51,15 @@ export function Composer({ server, conversation }: { server: Server; conversatio
       if (document.activeElement === field) interrupted = server;
       queueMicrotask(() => {
         interrupted = null;
-        // For its undo history the browser keeps a field that was typed in, and with it all elements around
-        // the field. Once the field is taken out of them, only the field itself stays in memory.
+        // Avoids a memory leak. The browser keeps removed text fields for their undo history, and with them
+        // all elements around them. So the field is taken out of its parent.
         if (!field.isConnected) field.remove();
       });
     };
   }, []);
 
-  // In other programs, a user who finds a person by name writes to that person from then on. So a text that
-  // begins right after such a search may be meant for one person only.
+  // True if the user has started to type right after a search for a person. In other programs, such a search
+  // opens a private conversation, so the text may be meant for that person only. The user has to confirm it.
   const followsSearch = useRef(false);
 
   function endDoubts(): void {
@@ -92,8 +92,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   // Clears the field at once, so that the user can write the next message.
   function send(): void {
     if (!canSend) return;
-    // A draft that was in this conversation before was written for the people here. If the user sends it
-    // unchanged, and has nothing unsent in the former channel, the message is meant for nobody else.
+    // If somebody has moved the user, the new channel may already have a draft, which was written for the
+    // people there. Sending it unchanged needs no confirmation, unless the user also has something unsent in
+    // the previous channel.
     const isAsFound = text === found.text && attached.files === found.files;
     const isForOthers = before !== null && (!isAsFound || waits(before));
     const isForOne = !isPrivate(conversation) && (followsSearch.current || forOne.test(text));
@@ -111,8 +112,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     if (!event.repeat) send();
   }
 
-  // In other programs Tab completes a name after "@". Here it moves the focus to this button, and the next
-  // space would press it. So the space goes into the message.
+  // Handles a space on the send button after an unfinished "@name". In other programs, Tab completes such a
+  // name, but here it moves the focus to this button. So the space is inserted into the message instead of
+  // sending it.
   function onSendKey(event: KeyboardEvent): void {
     if (event.key !== ' ' || !/(^|\s)@\S*$/.test(text)) return;
     event.preventDefault();
@@ -154,14 +156,13 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             dir={text ? 'auto' : undefined}
             value={text}
             data-unsent={hasPictures || text.trim() !== '' || undefined}
-            // A user who is typing when the connection is lost can go on, and send the message once it is
-            // back.
+            // The field stays enabled during a reconnect, so that the user can continue to write.
             disabled={!connected && state !== 'reconnecting'}
             aria-label={t('chat.writeTo', { name })}
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={({ target }) => {
               write(target.value);
-              // the user has read the hint and emptied the field
+              // an empty field means that the user has read the warning and deleted the text
               if (isHeldBack && !target.value) endDoubts();
               if (target.value) tellTyping(server, conversation);
             }}

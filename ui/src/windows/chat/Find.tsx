@@ -21,8 +21,8 @@ function markWords(line: HTMLElement, words: string[]): () => void {
   };
   const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-    // The search compares simplified text, which may have more or fewer letters: `places` has the position of
-    // each letter in the original text.
+    // Each word is searched in simplified text, for example without accents. Its length may differ, so
+    // `places` has the original position of each letter.
     let text = '';
     const places: number[] = [];
     for (const { 0: letter, index } of node.nodeValue!.matchAll(/\P{M}\p{M}*/gu)) {
@@ -49,7 +49,7 @@ export function Find({
   text: string;
   conversation?: Conversation;
 }) {
-  // key of the line that is shown: its index changes as others write
+  // The key of the current match. Its index would change when new messages arrive.
   const shown = useRef<number | null>(null);
   const [, draw] = useReducer((n: number) => n + 1, 0);
   const isFound = searchFor(text);
@@ -84,7 +84,7 @@ export function Find({
     draw();
   }
   function onKeyDown(event: KeyboardEvent): void {
-    // on a button Enter presses that button
+    // Enter on a button presses the button and does not go to the next match.
     if (event.key === 'Enter' && !(event.target instanceof HTMLInputElement)) return;
     const step = { Enter: event.shiftKey ? -1 : 1, ArrowUp: 1, ArrowDown: -1 }[event.key];
     if (step) go(step);

@@ -6,9 +6,9 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { Markup } from '../../components/markup/Markup';
 
-const mostKept = 200; // servers whose closed greeting is remembered
+const mostKept = 200; // number of servers for which a closed welcome message is remembered
 
-// A hash of the greeting, by which the page notices that the server has changed the text.
+// A hash of the welcome message. If it differs from the stored one, the server has changed the text.
 const hashOf = (text: string): number =>
   [...text].reduce((mark, letter) => (mark * 31 + letter.codePointAt(0)!) | 0, 0);
 
@@ -48,7 +48,7 @@ export function Greeting({ server }: { server: Server }) {
   );
 }
 
-// Keeps notices below the greeting, so that a user who has just connected can read both.
+// Moves notices below the welcome message, so that they do not cover it.
 function useNoticesBelow(box: RefObject<HTMLElement | null>, isShown: boolean): void {
   useEffect(() => {
     if (!isShown) return;
@@ -57,7 +57,8 @@ function useNoticesBelow(box: RefObject<HTMLElement | null>, isShown: boolean): 
       style.setProperty('--greeting-end', `${box.current?.getBoundingClientRect().bottom ?? 0}px`),
     );
     look.observe(box.current!);
-    look.observe(box.current!.parentElement!); // the greeting moves with the chat
+    // the welcome message also moves when the chat changes its size
+    look.observe(box.current!.parentElement!);
     return () => {
       look.disconnect();
       style.removeProperty('--greeting-end');

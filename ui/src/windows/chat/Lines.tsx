@@ -33,8 +33,8 @@ import { spoken, spokenMessage } from './spoken';
 import { type ClientLink, Markup } from '../../components/markup/Markup';
 
 const none: Unsent[] = [];
-// Text is clipped only if it has letters with many stacked marks. With each key that the user types, the
-// browser goes through everything that is clipped.
+// Whether a text has letters with many stacked accents, which could cover other lines. Only these texts are
+// clipped, because many clipped elements would make typing slow.
 const hasTowers = (text: string) => /\p{M}{3}/u.test(text);
 
 interface LinesProps {
@@ -44,10 +44,11 @@ interface LinesProps {
   labelledBy: string;
 }
 
-// The lines of a conversation. New lines scroll the view only if the user is at its end.
+// The messages of a conversation. When a new message arrives, the view only scrolls if the user has scrolled
+// to the end.
 export function Lines({ server, id, conversation: now, labelledBy }: LinesProps) {
-  // New lines of others wait while the user aims at a link or selects text. Otherwise another line would come
-  // under the pointer.
+  // New messages are held back while the user moves the pointer or selects text. Otherwise the lines would
+  // move, and the user might click the wrong link.
   const own = (now?.unsent ?? none).map(({ key }) => key).join();
   const { rows: conversation, onPointerMove } = useCalmRows(now, own);
   const lines = conversation?.lines ?? [];
@@ -55,7 +56,7 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
   const scroller = useRef<HTMLDivElement>(null);
   const [atEnd, setAtEnd] = useState(true);
   const last = lines.at(-1);
-  // The server stores the messages of channels only, so only these can be deleted.
+  // Only messages in channels can be deleted, because the server stores no others.
   const canDelete = useMay(server.id)('b_channel_conversation_message_delete') && id.startsWith('ch-');
 
   // Scrolls to a message that the user has just written.
@@ -70,8 +71,8 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     const box = scroller.current!;
     if (atEnd) box.scrollTop = box.scrollHeight;
   }, [last, unsent, atEnd]);
-  // The end of the conversation also stays in sight when the window changes its size, or when a picture loads
-  // late.
+  // If the user has scrolled to the end, the view stays there when the window changes its size or a picture
+  // is loaded.
   useLayoutEffect(() => {
     const box = scroller.current!;
     const observer = new ResizeObserver(() => {
@@ -92,8 +93,7 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     setAtEnd(box.scrollHeight - box.scrollTop - box.clientHeight < 24);
   }
 
-  // The arrow keys scroll the conversation. For users of screen readers each press also reads out a line,
-  // from the newest one upwards.
+  // For screen readers: the arrow keys read out one message after the other, starting with the newest.
   const said = useRef(0);
   function sayNext({ key, repeat }: KeyboardEvent): void {
     const step = { ArrowUp: -1, ArrowDown: 1 }[key];
@@ -105,9 +105,9 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     announce(spoken(line));
   }
 
-  // The Tab key skips the links, so that it reaches the message field quickly. Enter moves the focus to the
-  // newest link, the arrow keys to the others, and Escape back. In the same way the Delete key moves the
-  // focus to the buttons that delete a message.
+  // Keyboard navigation in the messages. Tab skips links, so that the user reaches the message field quickly.
+  // Enter moves the focus to the newest link, and the arrow keys to the other links. Delete does the same
+  // with the buttons that delete a message. Escape moves the focus back to the conversation.
   function onKeyDown(event: KeyboardEvent): void {
     const all = (what: string) => [...scroller.current!.querySelectorAll<HTMLElement>(what)];
     const deletes = all('.delete-message');
@@ -130,8 +130,8 @@ export function Lines({ server, id, conversation: now, labelledBy }: LinesProps)
     if (!relatedTarget?.matches('.delete-message')) scroller.current!.classList.remove('deleting');
   }
 
-  // If no text is selected, the context menu copies the line that was clicked. Names and avatars have the
-  // same menu as in the tree.
+  // A right click on a name or avatar opens the person's menu, like in the channel tree. Elsewhere, the menu
+  // copies the selected text, or the clicked message if nothing is selected.
   function onContextMenu(event: MouseEvent): void {
     const target = event.target as Element;
     const head = target.closest('.message > .avatar, .message-head strong')?.closest('.message');

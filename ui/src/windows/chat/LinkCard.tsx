@@ -24,8 +24,7 @@ export function firstLink(text: string): string | null {
   return /:\/\/|www\./i.test(text) ? find(parseMarkup(text)) : null;
 }
 
-// The preview of a linked page: what the page says about itself, or nothing if it says nothing. The page is
-// loaded only if the user wants that.
+// A preview with the title and description of a linked web page. The page is only loaded if the user agrees.
 export function LinkCard({ url }: { url: string }) {
   if (useWebConsent(url)) return <Card key={url} url={url} />;
   return (

@@ -29,8 +29,8 @@ export function useConversationName(server: Server, id: string, conversation?: C
   return conversationName(server, id, conversation);
 }
 
-// The partner in a private conversation, if they are not on the server and have a unique id: then the server can keep
-// messages for them.
+// The partner in a private conversation, but only if they are offline and have a unique id. The user can then
+// leave them a message on the server.
 export function useAbsentPartner(server: Server, id: string): { uid: string; name: string } | null {
   useStore(server.tree.shape);
   const uid = partnerUid(id);
@@ -38,8 +38,8 @@ export function useAbsentPartner(server: Server, id: string): { uid: string; nam
   return { uid, name: conversationName(server, id, server.chat.state.get().conversations[id]) };
 }
 
-// The partner in a private conversation, if they are on the server. Unique ids are compared as they are,
-// since some servers use ids that cannot be decoded.
+// The partner in a private conversation, or undefined if they are offline. They are found by the
+// conversation's id: on some servers, unique ids cannot be decoded from it.
 function partnerOf({ tree }: Server, conversation: string): ClientNode | undefined {
   const shape = tree.shape.get();
   let known = partners.get(tree);

@@ -10,12 +10,12 @@ import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
-  // a failed attempt has replaced the active server: the next attempt opens a new tab, so that no other
-  // server is replaced
+  // True after a failed attempt has disconnected the active server. Further attempts open a new tab, so that
+  // they do not disconnect another server.
   const hasTakenPlace = useRef(false);
 
-  // After a failure the user tries again in this window. So the tab of the failed attempt is closed: it would
-  // show the same form again.
+  // Connects. If that fails, the user can try again in this window. So the tab of the failed attempt is
+  // closed, because it would show the same form.
   async function connect(payload: ConnectPayload): Promise<void> {
     const before = payload.newTab ? undefined : await inFront();
     try {

@@ -29,8 +29,8 @@ export default function FavoritesWindow() {
     setNew(false);
     setChosen(id);
   }
-  // Without favorites the form is for a new one. If an import or another window adds favorites while the user
-  // fills in the form, the form must still be for a new favorite.
+  // Call this before the list of favourites changes. If the list was empty and the user has filled in the
+  // form, the form stays open for a new favourite.
   const stay = () => void (bookmarks.get().length === 0 && hasUnsaved() && setNew(true));
   useOnFocus(() => {
     stay();
@@ -57,7 +57,7 @@ export default function FavoritesWindow() {
   }
   async function importOld(): Promise<void> {
     stay();
-    // Imports the identities first: the favorites name them, and take over their new ids.
+    // The identities must be imported first, because favourites refer to them by their ids.
     await request('identity:import-legacy').catch(() => {});
     const { imported, skipped } = await request('bookmarks:import-legacy');
     showNotice(t('profiles.importedOld', { imported, skipped }));
@@ -147,8 +147,8 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
   const [shown, setShown] = useState(bookmark);
   const account = useForumAccount();
   const isKnown = bookmark.id !== '';
-  // If an import or another window has changed this favorite, the form shows the new values, except where the
-  // user has changed a field.
+  // The favourite was changed by an import or by another window. The form shows the new values, but keeps the
+  // fields that the user has edited.
   if (isKnown && bookmark !== shown) {
     setShown(bookmark);
     const names = Object.keys(now) as (keyof Bookmark)[];

@@ -38,13 +38,13 @@ import {
   uptime,
 } from '../../components/words';
 
-// Shows details about the current node of the tree, or else about the user. What is known at once is at the
-// top. What the server has to be asked for is at the end, so that nothing moves when it arrives.
+// Shows details of the selected person or channel, or of the user if nothing is selected. Details that need a
+// request to the server are at the bottom, so that nothing moves when they arrive.
 export function InfoPanel({ server }: { server: Server }) {
   const { current } = useStore(server.treeView);
   const own = useStore(server.tree.self, (self) => self?.id) ?? rootId;
   const wanted = useNode(server.tree, current ?? '') ? current! : own;
-  // The last details stay until something is known about the next node.
+  // The previous details stay visible until those of the newly selected node arrive.
   const [{ id, user, channel }, setDetails] = useState<Details>({ id: rootId });
   useEffect(() => follow(server, wanted, setDetails), [server, wanted]);
   const node = useNode(server.tree, id);
@@ -55,7 +55,8 @@ export function InfoPanel({ server }: { server: Server }) {
           <ServerDetails server={server} />
         ) : isClient(node) ? (
           node.meta.isSelf ? (
-            // Users need only a few details about themselves.
+            // If the user selects themselves, the panel shows less about them, and the details of the server
+            // below.
             <>
               <Person server={server} client={node} place={t('info.you')} />
               <States client={node} />
@@ -134,7 +135,7 @@ function ServerDetails({ server }: { server: Server }) {
       </h2>
       <Facts
         facts={[
-          // While the server cannot be reached, the numbers are not known.
+          // While the server is disconnected, these numbers are hidden.
           [t('info.people'), isConnected && t('info.peopleOf', { count: people, max: info.maxClients })],
           [t('info.channels'), isConnected && channels],
           [t('info.online'), isConnected && uptime(info.onlineSince)],
@@ -154,7 +155,7 @@ function ServerDetails({ server }: { server: Server }) {
           </span>
         </a>
       )}
-      {/* The banner is at the end, since its height is known only once it has loaded. */}
+      {/* The banner is last, because its height is unknown until it is loaded. */}
       {link ? (
         <a className="banner" href={link} title={link} onClick={openLink}>
           {banner}
@@ -323,12 +324,12 @@ function Person({ server, client, place }: PersonProps) {
   );
 }
 
-// The ring around the avatar shows that a person is talking. A line of text that comes and goes would move
-// everything below it.
+// States that only the ring around the avatar shows. As text, they would appear and disappear all the time
+// and move everything below.
 const inFace: ClientFlag[] = ['talking', 'whispering'];
 
-// A person's states. They are below the buttons, so that these stay under the pointer, whatever a click on
-// them changes.
+// Lists a person's states, such as "away". The list is below the buttons. A click on a button may change the
+// list, and the button must not move then.
 function States({ client }: { client: ClientNode }) {
   const { awayMessage, talkRequestMessage } = client.meta;
   const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
@@ -353,7 +354,7 @@ interface GroupsProps {
 }
 
 function Groups({ server, client, info }: GroupsProps) {
-  // A person's group on the server and the one in the channel often have the same name, which is shown once.
+  // A person's server group and channel group often have the same name. It is shown only once.
   const names = new Set(info ? [...info.serverGroups, info.channelGroup].map(known).filter(Boolean) : []);
   return (
     <ul className="chips" aria-label={t('info.groups')}>

@@ -3,19 +3,19 @@ import { rootId } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import type { ChannelInfo, UserInfo } from '../../backend/info';
 
-// What the info panel shows: a node of the tree, and what is known about it beyond the tree.
+// The data for the info panel: the id of a node in the channel tree, and details that are not in the tree.
 export interface Details {
   id: string;
   user?: UserInfo | null;
   channel?: ChannelInfo | null;
 }
 
-// milliseconds before the server is asked: the user may only pass a node with the arrow keys
+// milliseconds; the request is delayed, because the user may be moving through the tree with the arrow keys
 const rest = 250;
 const pause = 30_000;
 
-// Calls `take` with what is known about the node, with what the server adds, and with every change. The
-// returned function stops this.
+// Loads the details of a node and calls `take` with them, and again after each change. The returned function
+// ends this.
 export function follow(server: Server, id: string, take: (details: Details) => void): () => void {
   const connectionId = server.id;
   const isUser = id.startsWith('u-');
@@ -34,14 +34,14 @@ export function follow(server: Server, id: string, take: (details: Details) => v
         channel: await request('connection:refresh-channel-info', { connectionId, channelId: id }),
       });
     }
-    // A person's ping changes all the time, so the server is asked again and again, but only while this
+    // A person's ping changes all the time. So the details are requested every 30 s, but only while this
     // window has the focus.
     asking = setTimeout(() => quietly(ask()), pause);
     if (document.hasFocus()) {
       tell({ user: await request('connection:refresh-user-info', { connectionId, userId: id }) });
     }
   };
-  // After each login the backend has forgotten whose changes it was to report, so it is told again.
+  // Selects the node again after each login, because the backend only reports changes of the selected node.
   const begin = () => {
     if (isConnected === (server.status.get().state === 'connected')) return;
     isConnected = !isConnected;

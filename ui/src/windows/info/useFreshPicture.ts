@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-// seconds; a timer with a number that is too large does not wait at all
+// Seconds. The upper limit is needed because browser timers fire at once if their delay is too large.
 const [shortest, longest] = [30, 86_400];
 
 // Loads the picture at `address` again every `interval` seconds (0 = never) while the window is visible.

@@ -13,8 +13,8 @@ export function Divider({ part }: DividerProps) {
   const name = part === 'tree' ? 'treeWidth' : 'infoWidth';
   const box = () => document.querySelector(part === 'tree' ? '.voice-dock' : '.info-panel-shell')!;
   const width = () => box().getBoundingClientRect().width;
-  // If the line moves to the right, the tree becomes wider and the info panel narrower. In right-to-left
-  // languages it is the other way round.
+  // 1 if the part becomes wider when the user drags the divider to the right, else -1. Right-to-left
+  // languages have the parts in the opposite order.
   const direction = () => (part === 'tree' ? 1 : -1) * (document.documentElement.dir === 'rtl' ? -1 : 1);
   const show = (pixels: number) =>
     line.current!.parentElement!.style.setProperty(`--${part}-width`, `${Math.round(pixels)}px`);

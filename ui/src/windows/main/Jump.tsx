@@ -14,8 +14,8 @@ import { isJumping } from './jumping';
 const rowHeight = 32;
 const nobody = new Set<string>();
 
-// Finds a person or channel by a part of the name, and moves to its row in the tree. This code is not loaded
-// lazily: users type right after the shortcut, and their letters would go into the tree.
+// The search for people and channels. The selected result is shown in the channel tree. This component is not
+// loaded lazily, because users start typing right after the keyboard shortcut.
 export function Jump({ server }: { server: Server }) {
   const [text, setText] = useState('');
   const [current, setCurrent] = useState<string | null>(null);
@@ -40,8 +40,8 @@ export function Jump({ server }: { server: Server }) {
     reveal(server, node.id);
   }
 
-  // If the user types a letter while a result has the focus, the focus moves to the search field before the
-  // browser inserts the letter.
+  // If the user types while a result has the focus, the focus moves to the search field, and the browser
+  // inserts the letter there.
   function onKey({ key, ctrlKey }: KeyboardEvent, at: number): boolean {
     const isUp = key === 'ArrowUp' && at === 0;
     if (key === 'Enter') choose(at);

@@ -35,7 +35,7 @@ startVoice();
 startView();
 startMainPageTasks();
 
-// If the user has not changed a width, it is undefined, and the style sheet's default applies.
+// 0 means that the user has not changed the width. The default from the style sheet is used then.
 const pixels = (width: number) => (width > 0 ? `${width}px` : undefined);
 
 const noStatus = new Store<ServerStatus | null>(null);
@@ -63,8 +63,8 @@ export default function MainWindow() {
   const jumping = useStore(isJumping);
   const hasTabs = shown.showServerTabs && list.length > 0;
   const state = useStore(active?.status ?? noStatus, (status) => status?.state);
-  // A server that was never reached has nothing to show, so the main window shows the form for connecting. If
-  // the user connects from this form, it stays until they are connected.
+  // Whether to show the form for connecting instead of a server. It is shown if there is no server, or if the
+  // first attempt to connect has failed. It stays visible while the user tries again.
   const wasThere = list.some((each) => each.id === active?.id && each.wasThere);
   const hasForm = useRef(false);
   hasForm.current =

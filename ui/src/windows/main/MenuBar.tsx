@@ -16,7 +16,7 @@ import { useShortcuts } from './useShortcuts';
 
 export function MenuBar() {
   const [open, setOpen] = useState<number | null>(null);
-  const [byKeyboard, setByKeyboard] = useState(false); // then the first menu line has the focus
+  const [byKeyboard, setByKeyboard] = useState(false); // true = the first menu line gets the focus
   const menus = useMenus();
 
   useShortcuts(
@@ -28,8 +28,8 @@ export function MenuBar() {
     open === null ? null : () => setOpen(null),
   );
 
-  // A pressed menu title takes the focus. After a click the focus must return to where it was: otherwise the
-  // next key would open the menu again.
+  // The element that had the focus before the menu opened. It gets the focus back when the menu closes.
+  // Otherwise the next key would open the menu again.
   const before = useRef<HTMLElement | null>(null);
   function giveFocusBack(): void {
     if (before.current) (document.activeElement as HTMLElement).blur();
@@ -37,8 +37,8 @@ export function MenuBar() {
     before.current = null;
   }
 
-  // An open menu covers the whole window with an invisible layer, so the titles receive no mouse events.
-  // Instead the position of the pointer decides which menu opens.
+  // Opens another menu when the pointer moves over its title. The titles get no mouse events then, because an
+  // invisible layer covers the window. So the position of the pointer is compared.
   const titles = useRef<HTMLElement>(null);
   useEffect(() => {
     if (open === null) return;
@@ -59,9 +59,8 @@ export function MenuBar() {
     setOpen(next);
   }
 
-  // Typed letters move the focus to the menu line that begins with them. If there is none, the user has
-  // pressed Alt by mistake while writing: the menu closes, and the letters go into the message. Otherwise the
-  // next space would press the focused line.
+  // Typed letters select the menu line that begins with them. If no line does, the user has probably opened
+  // the menu by mistake with Alt while writing. The menu then closes, and the letters go into the message.
   const typed = useRef({ text: '', at: -Infinity });
   function onTyping(event: KeyboardEvent, entries: MenuEntries): void {
     const { key, timeStamp: at } = event;
@@ -75,7 +74,7 @@ export function MenuBar() {
     typed.current.text = '';
     event.stopPropagation();
     flushSync(() => setOpen(null));
-    focusMessageField(); // before the browser inserts this letter there
+    focusMessageField(); // the browser then inserts the typed letter there
     if (before) document.execCommand('insertText', false, before);
   }
 

@@ -20,21 +20,21 @@ const icons: Record<ConnectionState, typeof Clock> = {
   error: CircleAlert,
 };
 
-// A ring would look like a radio button, so the circle is drawn as a small filled dot.
+// The icon for a connected server: a small filled dot. An empty circle would look like a radio button.
 const dot = { fill: 'currentColor', strokeWidth: 0, viewBox: '-14 -14 52 52' };
 
-const readable = 118; // pixels for each tab; if there are fewer, the toolbar moves to the next line
+const readable = 118; // pixels; if the tabs are narrower than this, the toolbar moves to a second line
 
 export function ServerTabs() {
   const { list, active } = useStore(connections);
-  // A server may take a longer name at any time. This does not move the next tabs while the user aims at
-  // them: otherwise they would open, or leave, the wrong server.
+  // A server can change its name at any time, and the tabs would move. This is delayed while the user moves
+  // the pointer over them. Otherwise they might open or close the wrong tab.
   const { shown, onPointerMove } = useCalmWords(
     list.map((each) => tabName(each, list)),
     list.map(({ id, address }) => `${id} ${address}`).join(),
   );
 
-  // After a tab was closed with the Delete key, the tab that is active then gets the focus.
+  // After the user has closed a tab with the Delete key, the new active tab gets the focus.
   const isClosing = useRef(false);
   useLayoutEffect(() => {
     if (isClosing.current && active) document.getElementById(`server-${active.id}`)?.focus();
@@ -91,7 +91,7 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
   const unread = useStore(server.chat.state, () => server.chat.unread());
   const privates = useStore(server.chat.state, () => server.chat.unread(isPrivate));
   const hasMicrophone = useStore(voice, (now) => now?.microphoneConnectionId === id);
-  // The people who are talking on this server while another tab is active.
+  // The names of people who are talking on this server. Only shown while another tab is active.
   const talking = useStore(server.tree.talking, (ids) =>
     isActive || state !== 'connected'
       ? ''
@@ -125,8 +125,8 @@ function ServerTab({ summary, isActive, label }: ServerTabProps) {
             tab under the pointer. */}
         <span className="signs">
           {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
-          {/* Private messages are counted separately: somebody waits for an answer, and they must not be lost
-              among those of a whole channel. */}
+          {/* If there are unread private messages, only these are counted. They are more urgent than messages
+              to a whole channel. */}
           {!isActive && privates > 0 ? (
             <>
               <Mail className="private" size={11} />

@@ -27,8 +27,8 @@ import { useStore } from '../../stores/store';
 import { popTreeOut, view } from '../../stores/view';
 import { percent, t } from '../../texts';
 
-// The toolbar beside the server tabs. With tabs it needs no button for connecting, since that is the last
-// button of the tabs.
+// The toolbar beside the server tabs. If there are tabs, the button for a new connection is at their end and
+// not in the toolbar.
 export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
   const { active } = useStore(connections);
   const saved = useStore(bookmarks);

@@ -16,14 +16,14 @@ import { useService } from '../../stores/services';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
-// What the main window shows without a server: a form to connect to one. On the first start users can also
-// test their microphone before others hear it. `tab` is a tab whose connection failed: the next attempt uses
-// it again.
+// The main window's content when there is no server: a form for connecting. At the first start, users can
+// also test their microphone. If a connection has failed, `tab` is its tab, which the next attempt uses
+// again.
 export function Welcome({ tab }: { tab: Server | null }) {
   const saved = useStore(bookmarks);
   const [isFirst] = useState(!settings.get().firstStartDone);
   const hasList = useService('serverList');
-  // Reads the favorites again with each focus, because another window changes them.
+  // Another window may have changed the favourites, so they are loaded again when this window gets the focus.
   useOnFocus(refreshBookmarks);
   const { preferences } = useAudioPreferences();
   return (
@@ -78,8 +78,8 @@ export function Welcome({ tab }: { tab: Server | null }) {
   );
 }
 
-// Noise suppression and echo cancellation are off until the user wants them, since they also remove a little
-// of the voice.
+// Settings for noisy rooms: noise suppression and echo cancellation. They are off by default, because they
+// also change the user's voice a little.
 function Surroundings() {
   const { preferences, change } = useAudioPreferences();
   if (!preferences) return null;
@@ -115,7 +115,8 @@ function FavoriteButton({ bookmark }: { bookmark: Bookmark }) {
     <button
       className="kq-btn"
       title={bookmark.address}
-      // Only the first click of a double click counts: its tab may not exist yet at the second.
+      // The second click of a double click is ignored. It could open a second tab, because the first may not
+      // exist yet.
       onClick={({ detail }) => detail < 2 && run(connectFavorite(bookmark))}
     >
       <Star size={14} />

@@ -16,15 +16,15 @@ import { along, named } from './ownPlace';
 
 let isByCross = false;
 
-// The × of the main window. Only this button may hide the window without a question, so that the program runs
-// on in the background: a user who chooses "Quit" in a menu means it.
+// Called for the close button (×) of the main window. Depending on the settings, it only hides the window,
+// and the program keeps running. "Quit" in a menu always ends the program.
 export function closeByCross(): void {
   isByCross = true;
   tellWindow('plugin:window|close');
 }
 
-// Private messages are stored nowhere else. So the program asks before it quits while some are unread, or
-// while one of the user's own has not been delivered.
+// Makes the program ask before it quits if there are unread or undelivered private messages. They are not
+// stored anywhere and would be lost.
 export function HoldUnread() {
   const { list } = useStore(connections);
   return list.map(({ id }) => <HoldUnreadOn key={id} server={serverById(id)!} />);
@@ -35,14 +35,14 @@ function HoldUnreadOn({ server }: { server: Server }) {
   const hasUndelivered = useStore(server.chat.state, () => server.chat.hasUndelivered());
   const holds = unread > 0 || hasUndelivered;
   useEffect(() => (holds ? holdWindow() : undefined), [holds]);
-  // after a new connection the backend has to be told again what the user would lose
+  // runs again after each login, because the backend has forgotten the numbers by then
   const state = useStore(server.status, (status) => status.state);
   useEffect(() => tellLosses(server), [server, unread, hasUndelivered, state]);
   return null;
 }
 
-// Asks the user whether the program may quit. The backend waits for the answer, so a "no" has to be sent,
-// too.
+// Shows the dialog "quit the program?". The backend waits for an answer, so it also has to be told when the
+// user cancels.
 export function watchQuitQuestion(): void {
   const answer = async (choice: { quit?: boolean; tray?: boolean }) => {
     await request('app:confirm-quit', choice);
@@ -51,8 +51,9 @@ export function watchQuitQuestion(): void {
   let ofUpdate: OpenDialog | undefined;
   onEvent('app:on-quit-unneeded', () => ofUpdate && closeDialog(ofUpdate));
   onEvent('app:on-quit-confirm', async ({ connected, unsaved: windows, forUpdate }) => {
-    // The backend may list this window as unsaved only because of unread messages or a recording, which the
-    // question names separately. So this window counts only if it has an unsaved form.
+    // `windows` lists all windows with something to lose. This window may be in the list because of unread
+    // messages or a recording, which the dialog mentions separately. So it only counts if it has an unsaved
+    // form.
     const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;
@@ -60,8 +61,8 @@ export function watchQuitQuestion(): void {
     const lost = await losses().catch(() => []);
     if (closing === 'quit' && unsaved.length + lost.length === 0 && !wouldBeLost())
       return void answer({ quit: true });
-    // Users forget that they still share their screen or camera behind a hidden window, so the question says
-    // it. They may still hide the window: some do it to show a game.
+    // If the user is sharing a screen or camera, the dialog says so, because they may forget that once the
+    // window is hidden. They can still hide the window, for example to show a game.
     const shown = connections.get().list.flatMap(({ id }) => {
       const server = serverById(id)!;
       const lines = along(server);
@@ -94,8 +95,7 @@ export function watchQuitQuestion(): void {
     });
     if (forUpdate) ofUpdate = dialogs.get().at(-1);
   });
-  // If the page was loaded anew, its open question is gone. So the backend is told that the program does not
-  // quit.
+  // After a reload of the page, the dialog is gone. So the backend is told that the user has cancelled.
   send('app:confirm-quit', {});
 }
 

@@ -2,7 +2,7 @@ import { announce } from '../../stores/dialogs';
 import { connections, type Server } from '../../stores/servers';
 import { namesText, t } from '../../texts';
 
-// Has screen readers say who comes into the user's channel and who leaves it. Other users see this in the
+// Announces to screen readers who enters or leaves the user's channel. Other users see this in the channel
 // tree.
 export function tellCompany(): void {
   let leave = () => {};
@@ -25,7 +25,8 @@ function watchCompany({ tree }: Server): () => void {
   return tree.shape.subscribe(() => {
     const before = last;
     last = look();
-    if (last.channel !== before.channel) return; // the user has changed the channel
+    // the user is in another channel now, so all people are different
+    if (last.channel !== before.channel) return;
     const missing = (from: Map<string, string>, others: Map<string, string>) =>
       [...from].filter(([id]) => !others.has(id)).map(([, name]) => name);
     const come = missing(last.names, before.names);

@@ -14,7 +14,8 @@ test.each(['connects again', 'closes the tab'])('the notice of a kick goes once 
   const follow = (state: string) =>
     backend.emit('connection:on-state-changed', { connectionId: 'c2', state } as never);
 
-  showEndElsewhere(serverById('c2')!, 'Harbour: kicked'); // the notice appears before the tab's state changes
+  // the backend sends the message before the tab's new state
+  showEndElsewhere(serverById('c2')!, 'Harbour: kicked');
   for (const state of ['connected', 'disconnected', 'connecting']) follow(state);
   expect(notices.get()).toHaveLength(1);
   if (way === 'connects again') follow('connected');

@@ -2,8 +2,8 @@ import { dismissNotice, run, showNotice } from '../../stores/dialogs';
 import { activateServer, connections, onLogin, type Server, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 
-// Says why a connection has ended while another tab is active. The notice stays until the user has logged in
-// to that server again or has closed its tab.
+// Shows why a server in the background was disconnected. The notice stays until the user has connected to
+// that server again or has closed its tab.
 export function showEndElsewhere(server: Server, text: string): void {
   const notice = showNotice(text, false, {
     label: t('serverTabs.goTo'),

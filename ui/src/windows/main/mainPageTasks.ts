@@ -28,7 +28,8 @@ import { isSameServer } from '../../stores/serverAddress';
 import { activateServer, connections, type Server, serverById } from '../../stores/servers';
 import { say, t } from '../../texts';
 
-// Tasks that must run only once, though every window receives every event. The main window does them.
+// Tasks that must run only once, such as showing notices. Every window receives every event, so only the main
+// window runs these tasks.
 
 export function startMainPageTasks(): void {
   tellMessages();
@@ -41,7 +42,7 @@ export function startMainPageTasks(): void {
     const message = say(notice.words);
     if (reconnecting) return showFailure(`${serverName}: ${message}`);
     const server = serverById(connectionId);
-    // A user who is busy on another server gets only a notice, and no dialog.
+    // If another server's tab is active, the user gets a notice instead of a dialog.
     if (server && server !== connections.get().active)
       return showEndElsewhere(server, `${serverName}: ${message}`);
     const again: DialogButton[] = server
@@ -57,8 +58,8 @@ export function startMainPageTasks(): void {
   onEvent('connection:on-disconnect-wanted', ({ connectionId }) => disconnect(connectionId));
   onEvent('connection:on-server-key-changed', askAboutServerKey);
   onEvent('app:on-data-gone', tellLostData);
-  // The notice stays until it is closed: the settings window may cover this one, and the notice appears only
-  // once.
+  // The backend reports this only once, and the settings window may cover the main window. So the notice
+  // stays until the user closes it.
   onEvent('app:on-data-unsaved', ({ words }) => showNotice(say(words), true, undefined, true));
   onEvent('connection:on-favorite-tried', (tried) => run(followFavorite(tried)));
   onEvent('connection:on-favorites-held', () =>
@@ -82,8 +83,9 @@ export function startMainPageTasks(): void {
   features.forEach(({ start }) => start?.());
 }
 
-// Shows messages that the server wants the user to confirm. A reconnect does not show them again, and a
-// server that sends new ones all the time cannot keep the user from using the window.
+// Shows messages that the user has to confirm, because the server wants that. Each message is shown only
+// once, even after a reconnect. A server can show at most three a day, so that it cannot block the window
+// with ever new messages.
 const mostHostMessages = 3; // for each server in a day
 const day = 86_400_000; // ms
 
@@ -108,22 +110,23 @@ function watchHostMessages(): void {
   });
 }
 
-// Links that connect to a server come from web sites, so nothing happens before the user has seen where they
-// lead. Only one question is open at a time. If more links arrive in the meantime, the last one waits.
+// Handles links that connect to a server. They may come from any web site, so the user is asked first. If
+// more links arrive while the dialog is open, only the last one is kept and shown afterwards.
 let isAsking = (): boolean => false;
 let waiting: ConnectLink | null = null;
 let asked = '';
 
 function askConnectLink(link: ConnectLink): void {
   if (isAsking()) {
-    waiting = JSON.stringify(link) === asked ? null : link; // the same link again: a second click
+    // the same link is ignored: the user has clicked twice
+    waiting = JSON.stringify(link) === asked ? null : link;
     return;
   }
   asked = JSON.stringify(link);
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
   const found = server && link.defaultChannel ? channelsAt(server.tree, link.defaultChannel) : [];
-  // no channel or several have this name: `goToChannel` tells the user
+  // No channel has this name, or several have it. `goToChannel` shows an error.
   if (server && link.defaultChannel && found.length !== 1) return goToChannel(server, link.defaultChannel);
   const channel = server && found[0];
   const isThere = channel && channel.id === server.tree.self.get()?.parentId;
@@ -139,8 +142,8 @@ function askConnectLink(link: ConnectLink): void {
     : askAboutLink(link, true, follow);
 }
 
-// If the user is on the server already, a link only changes their channel, instead of connecting a second
-// time.
+// If the user is already connected to the link's server, returns this server. The link then only changes the
+// channel.
 function serverWithUser(link: ConnectLink): Server | undefined {
   const { address, nickname, privilegeKey, channelPassword } = link;
   if (nickname || privilegeKey || channelPassword) return undefined;
@@ -151,7 +154,8 @@ function serverWithUser(link: ConnectLink): Server | undefined {
 
 async function followLink(link: ConnectLink): Promise<void> {
   const server = serverWithUser(link);
-  // `connectFavorite` uses a tab that is already connecting to this server.
+  // A link without a nickname, key or password can reuse a tab that is still connecting. `connectFavorite`
+  // does that.
   const isPlain = !link.nickname && !link.privilegeKey && !link.channelPassword;
   if (!server) return (isPlain ? connectFavorite : connect)(payloadOf(link));
   await activateServer(server.id);
@@ -159,7 +163,7 @@ async function followLink(link: ConnectLink): Promise<void> {
 }
 
 function watchConnectLinks(): void {
-  // The backend keeps a link until a page fetches it, and gives it out once: a reload does not ask again.
+  // The backend returns each link only once, so a reload of the page does not ask again.
   const fetchLink = () =>
     quietly(request('app:get-pending-connect-url').then((link) => link && askConnectLink(link)));
   onEvent('app:on-connect-url', fetchLink);
@@ -180,7 +184,7 @@ const tellLostData = ({ folder }: { folder: string }): void =>
     buttons: [{ label: t('common.close'), kind: 'primary' }],
   });
 
-// Without this message users would wonder why their permissions, favorites or settings are gone.
+// Tells the user at the start which of their files were damaged, and so which settings are missing.
 async function tellDamagedFiles(): Promise<void> {
   const { folder, files } = await request('app:take-damaged-files');
   if (files.length === 0) return;

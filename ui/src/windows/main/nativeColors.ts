@@ -22,7 +22,7 @@ export function startNativeColors(): void {
   let told = '';
   let toldTalk = '';
   const tell = () => {
-    // The tray icon has this colour, too, while the user talks.
+    // The tray icon has this colour while the user is talking.
     const talk = colorReader()('--kq-accent-2');
     if (talk !== toldTalk) send('app:sync-talk-glow-color', { color: (toldTalk = talk) });
     const colors = { scheme: colorScheme(), ...(theme.get().id && { colors: seenColors() }) };

@@ -3,7 +3,7 @@ import { playBackend } from '../../../dev/playedBackend';
 
 const addEventListener = () => {};
 
-// A mock desktop. `shown` has the notifications that are open. A window that is not hidden may still be
+// A mock desktop. `shown` contains the open notifications. `isHidden`: the window is hidden, and not just
 // behind others.
 function playDesktop(isHidden: boolean) {
   vi.resetModules();
@@ -83,7 +83,7 @@ test('users who have forgotten their open microphone are notified when others he
   const hear = (part: object) => backend.emit('voice:on-state-changed', { ...voice.get()!, ...part });
   hear({ microphoneConnectionId: 'c1', pushToTalk: false });
   await pass(1);
-  shown.splice(0); // drops the notification after the start
+  shown.splice(0); // removes the notification that appears at the start
 
   for (const [minutes, pushToTalk, isTold] of [
     [5, false, false],
@@ -98,7 +98,7 @@ test('users who have forgotten their open microphone are notified when others he
     expect(shown.splice(0), `${minutes} minutes`).toHaveLength(Number(isTold));
   }
 
-  // The user may be away even if the window has the focus.
+  // There is a notification even if the window has the focus, because the user may not be at the computer.
   hear({ pushToTalk: false });
   vi.stubGlobal('document', { hasFocus: () => true, hidden: false, addEventListener, documentElement: {} });
   come('reconnecting');
@@ -107,7 +107,7 @@ test('users who have forgotten their open microphone are notified when others he
   await pass(1);
   expect(shown.splice(0)).toHaveLength(1);
 
-  // The computer sleeps: only the clock goes on, and afterwards the connection is dead.
+  // The computer has slept for eight hours. The connection still seems to work for a moment, but it is lost.
   hear({ pushToTalk: false });
   vi.setSystemTime(Date.now() + 8 * 3_600_000);
   come('connected');
@@ -120,7 +120,8 @@ test('users who have forgotten their open microphone are notified when others he
   await pass(0.1);
   expect(shown).toEqual([expect.stringMatching(/^Microphone open: /)]);
 
-  // After a long sleep the microphone stays closed until the user opens it, here or elsewhere.
+  // After a long sleep the microphone is muted. The notice disappears once the user unmutes it, here or in
+  // another window.
   const { notices } = await import('../../stores/dialogs');
   hear({ muted: true });
   backend.emit('voice:on-closed-after-sleep', null);

@@ -6,13 +6,15 @@ import { connections, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-const patience = 3000; // ms until a window appears, or until a server hears the user again after a reconnect
-const forgotten = 10 * 60_000; // ms without a server, after which users have forgotten their microphone
+// ms; wait for a window to appear, or for the microphone to work again after a reconnect
+const patience = 3000;
+// ms; after a lost connection of this length, users may have forgotten that their microphone is on
+const forgotten = 10 * 60_000;
 
 const whoHears = () => connections.get().list.find(({ id }) => id === voice.get()?.microphoneConnectionId);
 
-// Shows a notification that others hear the user. It appears even if the window has the focus or flashes,
-// since that does not mean that anybody looks at it.
+// Shows a notification that the microphone is on and others can hear the user. It appears even if the window
+// has the focus, because the user may not be looking at it.
 async function tell(): Promise<Notification | null> {
   const server = whoHears();
   if (!server) return null;
@@ -24,8 +26,8 @@ async function tell(): Promise<Notification | null> {
   return notice;
 }
 
-// ms between two notifications, unless the user has seen the last one: a server could cause many by letting
-// the user talk again and again
+// ms; the shortest time between two notifications that the user has not seen. Otherwise a server could cause
+// many, by taking away the right to talk and giving it back.
 const pause = 60_000;
 let toldAt = -Infinity;
 async function tellOfLeave(): Promise<void> {
@@ -35,7 +37,8 @@ async function tellOfLeave(): Promise<void> {
   await tellUntilSeen();
 }
 
-// Waits until the window gets the focus. A visible window may still be behind others.
+// Resolves when the window gets the focus. It is not enough that the window is visible: it may be behind
+// others.
 const untilSeen = () =>
   new Promise<void>((resolve) => window.addEventListener('focus', () => resolve(), { once: true }));
 
@@ -45,7 +48,8 @@ async function tellUntilSeen(): Promise<void> {
   void seen.then(() => notice?.close());
 }
 
-// Users may think that the program has ended when they close its window.
+// Called when the user has closed the window, but the program keeps running. They may not know that others
+// can still hear them.
 export async function tellAfterHiding(): Promise<void> {
   if (!voice.get()?.pushToTalk) await tellUntilSeen();
 }
@@ -57,8 +61,8 @@ export function tellOpenMicrophone(): void {
   onLetTalk(() => quietly(tellOfLeave()));
 }
 
-// If the program starts at login and connects by itself, others may hear the user before they have seen a
-// window.
+// The program may start when the computer starts, and connect by itself. Others may then hear the user before
+// the user has seen a window.
 function tellAfterStart(): void {
   if (document.hasFocus()) return;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -79,9 +83,10 @@ function tellAfterStart(): void {
   }
 }
 
-// Others may also hear the user unexpectedly when the network is back after a night.
+// Shows the notification when a server is connected again after more than ten minutes. The user may have
+// forgotten that their microphone is on.
 function tellAfterAbsence(): void {
-  // when each server was last connected, by a clock that also counts while the computer sleeps
+  // When each server was last connected. `Date.now()` also counts while the computer sleeps.
   const there = new Map<string, number>();
   const look = () => {
     const now = Date.now();
@@ -96,15 +101,15 @@ function tellAfterAbsence(): void {
   setInterval(look, forgotten / 10);
   async function tellIfHeard(id: string, last: number): Promise<void> {
     const isBack = connections.get().list.some((each) => each.id === id && each.state === 'connected');
-    // after a sleep it takes a moment until the connection turns out to be dead
+    // after a sleep, a lost connection still seems to work for a moment
     if (!isBack) there.set(id, last);
     if (whoHears()?.id !== id || voice.get()?.pushToTalk) return;
     await tellUntilSeen();
   }
 }
 
-// After a sleep the microphone is closed: a user who opens the laptop in the morning must not be heard before
-// they want to be.
+// After a long sleep of the computer, the backend mutes the microphone, so that nobody hears the user
+// unexpectedly. A notice tells the user and has a button to unmute.
 function tellAfterSleep(): void {
   onEvent('voice:on-closed-after-sleep', () => {
     const notice = showNotice(t('voice.closedAfterSleep'), false, {

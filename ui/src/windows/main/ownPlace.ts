@@ -11,15 +11,16 @@ import { runThrottled } from '../../stores/runThrottled';
 import { connections, type Server, serverById, tabName } from '../../stores/servers';
 import { t } from '../../texts';
 
-// What to do once the page knows the user's channel on a server that they have just joined.
+// Functions that are called once the channel tree shows which channel the user is in after a login.
 const arrivals = new Map<string, (server: Server) => void>(); // by connection id
-// The newest notice about the user's channel on each server. It closes when they are in another channel.
+// The latest notice about the user's channel, by server. It is closed when the user enters another channel.
 const told = new Map<Server, number>();
 
-// Tells users that they are in another channel if they have not chosen it, and in any case what the people
-// there see of them. This works for every server: the microphone may be open on one that they do not look at.
+// Tells users when somebody has moved them to another channel. After every change, also tells them what the
+// people there can see, such as a shared screen. This covers all servers, because the microphone may be on
+// for a server in the background.
 export function watchOwnPlaces(): void {
-  // `trackWaiting()` of the moment when the user connected, for each attempt
+  // The result of `trackWaiting()` from when the user connected, by server.
   const followed = new WeakMap<Server, ReturnType<typeof trackWaiting>>();
   const follow = () => {
     for (const server of told.keys()) if (serverById(server.id) !== server) forget(server);
@@ -40,7 +41,7 @@ export function watchOwnPlaces(): void {
   follow();
   const arrived = (id: string, act: (server: Server) => void) => {
     arrivals.set(id, act);
-    runThrottled(() => arrive(serverById(id))); // after the tree has been updated
+    runThrottled(() => arrive(serverById(id))); // waits until the channel tree is up to date
   };
   onEvent('connection:on-channel-wished', ({ connectionId, channel }) =>
     arrived(connectionId, (server) => goToChannel(server, channel, followed.get(server))),
@@ -72,13 +73,13 @@ function followPlace(server: Server): void {
     server.moved = '';
     if (!channel) return;
     const isChosen = joining === channel || !before;
-    // `joining` is kept if somebody else has moved the user: the change that the user has asked for may still
-    // come
+    // If somebody else has moved the user, `joining` is kept: the change to the channel that the user has
+    // chosen may still follow.
     if (before && isChosen) server.joining = '';
     if (before) forget(server);
     const shown = along(server);
-    // Users see in the tree where they are, so that is only announced to screen readers. But the tree does
-    // not show who watches them from now on, so that needs a notice.
+    // If the user has chosen the channel, only screen readers announce it, because the tree shows it. But if
+    // the people there can now see the user's screen or camera, there is a notice for everybody.
     if (isChosen && !(before && shown.length > 0)) announce(named(server, nowIn(server)));
     else tell(server, [(!isChosen && plainText(parseMarkup(moved))) || nowIn(server), ...shown]);
   };
@@ -88,7 +89,7 @@ function followPlace(server: Server): void {
   });
 }
 
-// Moves the user to the channel that a link, a favorite or the user has named.
+// Moves the user to a channel by its name or path, for example from a link or a favourite.
 export function goToChannel(server: Server, way: string, isAwaited = trackWaiting()): void {
   const [channel, other] = channelsAt(server.tree, way);
   const failure = other ? 'channel.several' : 'refusal.channelUnknown';
@@ -104,7 +105,7 @@ export const tellPlace = (server: Server): void => tell(server, [nowIn(server)])
 const nowIn = ({ tree }: Server): string =>
   t('channel.nowIn', { name: tree.get(tree.self.get()?.parentId ?? '')?.name ?? '' });
 
-// What the people in the user's channel see of the user until they end it, such as a shared screen.
+// Texts about what other people in the channel can see of the user, such as a shared screen.
 export const along = (server: Server): string[] =>
   features.flatMap(({ goesAlong }) => goesAlong?.(server) ?? []);
 

@@ -12,15 +12,15 @@ interface Told {
   end: () => void;
 }
 
-// Tells users about new messages. Screen readers read out the open conversation, and say who writes
-// elsewhere. If the user does not look at the window, the task bar shows that somebody has written. If the
-// task bar cannot show that, a desktop notification names the person, once until their messages are read.
+// Tells users about new messages. If the conversation is visible, screen readers read the message out. For
+// private messages in other conversations, they only read the author's name. If the window is in the
+// background, the task bar highlights it. If there is no visible task bar, a desktop notification appears,
+// one for each person until their messages are read.
 export function tellMessages(): void {
   const told = new Map<string, Told>(); // by conversation
-  // Closes the notices of read messages when the window gets the focus. Messages without a tab are in the
-  // log, where nobody can tell whether they were read, so they count as read. The check waits for its turn
-  // (`runThrottled`), because messages that arrived while the window was hidden may still be on their way to
-  // their conversation.
+  // Closes the notifications of messages that the user has read, when the window gets the focus. Messages
+  // that are only in the event log count as read. `runThrottled` delays this, because new messages may not be
+  // in their conversation yet.
   const look = () => told.forEach(({ isSeen, end }) => isSeen() && end());
   window.addEventListener('focus', () => runThrottled(look));
   onEvent('chat:on-message', (message) => {
@@ -36,7 +36,7 @@ export function tellMessages(): void {
       return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
-    let wasUnread = false; // true once the message has reached its conversation
+    let wasUnread = false; // whether the conversation has already shown the message as unread
     const forget = server.chat.state.subscribe(() => {
       wasUnread ||= !isSeen();
       if (wasUnread && isSeen()) end();
@@ -52,10 +52,11 @@ export function tellMessages(): void {
     const show = async () => {
       const shown = await callUser(author, t('chat.hasWritten', { name: author }));
       if (!shown) return end();
-      if (!told.has(conversation)) return shown.close(); // the user has read it in the meantime
+      // the user has read the message before the notification appeared
+      if (!told.has(conversation)) return shown.close();
       notice = shown;
       notice.onclick = () => {
-        end(); // closes the notice at once: its message may not be in the conversation yet
+        end(); // does not wait until the message is read: it may not be in the conversation yet
         run(activateServer(connectionId));
         server.chat.writeTo(channelId, author);
         run(request('app:focus-main-window'));

@@ -118,8 +118,8 @@ function useFavoritesMenu(active: Active): MenuEntries {
 }
 
 function useSelfMenu(active: Active): MenuEntries {
-  // Subscribes to these two values only. The whole voice state changes with every word that the user says,
-  // and the menus take long to build.
+  // Subscribes only to these two values. The rest of the voice state changes whenever the user speaks, and
+  // each change would build all menus again.
   const muted = useStore(voice, (state) => state?.muted ?? false);
   const deafened = useStore(voice, (state) => state?.deafened ?? false);
   return [

@@ -4,8 +4,8 @@ import { isHeld } from '../../actions/onePress';
 import type { MenuEntries } from '../../stores/menuLines';
 import { settings } from '../../stores/settings';
 
-// Runs the shortcuts that the menus show, and opens the menus with Alt or F10. Keys that the user has
-// assigned keep their own meaning. `leaveMenu` closes the open menu; null = none is open.
+// Handles the keyboard shortcuts of the menus, and opens the menu bar with Alt or F10. Hotkeys that the user
+// has chosen have priority. `leaveMenu` closes the open menu; null = no menu is open.
 export function useShortcuts(
   entries: MenuEntries,
   openMenus: () => void,
@@ -19,7 +19,7 @@ export function useShortcuts(
     const isBusy = () => document.querySelector('.modal, .menu-popover') !== null;
 
     function onKeyDown(event: KeyboardEvent): void {
-      if (!event.isTrusted) return; // was pressed in another window, see passOnKeys
+      if (!event.isTrusted) return; // the key was pressed in another window, see `passOnKeys`
       isAltAlone =
         event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
       if (event.defaultPrevented) return;
@@ -27,12 +27,12 @@ export function useShortcuts(
       const entry = latest.current.entries.find((each) => each !== '-' && keys && each.keys === keys);
       if ((!entry && keys !== 'f10') || ownKeys().includes(keys!)) return;
       const { leaveMenu } = latest.current;
-      if (!(entry && leaveMenu) && isBusy()) return; // last, since searching the page takes longest
+      if (!(entry && leaveMenu) && isBusy()) return; // `isBusy` is called last because it is slow
       if (entry && entry !== '-') {
         event.preventDefault();
         if (entry.disabled || (isHeld(event) && !entry.repeats)) return;
-        // In many programs Ctrl+W deletes the last word: a user who is writing does not mean to close the
-        // conversation.
+        // Ctrl+W closes the conversation, but not while the user is writing. In many programs it deletes the
+        // last word.
         if (keys === 'ctrl+w' && event.target instanceof HTMLTextAreaElement && event.target.value) return;
         leaveMenu?.();
         entry.run?.();
@@ -59,8 +59,8 @@ export function useShortcuts(
   }, []);
 }
 
-// The keys that the user has assigned. If they talk with Alt or F10, these keys must not open a menu with
-// each sentence.
+// All keys that the user has assigned, such as push-to-talk. With Alt or F10 for push-to-talk, the menu bar
+// must not open each time the user talks.
 function ownKeys(): string[] {
   const { pushToTalkKey, hotkeys, whisperHolds } = settings.get();
   return [pushToTalkKey, ...[...hotkeys, ...whisperHolds].map(({ binding }) => binding)];

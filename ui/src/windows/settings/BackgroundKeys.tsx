@@ -7,9 +7,9 @@ import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-// On Wayland only the desktop receives the keys while another program has the focus. Some desktops pass them
-// on to programs, and the user chooses these shortcuts in the desktop's own settings. `shown` has the ids of
-// the shortcuts on this page.
+// Shows which hotkeys work while another program has the focus. On Wayland, only the desktop can see these
+// keys. Some desktops offer global shortcuts, which the user chooses in the desktop's own settings. `shown`
+// has the ids of the hotkeys on this page.
 export function BackgroundKeys({ shown }: { shown: string[] }) {
   const state = useStore(voice);
   const { desktopShortcuts: isWanted } = useStore(settings);

@@ -10,8 +10,8 @@ import { useStore } from '../../stores/store';
 import { theme } from '../../stores/theme';
 import { currentLanguage, languages, t } from '../../texts';
 
-// Choosing a language draws the page anew. The field for the language then takes the focus, so that keyboard
-// users can continue there.
+// True after the user has chosen a language. The page is then created again, and the language field gets the
+// focus back, so that keyboard users can continue there.
 let choosesLanguage = false;
 
 export function GeneralPage() {
@@ -91,7 +91,7 @@ export function GeneralPage() {
   );
 }
 
-// The next two cards are components, so that only they are drawn again when their data arrives.
+// This card is a separate component, so that the rest of the page is not drawn again when its data arrives.
 function AutostartCard() {
   const [autostart, setAutostart] = useState<Autostart | null>(null);
   useEffect(() => quietly(request('app:get-autostart').then(setAutostart)), []);

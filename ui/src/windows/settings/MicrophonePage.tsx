@@ -11,9 +11,9 @@ import { t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { PushToTalkKey } from './PushToTalkKey';
 
-// After a click on a radio button the page gets the focus back. Otherwise an arrow key that is meant to
-// scroll would choose the next option, and could open the microphone. The browser focuses the button only
-// after the click, so this waits.
+// Moves the focus from a clicked radio button to the page. Otherwise the arrow keys would not scroll, but
+// select the next option, which might turn the microphone on. The timeout is needed because the browser
+// focuses the button after the click.
 function leaveToPage({ detail }: MouseEvent): void {
   if (detail > 0) setTimeout(() => document.getElementById('settings-page')?.focus({ preventScroll: true }));
 }

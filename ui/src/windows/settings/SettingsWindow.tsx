@@ -55,8 +55,8 @@ export default function SettingsWindow({ params }: WindowProps) {
   function show(next: string): void {
     chosen = next;
     setName(next);
-    // Removes the page that was requested from the address. Otherwise a new language would lead back to it,
-    // and another request for the same page would have no effect.
+    // Removes the requested page from the window's route. Otherwise this page would open again after a change
+    // of the language, and another request for it would have no effect.
     history.replaceState(null, '', location.hash.replace(/\?.*/s, ''));
   }
   function onKeyDown({ key }: KeyboardEvent): void {

@@ -12,9 +12,9 @@ interface TalkKeyProps {
   onChange: (binding: string) => void;
 }
 
-// A key that opens the microphone, whatever has the focus. A letter does so even while the user writes in the
-// chat, and is written there, too. If only our own windows receive the keys, a letter in a text field is only
-// written.
+// The setting for a push-to-talk key. If the user chooses a letter, a warning explains the effect. Usually
+// the letter turns on the microphone even in a text field, and is also written there. On some desktops it is
+// only written.
 export function TalkKey({ title, hint, binding, onChange }: TalkKeyProps) {
   const { keysEverywhere = true, desktopShortcuts } = useStore(voice) ?? {};
   const isWatched = keysEverywhere || Object.keys(desktopShortcuts ?? {}).length > 0;

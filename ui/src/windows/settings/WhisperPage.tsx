@@ -14,7 +14,7 @@ import { compareNames, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 import { TalkKey } from './TalkKey';
 
-// Asks before a whisper key is deleted: without the key everybody would hear the user's next whisper.
+// Asks before a whisper key is deleted. Users who press it later by habit would talk to everybody.
 const askDelete = ({ id, label }: WhisperHold): void =>
   void openDialog({
     title: t('whisper.deleteTitle', { name: label }),
@@ -34,7 +34,7 @@ export function WhisperPage() {
   const { active } = useStore(connections);
   const [edited, setEdited] = useState<WhisperHold | null>(null);
 
-  // A key can start only one whisper, so it is removed from the one that had it.
+  // Saves a whisper. If another whisper has the same key, the key is removed there.
   function keep(hold: WhisperHold): void {
     const others = whisperHolds.map((each) =>
       each.binding === hold.binding ? { ...each, binding: '' } : each,
@@ -114,8 +114,8 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
   useEscape(() => askBeforeLeaving(cancel));
   const { targetUids, targetChannelIds } = now;
   const count = targetUids.length + targetChannelIds.length + Number(now.toChosen ?? false);
-  // Each server has its own channel ids. Channels that were chosen on another server stay until the user
-  // chooses one here.
+  // Each server has its own channel ids. If the channels were chosen on another server, they are kept until
+  // the user chooses channels on this one.
   const here = useStore(server?.status ?? nowhere).info?.uniqueId ?? undefined;
   const isElsewhere = (of: WhisperHold) => Boolean(of.server && of.server !== here);
   const channels = isElsewhere(now) ? [] : targetChannelIds;
@@ -216,8 +216,7 @@ function Targets({ server, uids, names, channels, toggleUid, toggleChannel }: Ta
       .filter(({ meta }) => meta.uid && !meta.isSelf)
       .map(({ meta }) => [meta.uid!, meta.nickname]),
   );
-  // People who were chosen earlier are in the list even if they are not on the server, so that the user can
-  // remove them.
+  // Includes chosen people who are offline, so that the user can remove them.
   const [chosen] = useState(uids);
   const people = [
     ...here,

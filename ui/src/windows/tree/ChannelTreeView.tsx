@@ -17,8 +17,8 @@ export function ChannelTreeView({ server }: { server: Server }) {
   const { rows, indexOf, choose, rowProps } = shown;
   const { target, line, events } = useDragging(server, shown);
 
-  // If the user clicks in the tree while writing a message, the focus returns to the message field: the next
-  // Enter is meant for the message.
+  // The message field, if the user was writing before they clicked in the tree. It gets the focus back, so
+  // that the next Enter sends the message.
   const writing = useRef<HTMLElement | null>(null);
   function goOnWriting(): void {
     writing.current?.focus({ preventScroll: true });
@@ -61,7 +61,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
       {...events}
       onPointerDownCapture={() => void (writing.current = document.querySelector('[data-unsent]:focus'))}
       onMouseDown={(event) => {
-        // a press on the scroll bar must not take the focus either
+        // A click on the scroll bar does not move the focus out of the message field either.
         if (writing.current && event.target === event.currentTarget) event.preventDefault();
       }}
       onDragEnd={() => {
@@ -72,15 +72,16 @@ export function ChannelTreeView({ server }: { server: Server }) {
       onDoubleClick={onDoubleClick}
       onContextMenu={onContextMenu}
     >
-      {/* A group is needed: if the rows are directly in the tree, the browser takes it for a table, and
-          crashes when a screen reader asks for its cells. */}
+      {/* `role="group"` avoids a crash. Without it, the browser treats the tree as a table, and crashes when
+          a screen reader requests its cells. */}
       <div role="group" style={{ position: 'relative', height: shown.height }}>
         {shown.drawn.map(({ index }) => {
           const { id, depth } = rows[index]!;
           return (
             <TreeRowView
-              // The key has the channel, so that a person who changes the channel gets a new element.
-              // Otherwise React would move the other elements out of the way, and they would lose the focus.
+              // The key includes the channel. If a person changes the channel, React creates a new element
+              // for them. Otherwise it might move the elements of other people, which would then lose the
+              // focus.
               key={`${tree.get(id)?.parentId} ${id}`}
               connectionId={server.id}
               tree={tree}

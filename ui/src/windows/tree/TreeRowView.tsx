@@ -35,7 +35,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
   const node = useNode(tree, id);
   const client = node && isClient(node) ? node : null;
   const isMutedForMe = useMutedForMe(client);
-  // The number of people in a collapsed channel. Without it the channel would look empty.
+  // The number of people in a collapsed channel, so that it does not look empty.
   const inside = useStore(tree.shape, () => (isCollapsed ? tree.countPeople(id) : 0));
   if (!node) return null;
 
@@ -71,8 +71,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       draggable={client !== null || channel !== null}
       style={{ top: place['data-index'] * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
     >
-      {/* Hidden from screen readers: they would read this text instead of the row's `aria-label`, which has
-          everything. */}
+      {/* Hidden from screen readers, which should read the row's `aria-label` instead. */}
       <div className="tree-parts" aria-hidden>
         <span className="tree-toggle">
           {hasChildren && !isSpacer && (isCollapsed ? <ChevronRight size={13} /> : <ChevronDown size={13} />)}
@@ -95,8 +94,8 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
 
 const mostIcons = 8;
 
-// The icons of a person and their groups, or the icon of a channel. If there is little room, they are cut off
-// before the name is.
+// The icons of a person and their groups, or the icon of a channel. If there is too little space, the icons
+// are cut off first, and then the name.
 function RowIcons({ connectionId, icons }: { connectionId: string; icons: RemoteIcon[] }) {
   if (icons.length === 0) return null;
   return (

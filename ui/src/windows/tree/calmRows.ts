@@ -1,9 +1,9 @@
 import type { ClientNode } from '../../backend/tree';
 import type { TreeRow } from '../../stores/channelTree';
 
-// How many rows were added above the visible ones, which go from `first` to `end`; below 0 = removed. If
-// several people have changed the channel together, some visible rows have moved further than others. Then
-// the shift of most rows counts, and with two equal halves the shift of the upper half.
+// How many rows were added above the visible rows (negative = removed). `first` and `end` are the limits of
+// the visible rows. If they have moved by different numbers of rows, the most frequent number is returned. If
+// two are equally frequent, the upper one counts.
 export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end: number): number {
   const places = new Map(now.map(({ id }, i) => [id, i]));
   const shares = new Map<number, number>();
@@ -17,18 +17,18 @@ export function shiftAbove(before: TreeRow[], now: TreeRow[], first: number, end
   return [...shares].find(([, share]) => share === most)?.[0] ?? 0;
 }
 
-const few = 5; // rows: a person whose row has moved further than the others has changed the channel
+const few = 5; // rows; a person who has moved further than this has changed the channel
 
-// How far the row under the pointer has moved, so that a click hits it, whatever was added or removed beside
-// it. null if the row is gone, or if the person has changed the channel. `shift` is how far the other rows
-// have moved.
+// How many rows the row under the pointer has moved. The tree scrolls by as much, so that the user clicks the
+// right row. null = the row was removed, or the person has changed the channel. `shift` is how far the other
+// rows have moved.
 export function shiftAt(before: TreeRow[], now: TreeRow[], at: number, shift: number): number | null {
   const place = now.findIndex(({ id }) => id === before[at]?.id);
   return place >= 0 && Math.abs(place - at - shift) <= few ? place - at : null;
 }
 
-// The first visible row for a user who has just connected: the top of the tree if their own row fits into the
-// `room` rows that are visible then, otherwise the row of their channel.
+// The row at the top of the view after a login. Usually this is the first row of the tree. If the user's own
+// row would not be visible then, it is the user's channel. `room` is the number of visible rows.
 export function firstOnArrival(
   rows: TreeRow[],
   { id: own, parentId }: Pick<ClientNode, 'id' | 'parentId'>,

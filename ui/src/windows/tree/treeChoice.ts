@@ -1,11 +1,12 @@
 import { type ChannelTree, rootId, type TreeRow } from '../../stores/channelTree';
 
-// Whether two nodes can be selected together: people can, and so can channels, but the server only alone.
+// Whether two nodes can be selected at the same time. Several people can, and several channels, but not both
+// together. The server can only be selected alone.
 export const goTogether = (tree: ChannelTree, id: string, other: string): boolean =>
   ![id, other].includes(rootId) && Boolean(tree.client(id)) === Boolean(tree.client(other));
 
-// A range from one channel to another selects the channels between them. Every other range selects the
-// people.
+// Selects all rows from `anchor` to `to`. If both are channels, only the channels between them are selected,
+// else only the people.
 export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, to: number): Set<string> {
   const between = rows.slice(Math.min(anchor, to), Math.max(anchor, to) + 1).map(({ id }) => id);
   const areChannels = [anchor, to].every((end) => tree.channel(rows[end]?.id ?? ''));
@@ -13,9 +14,9 @@ export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, 
   return new Set(kept.length > 0 ? kept : [rows[to]!.id]);
 }
 
-// Removes people from the selection who have moved where the user does not see them. Otherwise the user would
-// move them with the others unnoticed. `homes` has the channel in which each selected person was, `from` and
-// `to` are the first and the last visible row.
+// Removes people from the selection if they have changed the channel and the user could not see that.
+// Otherwise the user might move them by mistake. `homes` has the channel of each person from when they were
+// selected. `from` and `to` are the first and the last visible row.
 export function stillSelected(
   tree: ChannelTree,
   rows: TreeRow[],

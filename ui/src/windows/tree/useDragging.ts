@@ -11,7 +11,7 @@ import type { useTreeRows } from './useTreeRows';
 
 const peopleType = 'application/x-kq-people';
 const channelsType = 'application/x-kq-channels';
-const longestSlip = 250; // milliseconds of a drag that was meant as a click
+const longestSlip = 250; // milliseconds; a shorter drag may be a click
 
 // Drag and drop in the tree: people and files go into channels, and channels to another place.
 export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows>) {
@@ -23,7 +23,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
   const press = useRef<PointerEvent | null>(null);
   useEffect(followDrops, []);
 
-  // Nobody aims in so short a time and distance: this drag was meant as a click.
+  // Whether a drag was so short that the user probably wanted to click.
   function hasSlipped({ timeStamp, clientX, clientY }: DragEvent): boolean {
     const start = press.current;
     return (
@@ -50,23 +50,22 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
     showDragged(event, movingChannels.current.length > 0 ? movingChannels.current : [...dragged]);
   }
 
-  // Shows the names beside the pointer. The browser's own picture of the row would hide where the row will
-  // land.
+  // Shows the dragged names beside the pointer. By default the browser would show a picture of the row, which
+  // hides the place where the user wants to drop it.
   function showDragged(event: DragEvent, ids: string[]): void {
     const label = document.createElement('div');
     label.className = 'drag-label';
     const names = ids.map((each) => tree.get(each)?.name).join(', ');
     label.textContent = ids.length > 1 ? `${ids.length}: ${names}` : names;
     document.body.append(label);
-    // with a fraction of a pixel the label gets a white edge
+    // rounded up, because a fraction of a pixel would give the label a white edge
     label.style.width = `${Math.ceil(label.getBoundingClientRect().width)}px`;
     event.dataTransfer.setDragImage(label, -16, -12);
     setTimeout(() => label.remove());
   }
 
-  // People go into the channel that they are dropped on, or into the channel of the person that they are
-  // dropped on. Files can be dropped on channels only: a file for one person is not meant for everybody in
-  // their channel.
+  // The channel into which people or files would be dropped. If people are dropped on a person, this is that
+  // person's channel. Files cannot be dropped on a person, because everybody in the channel would get them.
   function channelAt(event: DragEvent): string | null {
     const id = rows[indexOf(event)]?.id ?? '';
     const channel = (event.dataTransfer.types.includes(peopleType) && tree.client(id)?.parentId) || id;
@@ -86,11 +85,11 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
   function onDragOver(event: DragEvent): void {
     list.onPointerMove(event); // during a drag the browser sends no other pointer events
     const { types } = event.dataTransfer;
-    // Channels can only be moved within their own tree.
+    // Channels can only be moved within the same tree, not to another window.
     if (types.includes(channelsType) && movingChannels.current.length > 0) return onChannelsOver(event);
     if (!types.includes(peopleType) && !types.includes('Files')) return;
     const channel = channelAt(event);
-    event.preventDefault(); // otherwise the browser takes the file for itself, and it is lost
+    event.preventDefault(); // otherwise the browser would open the dropped file
     if (!channel) event.dataTransfer.dropEffect = 'none';
     setDropTarget(channel);
   }

@@ -45,7 +45,8 @@ export function useTreeRows(server: Server) {
   useLeading(server, rows, shown);
   useSight(server, list.ref, rows);
 
-  // false = the user has not seen yet what changed while another tab was active
+  // False until the tree is first drawn after a change of the tab. The user has not seen the latest changes
+  // until then.
   const hasShown = useRef(false);
   useEffect(() => {
     const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
@@ -56,7 +57,7 @@ export function useTreeRows(server: Server) {
     if (next !== selected) treeView.change({ selected: next });
   }, [rows, selected]);
 
-  // If the user moves a person to a channel that may be out of sight, the tree scrolls to that person.
+  // If the user has moved a person to another channel by the menu, the tree scrolls to that person.
   useEffect(() => {
     const id = rows[at]?.id ?? '';
     if (server.sent !== `${id} ${tree.client(id)?.parentId}`) return;
@@ -94,16 +95,18 @@ export function useTreeRows(server: Server) {
     else if (tree.channel(id) && !tree.channel(id)!.flags.includes('spacer')) joinChannel(server, id);
   }
 
-  // The keys that only the tree has, not every list: into and out of channels, moving channels, and Enter.
+  // Keys that other lists do not have: they expand and collapse channels, move them, or join them.
   function onKey(event: KeyboardEvent, at: number): boolean {
     const { key, altKey, ctrlKey, timeStamp } = event;
-    // The separate tree window has no message field. A user who types there and presses Enter wants to send a
-    // message, and not to join a channel.
+    // The channel tree's own window has no message field. If the user types there by mistake and presses
+    // Enter, they want to send a message. So this Enter must not join a channel.
     const isWriting = isLetter(event) && !hotkeyOf(keysOf(event.nativeEvent));
     const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
     if (isWriting || isSending)
-      typedAt.current = timeStamp; // the user sees no effect, and may press Enter again
-    else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity; // keys that choose a row
+      // nothing happens, so the user may press Enter again, and that is ignored, too
+      typedAt.current = timeStamp;
+    // these keys select a row, so the next Enter is meant for the row
+    else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity;
     if (isSending) return true;
     const id = rows[at]?.id ?? '';
     const node = tree.get(id);
@@ -119,7 +122,8 @@ export function useTreeRows(server: Server) {
     const step = steps[key];
     const how = ctrlKey ? 'none' : 'one';
     if (id !== current && (key === 'Enter' || (altKey && step))) {
-      choose(at, 'one'); // this row has replaced one that is gone: the user has not chosen it yet
+      // the selected row was removed and this one took its place, so the key only selects it
+      choose(at, 'one');
     } else if (altKey && step) {
       if (tree.channel(id)) moveByKey(id, step);
     } else if (step === 'out') {
@@ -139,8 +143,8 @@ export function useTreeRows(server: Server) {
 
   return {
     ...shown,
-    // a little more height than the rows need: otherwise the view would begin with half a row at the end of
-    // the tree
+    // Slightly higher than all rows together, so that the view begins with a whole row even at the end of the
+    // tree.
     height: shown.height + ((list.ref.current?.clientHeight ?? 0) % rowHeight),
     rows,
     list: {
@@ -167,12 +171,13 @@ function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
   return useCalmRows(rows, `${ownChannel} ${[...collapsed].join()}`);
 }
 
-const settling = 3_000; // milliseconds in which even a full server has sent all people
-const aiming = 10_000; // milliseconds: a pointer that has not moved for longer is not aiming
+const settling = 3_000; // milliseconds; after a login, even a full server has sent all people by then
+// milliseconds; if the pointer has not moved for longer, the user is not aiming at a row
+const aiming = 10_000;
 
-// Keeps the visible rows in place when rows are added or removed above them, and above all the row under the
-// pointer. In the first seconds after a login it keeps the user's own channel in sight instead, until the
-// user scrolls.
+// Scrolls the tree when rows are added or removed, so that the visible rows do not move. The row under the
+// pointer is the most important one. In the first seconds after a login, the user's own channel stays visible
+// instead, until the user scrolls.
 function useStandstill(
   server: Server,
   list: RefObject<HTMLElement | null>,
@@ -189,7 +194,7 @@ function useStandstill(
       box.scrollTop = firstOnArrival(rows, self, Math.floor(box.clientHeight / rowHeight)) * rowHeight;
     arrival.current.top = box.scrollTop;
   }
-  // A user who returns from another server finds the tree scrolled as they left it.
+  // Restores the scroll position when the user returns to this server's tab.
   useLayoutEffect(() => {
     const box = list.current!;
     if (server.treePlace) {
@@ -233,8 +238,8 @@ function useOwnPlace(
   joinsByKey: RefObject<boolean>,
 ): void {
   const { tree, treeView } = server;
-  // After a login the tree shows the user's own row, since they look for that first. If no row is selected,
-  // the current row is only left over from the tree before.
+  // After a login, the tree scrolls to the user's own row. But if a row was selected before and still exists,
+  // it scrolls to that row.
   const own = useStore(tree.self, (self) => self?.id);
   useEffect(() => {
     if (!own) return;
@@ -248,8 +253,8 @@ function useOwnPlace(
     arrive();
   }, [own]);
 
-  // When the user gets into another channel, the tree scrolls there. But after joining a channel with the
-  // keyboard they see it already, and the focus stays on its row.
+  // When the user is in another channel, the tree scrolls there. If they have joined it with the keyboard,
+  // its row is already visible and keeps the focus.
   const channel = useStore(tree.self, (self) => self?.parentId);
   const lastChannel = useRef(channel);
   useEffect(() => {
@@ -260,7 +265,7 @@ function useOwnPlace(
   }, [channel]);
 }
 
-// Moves to a row that was requested elsewhere, for example by a search. The timeout is for dialogs: they may
+// Scrolls to a row when `reveal` was called, for example after a search. The timeout lets a closing dialog
 // return the focus first.
 function useLeading(server: Server, rows: TreeRow[], { focus, scrollTo }: Shown): void {
   const lead = useRef(() => {});
@@ -274,9 +279,10 @@ function useLeading(server: Server, rows: TreeRow[], { focus, scrollTo }: Shown)
   useEffect(() => server.shown.subscribe(() => setTimeout(() => lead.current())), [server]);
 }
 
-const covered = 6; // pixels of a row that may be cut off: its name is still readable
+const covered = 6; // pixels; a row still counts as visible if so much of it is cut off
 
-// Keeps track of the rows in sight. People who talk outside of them are named in the voice controls.
+// Stores which rows are visible. The voice controls show the names of people who are talking outside the
+// visible part.
 function useSight({ inSight }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
   useEffect(() => {
     const box = list.current!;

@@ -19,7 +19,7 @@ import { Added } from '../Added';
 
 const icons: Record<MicrophoneStatus, typeof Mic | null> = {
   unknown: MicOff,
-  offline: null, // an icon would look like a problem with the microphone
+  offline: null, // no icon, because it would look like a problem with the microphone
   idle: MicOff,
   unheard: TriangleAlert,
   failed: TriangleAlert,
@@ -32,7 +32,7 @@ const icons: Record<MicrophoneStatus, typeof Mic | null> = {
   'waiting-for-key': Hand,
 };
 
-// States that the ring around the avatar cannot show.
+// For these states, there is an icon beside the avatar. The ring around the avatar shows the others.
 const besideFace = new Set<MicrophoneStatus>([
   'waiting-for-key',
   'whispering',
@@ -41,7 +41,8 @@ const besideFace = new Set<MicrophoneStatus>([
   'failed',
 ]);
 
-// Screen readers do not announce changes between these states: users who talk need not hear it at every word.
+// The microphone is on in all these states. Changes between them are not announced to screen readers, because
+// they happen with every word.
 const openWays = new Set<MicrophoneStatus>(['open', 'talking', 'whispering', 'waiting-for-key']);
 
 function useAnnounced(status: MicrophoneStatus): void {
@@ -55,14 +56,14 @@ function useAnnounced(status: MicrophoneStatus): void {
 
 const nobody = new Store<ClientNode | null>(null);
 
-// The voice controls. They always show who hears the user: the people here, those on another server, or
-// nobody.
+// The voice controls below the channel tree. They always show who can hear the user: people on this server,
+// people on another one, or nobody.
 export function VoiceDock() {
   const state = useStore(voice);
   const { active, list } = useStore(connections);
   const live = list.filter((each) => each.state === 'connected');
   const behind = live.some(({ id }) => id !== active?.id);
-  // a user who is away cannot unmute: coming back turns on what was on before
+  // While "away", the user cannot unmute. When they return, the microphone and the sound are as before.
   const isAway = list.some(({ id, away }) => away && id === active?.id);
   const isSilenced = useStore(active?.tree.self ?? nobody, (self) => self?.meta.canTalk === false);
   const front = live.some(({ id }) => id === active?.id);
@@ -127,8 +128,8 @@ interface SwitchProps {
   turn: (off: boolean) => Promise<unknown>;
 }
 
-// The button is named by what a press does. Some screen readers do not tell whether a button is pressed, and
-// a user who hears "muted" must be muted.
+// A button to mute or unmute. Its name is the action, such as "Mute microphone", and not the state. Some
+// screen readers do not say whether a button is pressed, so the word "muted" could be misunderstood.
 function Switch({ isOff, names, icons, disabled, turn }: SwitchProps) {
   const name = t(names[Number(isOff)]!);
   const Icon = icons[Number(isOff)]!;
@@ -139,7 +140,7 @@ function Switch({ isOff, names, icons, disabled, turn }: SwitchProps) {
       aria-label={name}
       disabled={disabled}
       onMouseDown={keepFocusOnClick}
-      // The second half of a double click must not open what the first one has closed.
+      // A double click must not unmute what its first click has muted.
       onClick={({ detail }) => (detail < 2 || !isOff) && run(turn(!isOff))}
     >
       <Icon size={18} />
@@ -154,7 +155,7 @@ interface NotesProps {
   canOpenHere: boolean;
 }
 
-// Notes that need more than two words. They are above the other voice controls, in the full width.
+// Longer notes about the microphone, such as errors. They use the full width above the other voice controls.
 function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
   const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
   const desktopKey = state.desktopShortcuts?.['push-to-talk'];
@@ -175,8 +176,8 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
     </button>
   );
   return (
-    // With the role `log` screen readers read out only what is new: some of these notes come and go with each
-    // sentence.
+    // `role="log"` makes screen readers read only new notes. Some notes appear and disappear whenever the
+    // user talks.
     <div className="voice-dock-notes" role="log">
       {state.audioErrorWords && (
         <p key={say(state.audioErrorWords)} className="failure">
@@ -225,8 +226,8 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
 
 const pause = 1_000; // milliseconds: a pause between two sentences
 
-// Names the people who talk in the user's channel while their rows are out of sight. The last names stay for
-// a pause, since they would flicker otherwise.
+// Shows who is talking in the user's channel, if their rows in the tree are not visible. The names stay for a
+// second after the last word, so that they do not flicker.
 function OutOfSight({ server: { tree, inSight } }: { server: Server }) {
   const seen = useStore(inSight);
   const talking = useStore(tree.talking);
@@ -269,10 +270,9 @@ interface PlaceProps {
   isBehind: boolean;
 }
 
-// The user's channel. A click leads to the user's row, which may be hard to find in a long tree. While the
-// user holds a key for whispering, this shows who hears them.
-// With several servers the server is named, too. The names of people who talk out of sight cover all this,
-// but the button stays for keyboard users.
+// The name of the user's channel, and of the server if there are several. A click scrolls the tree to the
+// user's row. While a whisper key is held, this shows who hears the user instead.
+// The names of talking people (`OutOfSight`) may cover this button, but the keyboard still reaches it.
 function Place({ server, whisper, isBehind }: PlaceProps) {
   const { list } = useStore(connections);
   const self = useStore(server.tree.self);
@@ -303,7 +303,7 @@ function onlyFor({ tree }: Server, { clientIds, channelIds }: Audience): string 
   return names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody');
 }
 
-// Reminds users that only some people hear them.
+// A reminder that only some people can hear the user, with a button to end that.
 function OnlyFor({ server, list, isBehind }: { server: Server; list: WhisperList; isBehind: boolean }) {
   const place = useStore(connections).list.find(({ id }) => id === server.id)?.label;
   useStore(server.tree.shape); // updates the names when people leave

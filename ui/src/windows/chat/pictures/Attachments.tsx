@@ -14,8 +14,8 @@ import { isPicture, picturesIn } from '../../../actions/pictureFiles';
 import { previewOf } from './chatPictures';
 import { attachmentsOf } from './sendAttachments';
 
-// Whether the copied data is a text, and not a picture. Office programs add a picture of the text that was
-// copied, and a picture from a web page has only its address as text.
+// Whether pasted data is text and not a picture. Office programs copy text together with a picture of it.
+// Browsers copy a picture together with its address, which does not count as text.
 const hasText = (data: DataTransfer): boolean =>
   Boolean(
     data.getData('text/plain').trim() &&
@@ -50,14 +50,14 @@ export function useAttachments(server: Server, conversation: string) {
   };
 }
 
-// The conversation that the current drag entered first, and the time of its last event.
+// The conversation over which the current drag began, and the time of its last event.
 let dragged = { to: '', at: -Infinity };
-// milliseconds without an event: then it is a new drag, and the last one ended unnoticed
+// milliseconds; if there was no event for so long, the next one belongs to a new drag
 const silence = 10_000;
 
-// Pictures that are dropped on the conversation are sent with the next message, other files go into the
-// channel. But if somebody has moved the user to another channel during the drag, nothing is taken: the files
-// were meant for the people in the former channel.
+// Handles files that are dropped on the conversation. Pictures are added to the next message, and other files
+// are uploaded to the channel. If somebody has moved the user to another channel during the drag, the files
+// are ignored: they were meant for the people in the previous channel.
 export function useDrops(
   server: Server,
   conversation: string,
@@ -102,7 +102,7 @@ export function useDrops(
       if (others.length > 0) run(dropInto(server, conversation, others));
     };
     const stop = followDrops();
-    // A quick user drops the file before the first `dragover`: then there is only a `dragenter`.
+    // `dragenter` is needed, too: after a fast drop there may be no `dragover`.
     area.addEventListener('dragenter', over);
     area.addEventListener('dragover', over);
     area.addEventListener('dragleave', leave);

@@ -4,8 +4,8 @@ export interface StoredPicture {
   name: string;
 }
 
-// 'small' and 'large' are for showing: they may be reduced copies, and a large animated picture is a still
-// image. 'file' is the original for saving, and must never be shown.
+// 'small' and 'large' are copies for display. They may be scaled down, and large animations become still
+// images. 'file' is the original. It is only for saving, because displaying it could crash the window.
 export type PictureView = 'small' | 'large' | 'file';
 
 declare module '../../../backend/channels' {

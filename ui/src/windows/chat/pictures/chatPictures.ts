@@ -17,8 +17,8 @@ export const fetchPicture = (connectionId: string, stored: StoredPicture, view: 
 
 const previews = new WeakMap<File, Promise<string | null>>();
 
-// Previews are copies from the backend. The page never shows the file itself: it may come from anybody, and
-// be made to crash the window.
+// Loads a preview of a file that the user wants to send. The backend creates a safe copy. The page never
+// displays the file itself, because a manipulated picture could crash the window.
 export function previewOf(file: File): Promise<string | null> {
   const known = previews.get(file);
   if (known) return known;

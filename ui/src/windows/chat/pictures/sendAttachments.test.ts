@@ -31,7 +31,7 @@ test('a text is sent after its picture, and returns to the message field if the 
   expect(said()).toMatchObject([{ text: '[img]1/chat-images/a.png[/img]' }, { text: 'My new flat' }]);
   expect(attachments.get()).toMatchObject({ files: [], failure: '', unsaid: '' });
 
-  // The tab changes to another server in the meantime, where nobody may read this message.
+  // The tab connects to another server before the message is sent. Nobody there may read it.
   backend.emit('connection:on-connections-changed', {
     activeConnectionId: server.id,
     microphone: voiceState,

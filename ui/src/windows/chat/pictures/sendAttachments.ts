@@ -11,7 +11,8 @@ export interface Attachments {
   files: File[];
   isBusy: boolean;
   failure: string;
-  unsaid: string; // the text for pictures that could not be sent: it returns to the message field
+  // the message text, if its pictures could not be sent; it is put back into the message field
+  unsaid: string;
 }
 
 const kept = new WeakMap<Server, Map<string, Store<Attachments>>>();
@@ -29,15 +30,15 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
     server.chat.pictures.set(conversation, attachments.get().files.length);
     tellLosses(server);
   });
-  // If the conversation is gone, nobody can send its pictures any more.
+  // If the channel was deleted, its unsent pictures are removed.
   server.tree.shape.subscribe(() => {
     if (attachments.get().files.length > 0 && server.isGone(conversation)) attachments.change({ files: [] });
   });
   return attachments;
 }
 
-// Sends one message for each picture, and then the text, since it belongs to them. What cannot be sent stays
-// for the next attempt.
+// Sends each picture in its own message, and then the text. If something fails, it is kept, so that the user
+// can try again.
 export async function sendAttachments(server: Server, conversation: string, text: string): Promise<void> {
   const isAwaited = trackWaiting();
   const attachments = attachmentsOf(server, conversation);
