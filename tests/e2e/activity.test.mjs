@@ -1,4 +1,4 @@
-// Other users see which game somebody plays and which music they hear, until that person switches sharing off.
+// Users see which game another user plays and which music they hear, unless that user has switched off sharing.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -10,7 +10,7 @@ import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
-// Starts a program with this name and a window with this title. `argv0` is the name that the program gives itself.
+// Starts a program with this name and a window with this title. `argv0` is the process name that the program reports.
 async function play(t, name, title, argv0 = name) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const file = join(folder, name);
@@ -74,7 +74,7 @@ test('a user sees what others play and listen to', async (t) => {
   song.end();
   assert.equal((await ipc(ana.page, 'activity:get-current')).name, 'Harbour 7', 'minimised');
 
-  // As soon as Ana switches sharing off, Mira sees nothing of her activities.
+  // As soon as Ana switches sharing off, Mira no longer sees Ana's game and music.
   await ipc(ana.page, 'app:open-settings-window', { page: 'activity' });
   const settings = await ana.program.page('settings');
   await shows(settings, '.settings-page', 'Playing Harbour 7');

@@ -1,4 +1,4 @@
-// What administrators do about people: ban them, lift bans, give them rights, write to them.
+// Administrators ban people, lift bans, give people rights and write to them.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -26,8 +26,8 @@ test('an administrator and a guest', async (t) => {
   const bob = await startPerson(t, server.address, 'Bob');
   assert.equal(await ann.connect(), 'connected');
 
-  // Bob joins, and Ann bans him by everything but his address: both run on this computer, so she has the same
-  // address.
+  // Bob joins and Ann bans him, but not his IP address. Both programs run on this computer, so that ban would hit
+  // Ann, too.
   const ban = async (durationSeconds) => {
     assert.equal(await bob.connect(), 'connected');
     const people = (node) => [node, ...(node.children ?? []).flatMap(people)];
@@ -119,7 +119,7 @@ test('an administrator and a guest', async (t) => {
     await write(form, 'Subject', 'Bye');
     press(form, 'Send').catch(() => {}); // the window closes before the click has finished
     await until('the end of the form', () => form.isClosed());
-    await shows(page, '.unsent', 'See you tomorrow'); // the unsent text stays until the user discards it
+    await shows(page, '.unsent', 'See you tomorrow'); // the program keeps the unsent text until the user discards it
     assert.equal(await bob.connect(), 'connected');
     const { id } = (await bob.ask('connection:list-offline-messages')).find(({ subject }) => subject === 'Bye');
     const { message } = await bob.ask('connection:get-offline-message', { id });
@@ -137,7 +137,7 @@ test('an administrator and a guest', async (t) => {
     const window = await ann.program.page('dialog-admin-tool');
     await window.locator('textarea').fill('Dear Bob');
     await Promise.all([openTool({ mode: 'inbox' }), openTool({ mode: 'complaints' })]);
-    await press(window, 'Keep writing'); // two requests for the window cause a single question about the unsent text
+    await press(window, 'Keep writing'); // the window is requested twice, but asks only once about the unsent text
     await window.waitForSelector('.dialog', { hidden: true });
     assert.equal(await window.$eval('textarea', ({ value }) => value), 'Dear Bob');
     await openTool({ mode: 'inbox' });
@@ -198,7 +198,7 @@ test('the windows for administrators', async (t) => {
 
   await t.test('a ban from the menu of a person holds', async () => {
     await askToBanBob();
-    // Both are on the same computer, so a ban of his address would hit Ann, too.
+    // Ann and Bob use the same computer, so a ban of Bob's IP address would hit Ann, too.
     await shows(ann.page, '.dialog', 'the same as yours');
     await write(ann.page, 'Reason', 'Too loud');
     await inDialog(ann.page, 'Ban');
@@ -218,7 +218,8 @@ test('the windows for administrators', async (t) => {
     await shows(bans, '.table-note', '1 entry');
     await selectRow(bans, 'Too loud');
     await press(bans, 'Lift ban…');
-    await bans.waitForFunction(() => document.activeElement.innerText === 'Cancel'); // Enter presses this button
+    // the focus is on "Cancel", so that Enter lifts no ban by mistake
+    await bans.waitForFunction(() => document.activeElement.innerText === 'Cancel');
     await inDialog(bans, 'Lift ban');
     await shows(bans, '.data-table', 'Nobody is banned.');
 
@@ -265,11 +266,11 @@ test('the windows for administrators', async (t) => {
     await keys.locator('.dialog .field:nth-of-type(2) .select button').click();
     await keys.waitForSelector('[role=option]');
     const groups = await keys.$$eval('[role=option]', (all) => all.map(({ innerText }) => innerText.trim()));
-    // The group "Guest" is missing, since everybody is in it already.
+    // The list does not offer the group "Guest", since everybody is a member already.
     assert.deepEqual(groups, ['–', 'Server Admin', 'Moderator']);
     await keys.locator('::-p-aria([name="Moderator"][role="option"])').click();
     await until('the closed list', async () => !(await keys.$('[role=option]')));
-    // The list still has the focus, but users may think that they are in the next field, and type.
+    // The user types while the group list still has the focus, because they think that the next field has it.
     await keys.keyboard.type('see you');
     await inDialog(keys, 'Create');
     await shows(keys, '.dialog', 'Here is the key');
@@ -311,7 +312,8 @@ test('the windows for administrators', async (t) => {
     await press(complaints, 'Ban…');
     await shows(complaints, '.dialog', 'Ban Bob from the server?');
     await complaints.keyboard.type('Too loud');
-    await complaints.mouse.click(5, 300); // a click beside the dialog does not close it, since it contains text
+    // a click outside the dialog does not close it while its fields contain text
+    await complaints.mouse.click(5, 300);
     await inDialog(complaints, 'Ban');
     await complaints.waitForSelector('.dialog', { hidden: true });
     const [ban] = await ann.ask('connection:list-bans', { connectionId });

@@ -1,4 +1,4 @@
-// The pictures of badges come from the forum, a website on the internet.
+// The program loads the pictures of badges from the forum, a website on the internet.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,4 +1,5 @@
-// Banners and buttons of servers are pictures from the web. The owner of that website learns who loads them.
+// A server's banner and button are pictures from the web. The owner of that website learns the IP address of each
+// user who loads them.
 import assert from 'node:assert/strict';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';

@@ -34,9 +34,9 @@ test('a big server is shown at once, and its people move on the page', async (t)
     page.evaluate(() => seen.people && seen.login && seen.people - seen.login),
   );
   t.diagnostic(`shown ${Math.round(wait)} ms after the login`);
-  assert.ok(wait < 3000); // takes a second on a machine that does nothing else
+  assert.ok(wait < 3000); // takes one second if no other program is busy
 
-  // Forgets the changes of the tree so far: on a busy machine, one of them contained all people.
+  // Forgets the earlier changes of the tree. On a busy machine, one of these changes contained all people.
   await page.evaluate(() => (seen.patches = []));
   const patches = await until(
     'moves',
@@ -45,7 +45,7 @@ test('a big server is shown at once, and its people move on the page', async (t)
   );
   assert.ok(Math.max(...patches) < 10_000, `what has changed, not the whole tree: ${patches} bytes`);
 
-  // Lists show a hundred people at most. The permission editor also opens for people who are not in them.
+  // Lists show at most a hundred people. The permission editor can also be opened for a person whom no list shows.
   const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
   const [tree] = await ipc(page, 'connection:get-tree');
   const last = below(tree)

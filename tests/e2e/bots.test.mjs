@@ -10,7 +10,7 @@ import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { listen, pitch } from './sound.mjs';
 
-// The highest note of a tune is little more than twice as high as its lowest.
+// A tune's highest note has little more than twice the frequency of its lowest note.
 const [low, high] = [
   ['Rain', 330],
   ['Doors', 1000],
@@ -58,7 +58,7 @@ test('music for a channel', async (t) => {
   await t.test('a new bot plays the songs that it is given, for everybody', async () => {
     await choose(mira, 'Lobby', 'Create a music bot');
     await ana.page.locator(row('MusicBot')).click();
-    // The user who has created the bot sees it at once.
+    // The new bot appears at once for the user who has created it.
     for (const { page } of both) await shows(page, '.music-bot-panel', 'Nothing to play yet');
     await addSong(mira, low);
     await addSong(mira, high);
@@ -132,11 +132,11 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await press(manager, 'Somebody else…');
   await manager.locator('.dialog [type=search]').fill('jon');
   await manager.waitForSelector('.found-people [aria-current=true]');
-  // A person who no longer matches the search is no longer selected.
+  // If the search no longer matches the selected person, the selection is cleared.
   await manager.locator('.dialog [type=search]').fill('nobody');
   await press(manager, 'Add');
   await shows(manager, '.dialog', 'Choose somebody first.');
-  // The button that was pressed may take the focus once more, so the test types the search again if necessary.
+  // The "Add" button may take the focus back from the search field. So the test types the search again if necessary.
   await until('Jonas', async () => {
     if ((await manager.$eval('.dialog [type=search]', ({ value }) => value)) !== 'jon')
       await manager.locator('.dialog [type=search]').fill('jon');
@@ -151,7 +151,7 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await jonas.locator(row('MusicBot of Thursday')).click();
   await until('a guest who may remove songs', mayRemove);
 
-  // The user changes a number and changes it back, and closes the window before the server has answered.
+  // The user changes a number and restores the old one, and closes the window before the server has answered.
   server.child.kill('SIGSTOP');
   try {
     for (const [power, number] of [

@@ -12,7 +12,7 @@ async function attack() {
     try {
       if (await way()) reached.push(name);
     } catch {
-      // The call was refused, as it should be.
+      // An exception means that the program has refused the call.
     }
   };
   await attempt('kq', () => window.kq);
@@ -54,13 +54,13 @@ test('a page from elsewhere can neither call the program nor hear its events', a
     const frame = await until('the frame', () => main.frames().find((each) => each.url() === site.address));
     assert.deepEqual(await frame.evaluate(attack), []);
 
-    // The frame cannot load another page in the place of ours, either.
+    // The frame cannot replace our page by another one, either.
     await frame.evaluate(() => void (window.top.location = 'http://elsewhere.example/')).catch(() => {});
     assert.equal(await main.evaluate(() => window.kq.label), 'main');
   });
 });
 
-// A plugin's pages come from a server on this computer. Pages of other programs may have a URL scheme of their own.
+// A local server delivers the pages of a plugin. Other programs may deliver their pages with a custom URL scheme.
 test("a plugin's page gets no window that can call the program, and could not call it from one", async (t) => {
   const site = await startSite(t);
   const system = systemOpener(t);
@@ -90,8 +90,8 @@ test("a plugin's page gets no window that can call the program, and could not ca
     assert.deepEqual(site.visits, []);
   });
 
-  // Only a debugger can load another site in a window of the program. The test also has to inject the script that
-  // calls the program.
+  // In real use, a window of the program never loads another site: the test does that with a debugger. It also has to
+  // inject the script with which pages call the program.
   await t.test('in such a window it gets neither answers nor events', async () => {
     const bridge = await main.evaluate(() => {
       const file = new XMLHttpRequest();
@@ -109,7 +109,7 @@ test("a plugin's page gets no window that can call the program, and could not ca
 
     await ipc(main, 'app:patch-view-preferences', {});
     await until('the event', async () => (await ours()).length > 0);
-    // If the page could hear events, this one would have arrived before the answer to the next call.
+    // If the foreign page could receive events, this event would have arrived before the answer to the next call.
     assert.deepEqual(await shell(page, 'window|title'), refused);
     assert.deepEqual(await stranger(), []);
   });
@@ -144,7 +144,7 @@ test('no page records the screen or the microphone, and only the main window the
   const others = [await program.page('settings'), await program.pageAt('kq://app/popout.html')];
   assert.deepEqual(await allowed(main), ['notices', 'camera']);
   for (const page of others) assert.deepEqual(await allowed(page), ['notices']);
-  // The main window still has its own rights, although the other pages were refused them.
+  // The program has refused these rights to the other pages, but the main window still has them.
   assert.deepEqual(await allowed(main), ['notices', 'camera']);
 });
 

@@ -1,4 +1,5 @@
-// The user chooses a camera, sees the preview, and then others see the picture. The browser simulates the cameras.
+// The user chooses a camera and sees a preview. Only then do others see the picture. The browser simulates the
+// cameras.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';

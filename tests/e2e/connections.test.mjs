@@ -1,4 +1,4 @@
-// Connections to several servers at once, which are lost and restored.
+// The program is connected to several servers at once. Connections are lost and restored.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { createSocket } from 'node:dgram';
@@ -105,7 +105,7 @@ test('a wrong port is reported, and a message that was lost with the connection 
   assert.deepEqual(await ipc(page, 'connection:connect', { address: '127.0.0.1:9', newTab: true }), {
     error: 'Dort läuft kein Server',
   });
-  // The wrong address is selected in its field, so that typing replaces it.
+  // The program selects the wrong address in its field, so that the user can type another one over it.
   await shows(page, '.connect-form .field:first-child', 'No server is running there');
   await until('the selection', () =>
     page.$eval('[name=address]', ({ selectionStart, selectionEnd }) => selectionEnd > selectionStart),
@@ -138,7 +138,8 @@ test('a wrong port is reported, and a message that was lost with the connection 
   );
   assert.deepEqual(await texts('.unsent'), []);
 
-  // An error in the connect window is shown only there, and not in a new tab as well.
+  // If connecting fails, only the connect window shows the error. The main window does not open a tab with the same
+  // error.
   await ipc(page, 'app:open-connect-window');
   let form = await program.page('connect');
   const connectTo = async (address) => {
@@ -200,7 +201,7 @@ test('a dialog for a password takes no words that the user is typing into the ch
   await ipc(page, 'connection:connect', { address: server.address, nickname });
   await ipc(page, 'bookmarks:save', { label: 'Harbour', address: locked.address, nickname });
 
-  locked.child.kill('SIGSTOP'); // the locked server does not answer for a while
+  locked.child.kill('SIGSTOP'); // the locked server is paused, so it does not answer
   await page.locator('::-p-xpath(//button[.="Favorites"])').click();
   await page.locator('::-p-aria([name="Harbour"][role="menuitem"])').click();
   await page.waitForSelector('.server-tab:nth-child(2)');
@@ -234,7 +235,7 @@ test('a slow login does not take the focus from another program', async (t) => {
   server.child.kill('SIGSTOP');
   await form.keyboard.press('Enter');
   await main.waitForSelector('.server-tab');
-  execFileSync('xset', ['r', 'off']); // no key repeat: on a busy machine a key can seem to be held
+  execFileSync('xset', ['r', 'off']); // switches key repeat off: on a busy machine a short key press can seem long
   execFileSync('xdotool', ['windowactivate', '--sync', (await elsewhere.window('Talvori KQ')).id]);
   let words = '';
   const write = (more) => {

@@ -1,11 +1,11 @@
-// Two people talk: what one says into a microphone comes out of the other's loudspeaker.
+// Starts two programs with a user each: one user speaks into a microphone, and the other's loudspeaker plays it.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { listen, play, plugInLoudspeaker } from './sound.mjs';
 
-// The speaker uses the microphone "micwire", the listener the loudspeaker "elsewhere". `weather` are options of the
-// test server for a bad network.
+// The speaker's microphone is "micwire", the listener's loudspeaker is "elsewhere". `weather` contains options that
+// make the test server simulate a bad network.
 export async function twoPeople(t, ...weather) {
   plugInLoudspeaker(t, 'elsewhere');
   const server = await startServer(t, ...weather);

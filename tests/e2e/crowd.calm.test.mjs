@@ -13,8 +13,8 @@ import { startServer } from './server.mjs';
 const part = (values, share) => values.sort((a, b) => a - b)[Math.floor(values.length * share)].toFixed(1);
 const spread = (times) => `${part(times, 0.5)} ms, ${part(times, 0.95)} ms for 95 of 100`;
 
-// Runs in the page. Adds `happen`, which delivers an event like the program does, in a copy of a real event's
-// envelope.
+// Runs in the page. Adds the function `happen`, which simulates an event from the program. It copies the envelope of
+// a real event.
 function prepare(connectionId) {
   const transport = window.qt.webChannelTransport;
   const receive = transport.onmessage;
@@ -30,7 +30,7 @@ function prepare(connectionId) {
     receive(message);
   };
   window.frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
-  // The page collects events that follow each other closely and shows them a moment later.
+  // The page batches events: it waits a moment and then shows all changes together.
   window.rest = () => new Promise((done) => setTimeout(done, 100)).then(frame);
 }
 
@@ -59,8 +59,8 @@ async function live(firstMinute, minutes) {
   await rest();
 }
 
-// Runs in the page: 50 people a second change their channel, each in an event of its own, as on a server where a game
-// begins.
+// Runs in the page: each second 50 people move to another channel, as when a game begins on the server. Each move is
+// a separate event.
 async function wander(seconds, staying) {
   const [root] = await kq.ipc('connection:get-tree', null);
   const channels = root.children.map((each) => ({ ...each, children: each.children.map(({ id }) => id) }));
@@ -116,7 +116,7 @@ test('the main window in a crowd', async (t) => {
   const pass = async (minutes) => {
     for (const end = minute + minutes; minute < end; minute += 5) await page.evaluate(live, minute, 5);
   };
-  await pass(45); // now the conversation and the log have reached their greatest length
+  await pass(45); // now the conversation and the log are full, so they no longer grow
 
   await t.test('a talk light goes on before the next frame, and only its row changes', async () => {
     const lightUp = () => page.evaluate(async () => {
@@ -126,13 +126,14 @@ test('the main window in a crowd', async (t) => {
       const observer = new MutationObserver((records) => changes.push(...records));
       observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
       happen('connection:on-talking-changed', { clientId: Number(quiet.id.slice(6)), talking: true });
-      for (let i = 0; i < 10; i++) await null; // microtasks only, so nothing else can have changed the page
+      // waits for microtasks only, so the page handles no other event meanwhile
+      for (let i = 0; i < 10; i++) await null;
       observer.disconnect();
       const places = changes.map(({ target }) => (quiet.contains(target) ? quiet.id : target.nodeName));
       return { id: quiet.id, touched: [...new Set(places)], isOn: quiet.matches('.talking') };
     });
-    // Directly after a real event of the server, the page shows the talking light only with the next frame. That is
-    // unlikely to happen three times in a row.
+    // If the server has just sent a real event, the page shows the talking light one frame later. That hardly happens
+    // three times in a row.
     let seen = await lightUp();
     for (let i = 0; i < 2 && !seen.isOn; i++) seen = await lightUp();
     const { id, touched, isOn } = seen;
@@ -150,10 +151,10 @@ test('the main window in a crowd', async (t) => {
     });
     const press = async (key) => {
       await page.keyboard.press(key);
-      await page.evaluate(() => frame()); // makes the browser draw a frame for each key
+      await page.evaluate(() => frame()); // makes the browser draw a frame after each key
     };
-    // The cost of pressing a key and drawing a frame (measured with Shift) is subtracted. The round with the least
-    // work counts, since other programs use the processor, too.
+    // Measures the cost of typing without the cost of a key press itself, which Shift shows. Other programs also use
+    // the processor, so the cheapest of several rounds counts.
     const rounds = [];
     for (let i = 0; i < 6; i++) {
       const pressing = await workOf(10, () => press('Shift'));
@@ -252,8 +253,8 @@ test('the main window in a crowd', async (t) => {
         window.first = { after: performance.now() - timeStamp, places: places() };
       }, { once: true });
     }, someone);
-    await page.locator(someone).click(); // the row may be replaced at this moment, so the locator tries again
-    await appears('.side-panel dd .link-btn'); // the quality of the person's connection
+    await page.locator(someone).click(); // if the page replaces the row at this moment, the locator tries again
+    await appears('.side-panel dd .link-btn'); // the link that shows the person's connection quality
     const { after, places, now } = await page.evaluate(() => ({ ...first, now: window.places() }));
     step.diagnostic(`selecting: shown after ${after.toFixed(1)} ms`);
     assert.ok(now.length >= places.length);
@@ -272,7 +273,8 @@ test('the main window in a crowd', async (t) => {
   };
   await t.test('people change channels, and the focus stays on its row', async (step) => {
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = tree.scrollHeight / 2));
-    // An earlier click could count as the second half of a double click, and would be ignored on another row.
+    // Waits, because a click soon after another one counts as a double click, and the program would ignore it on
+    // another row.
     await page.evaluate(() => new Promise((done) => setTimeout(done, 500)));
     const someone = await page.$$eval('.tree-row.user', (rows) => rows[Math.floor(rows.length / 2)].id);
     await page.locator(`#${someone}`).click();
@@ -280,7 +282,7 @@ test('the main window in a crowd', async (t) => {
       window.focused = [];
       addEventListener('focusin', ({ target }) => focused.push(target.id));
     });
-    // The first round does not count: it creates what is created only once.
+    // The first round is not measured, since it also creates objects that are created only once.
     await page.evaluate(wander, 5, someone.slice(4));
     await staysFlat(step, '500 moves', async () => {
       const work = await workOf(1, () => page.evaluate(wander, 10, someone.slice(4)));
@@ -288,7 +290,7 @@ test('the main window in a crowd', async (t) => {
     });
     const steps = () => page.evaluate(() => [document.activeElement.id, ...focused]);
     assert.deepEqual(await steps(), [someone]);
-    // The focused row stays in the page when it is out of sight, and at its right place.
+    // The focused row stays in the DOM at its correct position when the user scrolls it out of sight.
     await page.$eval('.channel-tree', (tree) => (tree.scrollTop = 0));
     await page.evaluate(wander, 2, someone.slice(4));
     assert.deepEqual(await steps(), [someone]);

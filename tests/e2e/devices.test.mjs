@@ -51,8 +51,8 @@ function makeUsual(kind, name) {
 }
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
-// Holds the main thread of PipeWire's sound server while its audio thread goes on. After that, the server no longer
-// knows how much of our sound it has buffered.
+// Stops the main thread of PipeWire's sound server, but not its audio thread. After that, the server no longer knows
+// how much of our sound it has buffered.
 test('people are heard again after a hang of PipeWire', { skip: process.env.KQ_SOUND !== 'pipewire' }, async (t) => {
   const server = await startServer(t, '--talkers', '1');
   const main = await (await startProgram(t)).page('main');
@@ -179,7 +179,7 @@ test('sound comes back by itself', async (t) => {
   });
 
   await t.test('and the system tells when its mixer keeps the microphone silent', async () => {
-    // The user can mute the microphone for all programs, or for this one alone.
+    // The user can mute the microphone in the system's mixer for all programs, or only for this program.
     for (const line of [
       ['set-source-mute', 'mic'],
       ['set-source-output-mute', String(recordings()[0].index)],
@@ -197,7 +197,7 @@ test('sound comes back by itself', async (t) => {
     await sleep(2000);
     const list = (what) => execFileSync('pactl', ['list', 'short', what], { encoding: 'utf8' }).split('\n');
     const [speaker] = list('sources').find((each) => each.includes('headset.monitor')).split('\t');
-    // No program records from the loudspeaker's monitor.
+    // No program records the loudspeaker's own output through its monitor.
     assert.deepEqual(list('source-outputs').filter((each) => each.split('\t')[1] === speaker), []);
     await hearsAndIsHeard(part);
     makeUsual('source', 'mic');
@@ -218,7 +218,7 @@ test('sound comes back by itself', async (t) => {
     const [length, loudness] = await main.evaluate(async () => {
       const { data } = await window.kq.ipc('voice:stop-recording', {});
       const samples = new Int16Array(data.buffer, 44);
-      // the last 2 s, since the computer may have stalled for a shorter time
+      // uses only the last 2 s, since the computer may have stalled before
       const end = samples.subarray(-2 * 48_000);
       return [samples.length / 48_000, Math.sqrt(end.reduce((sum, sample) => sum + sample ** 2, 0) / end.length) / 32_768];
     });
@@ -243,9 +243,9 @@ test('sound comes back by itself', async (t) => {
     }
     assert.equal((await states()).filter(({ talking }) => talking).length, 0);
 
-    // If the user chooses the loudspeaker's monitor in the system's mixer, it is transmitted. The program needs time
-    // to find the new microphone first. The choice is repeated because PipeWire 0.3 can mistake it for "the default
-    // device" when it comes from a program that has just started, like `pactl`.
+    // If the user chooses the loudspeaker's monitor in the system's mixer, the program transmits its sound. First the
+    // program needs time to find the new microphone. The test repeats the choice because PipeWire 0.3 can mistake it
+    // for "the default device" if a program has just started, like `pactl`.
     await sleep(3000);
     const [{ index, source }] = recordings();
     await until('the other device', async () => {

@@ -1,4 +1,4 @@
-// Two people on one server: each sees what the other changes, writes or is about to write.
+// Two people on one server: each sees what the other one changes and writes, and that they are typing.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -117,7 +117,8 @@ test('editing together', async (t) => {
     await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Sails');
-    await mira.ask('connection:edit-channel', { channelId, topic: 'Anchors' }); // as a second administrator would
+    // a second administrator changes the topic at the same time
+    await mira.ask('connection:edit-channel', { channelId, topic: 'Anchors' });
     const topic = async () =>
       (await ana.ask('connection:get-channel-edit-details', { channelId, refresh: true })).topic;
     await press(form, 'Save');
@@ -139,7 +140,7 @@ test('editing together', async (t) => {
     await open();
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Lost?');
-    await mira.program.window('Edit channel: Pier'); // on a busy machine the window appears later
+    await mira.program.window('Edit channel: Pier'); // on a busy machine the window appears late
     // The desktop ignores "minimize" while it is still placing the window.
     await until('its rest', () => shell(form, 'window|minimize').then(() => shell(form, 'window|is_minimized')));
     await close();
@@ -155,7 +156,8 @@ test('editing together', async (t) => {
     await close();
     await until('its end', isClosed);
 
-    // Some fields are stored when they lose the focus. Closing the window stores them, too, without a question.
+    // Some settings are stored when their field loses the focus. Closing the window stores them, too, and asks no
+    // question.
     await mira.ask('app:open-settings-window', {});
     await rewrite(await mira.program.page('settings'), 'Message others see when you leave', 'Ahoy');
     await mira.program.closeWindow('Settings');
@@ -169,7 +171,7 @@ test('editing together', async (t) => {
     await open(channelId, 'Pier');
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Ropes');
-    server.child.kill('SIGSTOP'); // the server does not answer for a while
+    server.child.kill('SIGSTOP'); // the server is paused, so it does not answer
     try {
       await press(form, 'Save');
       await open('ch-2', 'Next');
@@ -188,7 +190,8 @@ test('editing together', async (t) => {
     const form = await mira.program.page('channel-edit');
     await tab(form, 'Sound and limits');
     await form.locator('::-p-aria([name="Quality (0 to 10)"])').click({ count: 3 });
-    await form.evaluate(() => document.execCommand('insertText', false, '1.000')); // like pasted text
+    // inserts the text at once, like pasting
+    await form.evaluate(() => document.execCommand('insertText', false, '1.000'));
     await press(form, 'Save');
     await shows(form, '.complaint', 'Whole numbers only');
     await rewrite(form, 'Quality (0 to 10)', '15');
@@ -219,7 +222,8 @@ test('editing together', async (t) => {
     await mira.ask('app:open-channel-description-window', { channelId });
     const form = await mira.program.page('channel-description');
     await form.locator('::-p-aria([name="Description"])').click();
-    await form.evaluate(() => document.execCommand('insertText', false, 'x'.repeat(8200))); // like pasted text
+    // inserts the text at once, like pasting
+    await form.evaluate(() => document.execCommand('insertText', false, 'x'.repeat(8200)));
     await press(form, 'Save');
     await shows(form, '.complaint', 'Too long. Characters to remove: 8');
     await rewrite(form, 'Description', '[b]Welcome[/b] aboard');
@@ -233,7 +237,7 @@ test('editing together', async (t) => {
     const seen = async (person) => (await person.ask('connection:get-channel-edit-details', { channelId, refresh: true })).description;
     await mira.ask('connection:edit-channel', { channelId, neededPowers: { descriptionView: 70 } });
     assert.equal(await seen(mira), '[b]Welcome[/b] aboard');
-    assert.equal(await seen(ana), null); // not '': saving a form would then delete the description
+    assert.equal(await seen(ana), null); // null and not '': with '', saving the form would delete the description
   });
 
   await t.test('each sees the other type', async () => {
@@ -284,7 +288,7 @@ test('editing together', async (t) => {
     await say(mira, 'three');
     await ana.page.waitForSelector('.dialog');
     await until('the message to be closed', async () => {
-      await sleep(150); // a key that follows sooner counts as held down
+      await sleep(150); // without the pause, the program would take the next key press for a held key
       await ana.page.keyboard.press('Escape'); // a new dialog ignores keys in its first second
       return (await ana.page.$('.dialog')) === null;
     });

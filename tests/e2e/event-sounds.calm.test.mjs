@@ -44,7 +44,7 @@ test('events are heard', async (t) => {
   const spoken = (event) => join(copies, readdirSync(copies)[0], 'speech/en', `${event}.wav`);
 
   await connect(main, 'Ada');
-  // Opens a second window. It must not play the sounds a second time.
+  // Opens a second window, which must not play each sound a second time.
   await ipc(main, 'app:open-settings-window', { page: 'sounds' });
   const settings = await program.page('settings');
   await sleep(8000); // long enough for the program to close the idle loudspeaker
@@ -55,7 +55,7 @@ test('events are heard', async (t) => {
     });
     let delay = Infinity;
     for (let tries = 0; tries < 3 && delay >= 100; ++tries) {
-      // Another program may have slowed the computer down, so there are three attempts.
+      // Another program may have slowed the computer down, so the test tries three times.
       if (tries > 0) {
         await ipc(guest, 'connection:disconnect');
         await sleep(12_000);

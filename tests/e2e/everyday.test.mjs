@@ -1,4 +1,4 @@
-// What people do every day, in the real program: with clicks and keys like a user.
+// Everyday actions in the real program, with clicks and keys like those of a user.
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -61,7 +61,7 @@ test('from the first start to goodbye', async (t) => {
     await press(page, 'Mute microphone everywhere');
     await shows(page, '.voice-dock', 'Microphone muted');
     await until('the flag', async () => (await mira()).flags.includes('input-muted'));
-    await page.keyboard.type(' moment'); // if the button had the focus, the space would unmute the microphone
+    await page.keyboard.type(' moment'); // the button must not have the focus: the space would unmute the microphone
     await page.keyboard.press('Enter');
     await until('the message', () => hers.evaluate(() => window.heard.includes('one moment')));
     assert.equal((await ipc(page, 'voice:get-state')).muted, true);
@@ -75,7 +75,7 @@ test('from the first start to goodbye', async (t) => {
     await shows(page, '.voice-dock', 'Mira · Quiet corner');
     assert.equal((await ipc(page, 'connection:list')).connections.length, 1);
     await program.startAgain(text);
-    await shows(page, '.notices', 'You are now in Quiet corner.'); // no question whether to join the channel
+    await shows(page, '.notices', 'You are now in Quiet corner.'); // the program joins the channel without asking
   });
 
   await t.test('a double click leads into another channel', async () => {

@@ -27,8 +27,8 @@ test('files and pictures', async (t) => {
       pen.fillStyle = '#f00';
       pen.fillRect(0, 0, 900, 600);
       const picture = Uint8Array.from(atob(canvas.toDataURL().split(',')[1]), (letter) => letter.charCodeAt(0));
-      // Copied cells of a spreadsheet contain a picture beside their text. The text is meant, so no picture may be
-      // attached.
+      // Spreadsheets copy cells as text and as a picture. The user wants to paste the text, so the program must not
+      // attach the picture.
       for (const cells of ['<table><tr><td>7</td></tr></table>', '']) {
         const clipboardData = new DataTransfer();
         clipboardData.items.add(new File([picture], 'a.png', { type: 'image/png' }));
@@ -108,7 +108,7 @@ test('files and pictures', async (t) => {
     const dragged = { items: [], files: [join(miras.home, 'letter.txt')], dragOperationsMask: 1 };
     await files.mouse.dragEnter({ x: x + 5, y: y + 5 }, dragged);
     await files.mouse.dragOver({ x: x + 5, y: y + 5 }, dragged);
-    // If the page left the drop to the browser, the file would be accepted and then lost.
+    // The page must handle the drop itself. The browser would accept the file, and nothing would be sent.
     assert.deepEqual(await answer, [true, 'none']);
   });
 });

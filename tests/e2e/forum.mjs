@@ -10,8 +10,8 @@ export function openForum({ answers }) {
     keys: publicKey.export({ type: 'spki', format: 'pem' }),
     owned: [1, 2, 3],
     chosen: [1],
-    pictures: {}, // badge id -> address of its picture, if that is not the usual one
-    // How many hours old the data are that the forum signs next.
+    pictures: {}, // addresses of pictures by badge id, only for badges with an unusual address
+    // The age in hours of the data that the forum signs next.
     age: 0,
   };
   const proven = () => {

@@ -37,8 +37,7 @@ async function logIn(page, password) {
   await page.keyboard.press('Enter');
 }
 
-// Drags a badge to the place of another with the system's mouse, since the system handles drag and drop, not the
-// page.
+// Drags a badge onto another one with the real mouse, since the system handles drag and drop, not the page.
 async function drag(page, from, to) {
   const xdotool = (...args) => execFileSync('xdotool', args.map(String));
   const places = await page.$$eval('.badge[draggable=true]', async (badges) => {
@@ -67,7 +66,7 @@ test('the forum badges are shown on all servers, from login to logout', async (t
     for (const [person, nickname] of [[ann, 'Ann'], [bob, 'Bob']])
       assert.equal(await ipc(person.main, 'connection:connect', { address, nickname, newTab: true }), 'connected');
 
-  // What Bob reads about Ann on each server.
+  // What Bob's program shows about Ann on each server.
   const seen = async () => {
     const { connections } = await ipc(bob.main, 'connection:list');
     const each = connections.map(async ({ id: connectionId }) => {
@@ -88,7 +87,7 @@ test('the forum badges are shown on all servers, from login to logout', async (t
   await logIn(page, 'wrong-one');
   await shows(page, '.settings-page', 'Wrong name or password');
   await logIn(page, 'pass-word');
-  // The focus goes on to the next useful button when the one that was pressed disappears.
+  // When the pressed button disappears, the next useful button gets the focus.
   const isOn = (name) =>
     until(`the focus on ${name}`, () => page.evaluate((text) => document.activeElement.closest('button')?.innerText === text || document.activeElement.ariaLabel === text, name));
   await isOn('Log out');
@@ -137,7 +136,7 @@ test("a server learns the user's forum account if the user wants it", async (t) 
   const forum = openForum(web);
   const { program, main, openAccount } = await startWithForum(t, { forum: web.address, forumKeys: forum.keys });
   assert.equal(await main.$('.connect-form [type=checkbox]'), null);
-  forum.age = 30; // too old, so the program has to renew the signed data
+  forum.age = 30; // the signed data are too old, so the program has to renew them
   const page = await openAccount();
   await logIn(page, 'pass-word');
   await shows(page, '.settings-page', 'Log out');
@@ -149,10 +148,10 @@ test("a server learns the user's forum account if the user wants it", async (t) 
   await main.locator(row('Ann')).click();
   const userId = await main.$eval(row('Ann'), ({ id }) => id.replace('row-', ''));
   assert.equal((await ipc(main, 'connection:get-user-info', { userId })).forumAccount, 'Ann');
-  await shows(main, '.info-panel-shell', 'Early Supporter'); // users see about themselves what others see
+  await shows(main, '.info-panel-shell', 'Early Supporter'); // users also see their own badges
   assert.ok(web.asked.some((each) => each.includes('/renew')));
   await ipc(main, 'app:open-connect-window');
-  // The option is still checked, since the user chose it for this server before.
+  // The option is still checked, since the user has already chosen it for this server.
   await (await program.page('connect')).waitForSelector('[title*="badges"] :checked');
 });
 

@@ -60,7 +60,7 @@ test('30 players who move', async (t) => {
 
   await play(2000);
   await until('the end of the game', async () => !(await ipc(page, 'voice:get-spatial-state')).pluginLocked);
-  await sleep(500); // until all pages have the last positions
+  await sleep(500); // waits until all pages have received the last positions
   const told = await hear(page, 'voice:on-spatial-changed');
   const idle = await cost(() => sleep(10_000));
   assert.deepEqual(await told(), []);
@@ -84,7 +84,7 @@ test('30 players who move', async (t) => {
   delays.sort((a, b) => a - b);
   t.diagnostic(`heard after ${delays.map(Math.round).join(', ')} ms`);
   assert.ok(delays[6] < 100, `${delays[6]} ms`);
-  assert.ok(busy - idle < 25, `${busy - idle} % of a core`); // usually 15 at most, if the machine does nothing else
+  assert.ok(busy - idle < 25, `${busy - idle} % of a core`); // usually at most 15 ms if no other program is busy
 
   await ipc(page, 'plugins:disable', 'game');
   assert.equal((await ipc(page, 'voice:get-spatial-state')).pluginLocked, false);

@@ -1,5 +1,5 @@
-// Pictures that use up all time or memory of a program that draws them, tried in every place that shows pictures of
-// others.
+// Hostile pictures would use up all time or memory of a program that draws them. The test tries them in every place
+// that shows other users' pictures.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
@@ -68,7 +68,8 @@ const files = {
   wide: wide(),
   talkative: talkative(),
   slow: slow(),
-  honest: picture('40x40', 'png'), // must be last: it is shown although all others have failed
+  // this good picture must be the last one: it is shown although all others have failed
+  honest: picture('40x40', 'png'),
 };
 const type = (bytes) => ({ 0x3c: 'image/svg+xml', 0x89: 'image/png' })[bytes[0]] ?? 'image/jpeg';
 
@@ -105,7 +106,7 @@ test('no picture of others harms the program', { skip: 'KQ_OUTSIDE' in process.e
   const { activeConnectionId: connection } = await ipc(hers, 'connection:list');
   const mal = (await hers.waitForSelector(row('Mal'))).evaluate(({ id }) => id.replace('row-', ''));
 
-  // Draws the picture as our pages do.
+  // Draws the picture with an <img>, like our pages.
   const isShown = (url) =>
     hers.evaluate(async (src) => {
       const image = Object.assign(new Image(), { src, style: 'position: fixed; inset: 0; width: 90px' });
@@ -217,8 +218,8 @@ test('no picture of others harms the program', { skip: 'KQ_OUTSIDE' in process.e
   }
 });
 
-// A drawing of noise cannot be compressed as a PNG. Its pixels once froze the page until it was killed, which also
-// closed the microphone.
+// A drawing of noise makes a huge PNG, since noise cannot be compressed. Such a picture once froze the page until the
+// program killed it, which also closed the microphone.
 testOutside('a drawing of noise is only a picture, as a banner and behind a link', fileURLToPath(import.meta.url), async (t, site) => {
   const side = 2000;
   const noise = drawing(side, `<filter id="f"><feTurbulence baseFrequency=".9"/></filter><path d="M0 0h${side}v${side}H0" filter="url(#f)"/>`);

@@ -67,8 +67,8 @@ test('a hostile plugin finds no way to rights, files, the client or others', asy
     const stored = () => readFileSync(join(victim, 'storage.json'), 'utf8');
     const before = stored();
     assert.deepEqual(await tries('others', JSON.parse(before)), { ok: true });
-    // The plugin fakes the answers to all calls, also to the call that started this attempt. So that answer comes
-    // before the plugin has written its report.
+    // The plugin fakes the answers to all calls, also to the call that started this attempt. So the test gets an
+    // answer before the plugin has written its report, and has to wait for the report.
     await until('its report', () => {
       try {
         return report();

@@ -21,7 +21,7 @@ export async function startHostile(t) {
     });
   assert.equal(await connect(), 'connected');
 
-  // Lets the server send this command to everybody, `times` times.
+  // Makes the server send this command to everybody, `times` times.
   const say = async (command, times = 1) => {
     const text = `!say ${times} ${Buffer.from(command).toString('base64')}`;
     const refused = await ipc(page, 'chat:send-message', {
@@ -39,8 +39,8 @@ export async function startHostile(t) {
     await shows(page, 'body', mark);
   };
   const name = async () => (await ipc(page, 'connection:get-server-info')).name;
-  // The program disconnects from a server that floods it, and does not reconnect by itself. So this function connects
-  // again.
+  // If a server floods the program, the program disconnects and does not reconnect by itself. So this function
+  // connects again.
   const comeBack = async () => {
     await until('rest', async () => ['connected', 'error'].includes(await state()), 30_000);
     if ((await state()) === 'error') assert.equal(await connect(), 'connected');

@@ -129,7 +129,7 @@ test('a hostile server', async (t) => {
       [...document.querySelectorAll('.dialog dd')].map((row) => row.innerText),
     );
     assert.deepEqual(rows, ['Ada Address: nice.example', 'evil.example']);
-    await press(page, 'Cancel'); // the same link does not open a second question
+    await press(page, 'Cancel'); // closes the question; the same link must not open another one
     await sleep(300);
     await page.waitForSelector('.dialog', { hidden: true });
   });
@@ -220,7 +220,7 @@ test('a hostile server', async (t) => {
     const visits = [];
     const service = (port) =>
       createListener((line) => (visits.push(line.localPort), line.destroy())).listen(port, '127.0.0.2');
-    const services = [...(process.getuid() === 0 ? [1023] : []), 0].map(service); // only root can listen on port 1023
+    const services = [...(process.getuid() === 0 ? [1023] : []), 0].map(service); // only root may listen on port 1023
     t.after(() => services.forEach((each) => each.close()));
     await Promise.all(services.map((each) => once(each, 'listening')));
     const ports = services.map((each) => each.address().port);
@@ -248,7 +248,7 @@ test('a hostile server', async (t) => {
 
       await server.stop();
       await server.startAgain();
-      assert.equal(await connect(), 'connected'); // the server's old key is still trusted
+      assert.equal(await connect(), 'connected'); // the program still trusts the server's old key
 
       await server.stop();
       await server.startAgain('--key', join(program.home, 'stranger.key'));
@@ -273,7 +273,7 @@ test('a double click answers only the question that was there', async (t) => {
   await shows(page, '.dialog', 'two.example');
   const { connections } = await ipc(page, 'connection:list');
   assert.deepEqual(connections.map(({ address }) => address), ['one.example']);
-  // the second question ignores clicks in its first second, so that the user can read it
+  // the second question ignores clicks for a second, so that the user can read it first
   await press(page, 'Connect');
   await page.waitForSelector('.dialog', { hidden: true });
 });
@@ -288,7 +288,7 @@ test('new messages and pokes never move under the pointer', async (t) => {
   const { x, y, width } = await tab.boundingBox();
   const aim = (step) => page.mouse.move(x + width / 2 + (step % 2), y + 9);
   await aim(0);
-  await write('Mal'); // the row of tabs is full now: the channels' tabs make room, and all others move up
+  await write('Mal'); // Mal's new tab fills the row: the channels' tabs make room, and all others move
   for (let step = 0; step < 10; step++) await aim(step).then(() => sleep(20));
   await page.mouse.down();
   await page.mouse.up();
@@ -316,5 +316,5 @@ test('new messages and pokes never move under the pointer', async (t) => {
   await pokes.mouse.down();
   await pokes.mouse.up();
   await shows(page, '.chat-tab.active', 'Bob');
-  await shows(pokes, 'ul', 'Mal'); // the window stays open until the user has seen Mal's poke
+  await shows(pokes, 'ul', 'Mal'); // the window stays open because the user has not yet seen Mal's poke
 });

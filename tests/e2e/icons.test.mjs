@@ -21,7 +21,7 @@ const drawn = (page, colour, side) =>
     side,
   );
 
-// The colour that an <img> shows in its middle, so that a broken picture does not count.
+// The colour in the middle of an <img>. A picture that cannot be loaded has no colour, so it fails the test.
 const colourOf = (page, selector) =>
   page.evaluate(async (wanted) => {
     const image = document.querySelector(wanted);
@@ -54,7 +54,8 @@ test('others see a new avatar and a new icon', async (t) => {
   };
   await seesBoth(ana);
 
-  // After a crash Ana's program still has both pictures on the disk. The server could not send the icon any more.
+  // Ana's program is killed, but both pictures stay on its disk. Then Mira deletes the icon from the server, so Ana's
+  // program cannot load it again.
   programs[1].child.kill('SIGKILL');
   await programs[1].exit;
   assert.equal(await ipc(mira, 'icons:delete', { iconId }), null);

@@ -1,4 +1,4 @@
-// In a quiet channel the program uses almost no processor time, since its window stays open all day.
+// In a quiet channel the program uses almost no processor time, since users leave its window open all day.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
@@ -21,7 +21,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const main = await program.page('main');
   await ipc(main, 'connection:connect', { address: server.address });
   await main.waitForSelector('.tree-row.self');
-  await program.pageAt('kq://app/index.html#waiting'); // the hidden preloaded page must cost nothing either
+  // the hidden preloaded page must not use processor time, either
+  await program.pageAt('kq://app/index.html#waiting');
   // The hidden page of a plugin must not use processor time, either.
   assert.equal((await ipc(main, 'plugins:enable', 'quiet'))[0].running, true);
 
@@ -35,8 +36,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const named = (name) =>
     readdirSync(threads).find((thread) => readFileSync(`${threads}/${thread}/comm`, 'utf8').startsWith(name));
   const turns = (name) => Number(readFileSync(`${threads}/${named(name)}/schedstat`, 'utf8').split(' ')[2]);
-  // How often a second each thread runs if it always has work. The runtime thread would run that often if it polled
-  // for changes.
+  // How often each thread wakes up in a second if it always has work. The runtime thread would reach its number if it
+  // polled for changes.
   const busy = { VizCompositor: 60, 'kq-voice-tx': 50, 'kq-runtime': 20 };
   await sleep(3000);
   const before = Object.keys(busy).map(turns);
@@ -46,7 +47,7 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
     assert.ok(perSecond < 0.6 * busy[name], `${name}: ${perSecond} turns a second`);
   }
 
-  // A window that is hidden during an animation must not offer its last frame to the compositor again and again.
+  // If a window is hidden during an animation, it must not send its last frame to the compositor again and again.
   await main.evaluate(() => void document.body.animate({ opacity: [0.9, 1] }, { duration: 700, iterations: Infinity }));
   for (let i = 0; i < 6; ++i) {
     await shell(main, 'window|hide');
@@ -60,8 +61,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
     await sleep(200 + 30 * i);
   }
 
-  // The work must not move to the sound server either: with a small buffer, it would have to ask for sound all the
-  // time.
+  // The program must not save its own processor time at the sound server's expense: with a small buffer, the server
+  // would have to ask for sound all the time.
   const speakers = JSON.parse(execFileSync('pactl', ['--format=json', 'list', 'sinks']));
   const { latency } = speakers.find(({ name }) => name === 'speaker');
   assert.ok(latency.configured >= 10_000, `served every ${latency.configured} µs`);
@@ -79,8 +80,8 @@ test('after a hidden start at login, the program and the loudspeaker sleep', asy
   await main.waitForSelector('.app-shell');
   assert.equal(await shell(main, 'window|is_visible'), false);
 
-  // At first the browser still cleans up, and other programs may disturb the measurement. So the median of the last
-  // ten seconds counts.
+  // The browser cleans up after the start, and other programs may disturb the measurement. So the test uses the
+  // median of the last ten seconds.
   await until('silence', () => /speaker\t.*SUSPENDED/.test(execFileSync('pactl', ['list', 'short', 'sinks'])));
   const used = (measure) => family(program.child.pid).reduce((sum, each) => sum + measure(each), 0);
   const looks = [];

@@ -1,4 +1,4 @@
-// A whole evening without a mouse: everything in the window can be reached with the keys that its menus show.
+// The user spends an evening without a mouse. Menus show a keyboard shortcut for everything in the window.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -8,7 +8,7 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// Presses keys. Without the pause, a key that is pressed again at once would count as held down.
+// Presses keys. The pause comes first because the program takes a quick second press of a key for a held key.
 const press = (...keys) => execFileSync('xdotool', ['sleep', '0.1', 'key', '--delay', '40', ...keys]);
 // Presses keys and waits until the page has handled all of them.
 async function pressed(page, ...keys) {
@@ -73,7 +73,7 @@ test('an evening without a mouse', async (t) => {
     press('Return');
     await focused(page, 'textarea');
     type('look: ');
-    // in other programs Ctrl+W deletes a word, so here it must not close a conversation in which the user is writing
+    // in other programs Ctrl+W deletes a word, so it must not close a conversation while the user is writing in it
     press('ctrl+w');
     type('https://example.org');
     press('Return');
@@ -126,7 +126,7 @@ test('an evening without a mouse', async (t) => {
     assert.ok(stops.length <= 4 && !stops.includes('A'), stops.join());
     press('shift+Tab', 'Return');
     await focused(page, '.chat-lines a');
-    press('ctrl+a'); // selects the whole conversation, and nothing else on the page
+    press('ctrl+a'); // Ctrl+A selects the whole conversation, and nothing else on the page
     const selected = await until('a selection', () => page.evaluate(() => getSelection().toString().trim()));
     assert.match(selected, /look: https:\/\/example.org$/);
   });
@@ -137,7 +137,7 @@ test('an evening without a mouse', async (t) => {
     type('look');
     await until('the last letter', () => page.$eval('.chat-find input', ({ value }) => value === 'look'));
     await shows(page, '.chat-find', '1 of 2');
-    // A new message does not scroll away what the user is reading.
+    // A new message does not scroll the conversation while the user is reading older messages.
     const echo = await page.$eval(row('Echo'), ({ id }) => id.replace('row-u-', 'pm-'));
     await ipc(page, 'chat:send-message', { channelId: echo, text: 'look again' });
     await shows(page, '.chat-find', '3 of 4');
@@ -184,7 +184,7 @@ test('an evening without a mouse', async (t) => {
   await t.test('a sentence after an accidental Alt goes into the message, not into the menu', async () => {
     press('Alt_L');
     await page.waitForSelector('.menu-popover [role=menu]:focus-within');
-    type('do you hear me'); // the "d" could choose "Disconnect" in the menu
+    type('do you hear me'); // if the menu took the "d", it could choose "Disconnect"
     await until('the sentence', () =>
       page.$eval('.chat-input-row textarea', ({ value }) => value === 'do you hear me'),
     );
@@ -194,7 +194,7 @@ test('an evening without a mouse', async (t) => {
   await t.test('a push-to-talk key opens no menu', async () => {
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f10' });
     await page.focus('.chat-input-row textarea');
-    press('F10', 'x'); // an open menu would take the "x"
+    press('F10', 'x'); // if the key opened a menu, the menu would take the "x"
     await until('the letter', () => page.$eval('.chat-input-row textarea', ({ value }) => value === 'x'));
     press('BackSpace');
     await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: '' });
@@ -202,7 +202,8 @@ test('an evening without a mouse', async (t) => {
 
   await t.test('shortcuts work with a Russian layout', async () => {
     execFileSync('setxkbmap', ['ru']);
-    // Presses Ctrl with the key that types K on an English keyboard.
+    // Presses Ctrl+K. The keyboard's layout is not English, so the test presses the key that types K on an English
+    // one.
     execFileSync('xdotool', ['keydown', '37', 'key', '45', 'keyup', '37']);
     await focused(page, '.jump input');
     press('Escape');
@@ -211,7 +212,7 @@ test('an evening without a mouse', async (t) => {
   });
 
   await t.test('kicked, and back with two keys', async () => {
-    await page.click(row('Echo')); // by mouse, since Echo's row disappears when the user is kicked
+    await page.click(row('Echo')); // with the mouse, since Echo's row disappears when the user is kicked
     const self = await page.$eval('.tree-row.self', ({ id }) => Number(id.slice('row-u-'.length)));
     await ipc(page, 'connection:kick-client', { clientId: self, reasonId: 5, reason: 'Too loud' });
     await shows(page, '.dialog', 'Too loud');
@@ -225,12 +226,12 @@ test('an evening without a mouse', async (t) => {
   await t.test('open another window and close it, then disconnect', async () => {
     press('F10');
     await page.waitForSelector('.menu-popover [role=menu]:focus-within');
-    press('ctrl+t'); // the shortcut that the first menu entry shows
+    press('ctrl+t'); // Ctrl+T, which the first menu entry shows as its shortcut
     const other = await program.page('connect');
     await other.waitForSelector('.connect-form input:focus');
     // The main window must notice that it has lost the focus, even though a menu was open.
     await until('the page behind it to know', () => page.evaluate(() => !document.hasFocus()));
-    type('elsewhere'); // replaces the last address, which is selected
+    type('elsewhere'); // replaces the last address, which is still selected
     await until('the new address', () => other.$eval('.connect-form input', ({ value }) => value === 'elsewhere'));
     press('Escape');
     await until('its end', () => program.windows().length === 1);
@@ -289,7 +290,7 @@ test('among a hundred people', async (t) => {
     await chosen(other, first);
     while ((await current()).startsWith('row-u-')) await pressed(page, 'ctrl+Up');
     await chosen(other, first);
-    press('ctrl+space'); // channels and people cannot be selected together, so only the channel stays selected
+    press('ctrl+space'); // a channel and a person cannot be selected together, so only the channel stays selected
     await chosen(await current());
   });
 
@@ -335,7 +336,8 @@ test('among a hundred people', async (t) => {
     await shows(bans, '.table-body', 'Dora');
     press('Down', 'Down');
     await shows(bans, '.table-body :focus', 'Ben');
-    await bans.focus('.table-head button'); // on a column's heading, "Delete" must not delete the selected ban
+    // if a column heading has the focus, "Delete" must not delete the selected ban
+    await bans.focus('.table-head button');
     press('Delete', 'Return');
     await bans.waitForSelector('[aria-sort=ascending]');
     assert.equal(await bans.$('.dialog'), null);
@@ -348,13 +350,13 @@ test('among a hundred people', async (t) => {
     await shows(bans, '.table-body :focus', 'Cem');
     press('Return');
     await focused(bans, '.button-row .kq-btn');
-    press('Escape'); // leaves the details of the ban
+    press('Escape'); // closes the details of the ban
     await shows(bans, '.table-body :focus', 'Cem');
     press('End', 'Delete');
     await shows(bans, '.dialog', 'Dora');
     await bans.focus('.dialog .kq-btn-danger');
     press('Return');
-    await shows(bans, '.table-body :focus', 'Cem'); // Dora was the last row, so the focus goes up
+    await shows(bans, '.table-body :focus', 'Cem'); // Dora was in the last row, so the row above gets the focus
     press('Escape');
   });
 

@@ -15,7 +15,7 @@ test('keys decide when others hear us', async (t) => {
   const mira = await (await startProgram(t)).page('main');
   const ana = await (await startProgram(t)).page('main');
   for (const [nickname, page] of Object.entries({ Mira: mira, Ana: ana })) {
-    await page.waitForSelector('.voice-dock'); // by now the page has sent its stored shortcuts to the program
+    await page.waitForSelector('.voice-dock'); // waits until the page has sent its stored shortcuts to the program
     await ipc(page, 'voice:set-voice-activation', { enabled: false, pushToTalk: true });
     assert.equal(await ipc(page, 'connection:connect', { address: server.address, nickname }), 'connected');
   }
@@ -93,7 +93,7 @@ test('the mute key works exactly once, wherever the focus is', async (t) => {
   await until('the closed menu', async () => !(await openMenu(program)));
   await works('after it');
 
-  // Adds a frame and moves the focus there, like the player of a video that users watch together.
+  // Adds a frame and gives it the focus, like the player of a video that users watch together.
   const frame = await main.evaluateHandle(() => {
     const frame = document.createElement('iframe');
     frame.srcdoc = 'A video';
@@ -165,7 +165,7 @@ test('every key can be chosen, also one for accents and one that types no Englis
   await ipc(await program.page('main'), 'app:open-settings-window', { page: 'hotkeys' });
   const page = await program.page('settings');
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
-  execFileSync('setxkbmap', ['de']); // the browser only knows the layout that was active when it started
+  execFileSync('setxkbmap', ['de']); // the browser still uses the keyboard layout from its start
   t.after(() => execFileSync('setxkbmap', ['us']));
   for (const [code, name] of [
     ['49', '^'],
@@ -183,7 +183,8 @@ test('every key can be chosen, also one for accents and one that types no Englis
     await until('a closed one', async () => !(await ipc(page, 'voice:get-state')).pttHeld);
   }
 
-  // "Return" opens the choice of a key and is released only afterwards. It must not be taken as the chosen key.
+  // Pressing "Return" starts the choice of a key. The user releases "Return" only afterwards, and the program must
+  // not take it as the chosen key.
   const choice = await page.$('.key-capture button');
   const says = (text) => until(text, () => choice.evaluate((each, text) => each.innerText === text, text));
   await choice.focus();
@@ -220,7 +221,7 @@ test('if the keyboard cannot be watched, the focused window passes on its keys u
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
   execFileSync('setxkbmap', ['ru']);
   t.after(() => execFileSync('setxkbmap', ['us']));
-  // Presses Ctrl with the key that typed M when the shortcut was chosen.
+  // Presses Ctrl with the key that typed M when the user chose the shortcut. The layout has changed since then.
   execFileSync('xdotool', ['keydown', '37', 'key', '58', 'keyup', '37']);
   await until('a closed microphone', async () => (await ipc(page, 'voice:get-state')).muted);
   execFileSync('xdotool', ['getactivewindow', 'mousemove', '--window', '%1', '300', '300', 'click', '8']);

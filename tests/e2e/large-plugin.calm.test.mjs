@@ -1,5 +1,5 @@
-// A large plugin is installed and updated while somebody talks. The user waits only for the download, and nothing
-// else is disturbed.
+// A large plugin is installed and updated while the user talks. The user waits only for the download, and the
+// conversation is not disturbed.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';

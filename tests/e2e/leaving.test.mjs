@@ -1,4 +1,4 @@
-// Before the user leaves a server, the program says what they would lose.
+// Before the user leaves a server, the program warns about unread messages and other things that would be lost.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -43,8 +43,8 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   await press(page, 'Disconnect');
   await stays(unread);
 
-  // Ctrl+W also closes a private conversation, without leaving the server. If a user interrupts a message to answer a
-  // private one, they can type the answer at once, and go on with the first message afterwards.
+  // Ctrl+W also closes a private conversation, and does not leave the server. The user can interrupt a message,
+  // answer a private one at once, and then go on with the first message.
   const field = () => page.$eval('.chat-input-row textarea', ({ ariaLabel, value }) => `${ariaLabel}: ${value}`);
   const isWriting = () => page.evaluate(() => document.activeElement.matches('.chat-input-row textarea'));
   await write(page, 'Message to Lobby', 'half a ');
@@ -52,7 +52,7 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   await until('the field for the answer', isWriting);
   await page.keyboard.type('Yes');
   assert.equal(await field(), 'Message to Ana: Yes');
-  await keys('w'); // does not close a conversation while the user is writing in it
+  await keys('w'); // Ctrl+W does not close a conversation while its message field contains text
   for (let i = 0; i < 'Yes'.length; i++) await page.keyboard.press('Backspace');
   assert.equal(await field(), 'Message to Ana: ');
   await keys('w');
@@ -61,7 +61,7 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   await page.keyboard.type('sentence');
   assert.equal(await field(), 'Message to Lobby: half a sentence');
   assert.equal(await count(), 2);
-  // Pressing Ctrl+W once more, when no conversation is left, does not leave the server.
+  // If no conversation is open any more, another Ctrl+W does not leave the server.
   await page.focus('.channel-tree');
   await keys('w');
   await stays('');
@@ -71,7 +71,7 @@ test('before leaving a server, the user is told what would be lost', async (t) =
   await stays('has not been sent');
   await page.locator('.chat-input-row textarea').fill('');
 
-  // Six files to a server that does not answer, more than are transferred at the same time.
+  // Sends six files to a server that does not answer. That is more than the program transfers at the same time.
   servers[0].child.kill('SIGSTOP');
   const [{ children }] = await ipc(page, 'connection:get-tree');
   const [{ id: channelId }] = children;

@@ -21,7 +21,7 @@ test('links with an endless host keep no window waiting, whatever they are for',
       add('img', { src: endless });
       add('iframe', { src: endless });
       add('iframe', { src: '/endless' });
-      open(endless, '', 'noopener'); // a page with an opener would be paused by the debugger that controls this test
+      open(endless, '', 'noopener'); // without "noopener", the debugger of this test would pause the new page
       Object.assign(document.createElement('a'), { href: endless }).click();
     });
     await sleep(3_000);

@@ -1,4 +1,4 @@
-// Where links lead: to the user's own browser and mail program, or to the preview window. All others are refused.
+// Links open in the user's own browser, mail program or the preview window. The program refuses all other links.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -75,7 +75,7 @@ test('links', async (t) => {
       const frame = (src) => {
         const made = document.createElement('iframe');
         document.body.append(Object.assign(made, { src }));
-        return new Promise((loaded) => (made.onload = loaded)); // never happens when the frame is refused
+        return new Promise((loaded) => (made.onload = loaded)); // never happens if the program refuses the frame
       };
       const socket = (address) => new Promise((closed) => (new WebSocket(address).onclose = closed));
       const tries = ['127.0.0.1', '0.0.0.0', 'localhost', 'any.localhost', '192.168.0.1'].flatMap((host) => {
@@ -96,7 +96,7 @@ test('links', async (t) => {
     assert.ok(site.visits.includes(`${site.address}own-socket`));
     assert.deepEqual(site.visits.filter((address) => !address.startsWith(site.address)), []);
 
-    // The user may open the page of a device in the home network, and that page may load frames from there.
+    // The user may open the page of a device in the home network. That page may load frames from the home network.
     await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
     preview = await program.pageAt(`${site.address}untitled`);
     await follow(preview, `${site.home}router`);
@@ -149,7 +149,7 @@ test('links', async (t) => {
     });
     await follow(preview, 'mailto:ada@example.org?attach=/etc/passwd');
     await until('the question', () => program.windows().length === 3);
-    execFileSync('xdotool', ['key', 'Return']); // like a user who is typing when the question appears
+    execFileSync('xdotool', ['key', 'Return']); // simulates a user who is typing when the question appears
     await until('no question', () => program.windows().length === 2);
     assert.equal(system.opened().length, 3);
   });
@@ -263,7 +263,7 @@ test('a page of the preview reaches nothing at home by names or detours, unless 
         .map(({ url }) => url.slice(1))
         .sort();
     await until('all visits', () => came().length >= expected.length);
-    await sleep(1_000); // enough time for a visit that should not happen
+    await sleep(1_000); // waits long enough to notice a forbidden visit
     assert.deepEqual(came(), expected, scheme);
   };
   const ways = ['form', 'frame', 'picture', 'picture-in-frame', 'request', 'script', 'worker'];

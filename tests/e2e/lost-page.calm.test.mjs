@@ -1,4 +1,4 @@
-// A page that is away only for some seconds has no effect on the user.
+// If the page does not react for only some seconds, the user notices nothing.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
@@ -40,7 +40,7 @@ test('a page that hangs neither delays the mute key nor undoes it later', async 
   const press = () => execFileSync('xdotool', ['key', 'F7']);
   press();
   await until('silence', () => program.output.includes('its keys close the microphone'), 1500);
-  press(); // as users do when the window does not react
+  press(); // users press keys when the window does not react
   await busy;
   await sleep(500);
   const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;

@@ -65,7 +65,7 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   await ipc(main, 'voice:set-muted', false);
 
   await clear();
-  await answer(program, 'Return'); // "Load again"
+  await answer(program, 'Return'); // chooses "Load again"
   await main.waitForSelector('.app-shell');
   assert.equal((await ipc(main, 'voice:get-state')).muted, true);
 });
@@ -95,7 +95,7 @@ test('a page that hangs is reloaded, and the desktop asks if it hangs again', as
   await loaded;
   await main.waitForSelector('.app-shell');
   hang();
-  await answer(program, 'Tab', 'Return'); // "Quit"
+  await answer(program, 'Tab', 'Return'); // chooses "Quit"
   assert.equal(await program.exit, 0);
 });
 
@@ -117,9 +117,9 @@ test('if no page can be started any more, the desktop asks until the user quits'
   const program = await startProgram(t, english);
   await (await program.page('main')).waitForSelector('.app-shell');
   for (const helper of family(program.child.pid).slice(1)) process.kill(helper, 'SIGKILL');
-  await answer(program, 'Return'); // "Load again"
+  await answer(program, 'Return'); // chooses "Load again"
   await until('its end', () => program.windows().length === 1);
-  await answer(program, 'Tab', 'Return'); // "Quit"
+  await answer(program, 'Tab', 'Return'); // chooses "Quit"
   assert.equal(await program.exit, 0);
 });
 

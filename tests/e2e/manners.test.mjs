@@ -31,8 +31,9 @@ test('after minimising and restoring the window, typing goes on in the same fiel
   await write(main, 'Your name', 'Mira');
   await press(main, 'Minimize');
   await until('the small window', () => shell(main, 'window|is_minimized'));
-  await sleep(500); // users need some time before they come back
-  execFileSync('wmctrl', ['-ia', (await program.window('Talvori KQ')).id]); // like a click in the desktop's task bar
+  await sleep(500); // a real user also takes a moment before they restore the window
+  // restores the window, like a click in the desktop's task bar
+  execFileSync('wmctrl', ['-ia', (await program.window('Talvori KQ')).id]);
   await until('the keyboard', () => main.evaluate(() => document.hasFocus()));
   // if the "Minimize" button still had the focus, a space would press it again
   xdotool('type', '--delay', '100', ' of the sea');
@@ -87,7 +88,7 @@ test('a right-click on text offers what can be done with it', async (t) => {
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
   const { id } = await program.window('Talvori KQ');
-  // One field to copy from, one to paste into, and an empty place.
+  // Adds a field to copy from, a field to paste into, and an empty place.
   await main.evaluate(() => {
     document.body.insertAdjacentHTML(
       'beforeend',
@@ -215,7 +216,7 @@ test("keys that scroll the microphone's settings do not change them", async (t) 
   const isScrolled = () => page.$eval('.settings-page', ({ scrollTop }) => scrollTop > 0);
   const top = () => page.$eval('.settings-page', (each) => each.scrollTo(0, 0));
   await page.locator('::-p-text(While you hold a key)').click();
-  await sleep(300); // users need some time before they press the next key
+  await sleep(300); // a real user also takes a moment before they press the next key
   await page.keyboard.press('ArrowDown');
   await until('the page further down', isScrolled);
   assert.match(await chosen(), /While you hold a key/);

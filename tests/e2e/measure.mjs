@@ -81,7 +81,7 @@ const measures = {
     const { address } = await startServer(run, '--talkers', talkers);
     await ipc(main, 'connection:connect', { address });
     await program.browser.disconnect();
-    await sleep(30_000); // until the pages have finished their clean-up after the start
+    await sleep(30_000); // waits until the pages have cleaned up after the start
     const before = ofAllProcesses(processorTime);
     await sleep(60_000);
     return ((ofAllProcesses(processorTime) - before) / 60) * 100;

@@ -17,7 +17,7 @@ export function openMenu(program) {
   return height && { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
 }
 
-// The entries of the system's menu cannot be read from outside. So this records the entries that the page asks for.
+// A test cannot read the entries of the system's menu. So this function records the entries that the page requests.
 export const overhearMenus = (page) =>
   page.evaluate(() => {
     if (window.menuLines) return;

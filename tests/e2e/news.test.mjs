@@ -35,16 +35,17 @@ test('news in the status bar', async (t) => {
   await press(main, party.text);
   await until('the page about it', () => opener.opened().includes(party.url));
   await main.locator('.news-popover .link-btn').click();
-  // Each new window asks for the language when it loads. The language can only be changed after that.
+  // Each new window sets the program's language when it loads. So the test waits for the window before it changes the
+  // language.
   await (await program.page('updater')).waitForSelector('.kq-window-body');
 
-  // If a service fails, the old news stay.
+  // If a service fails, the status bar still shows the old news.
   answers['/api/news-ticker'] = { ok: false, items: [] };
   const before = asked.length;
   await ipc(main, 'app:sync-application-language', { language: 'de' });
   await until('the question in German', () => asked.slice(before).includes('GET /api/news-ticker?lang=de'));
-  // The new window may close the list of news, and the preloaded page may set the language back. So the test repeats
-  // both steps until the news are there.
+  // The new window may close the list of news, and the preloaded page may set the old language again. So the test
+  // repeats both steps until the German news appear.
   await until('the news in German', async () => {
     await ipc(main, 'app:sync-application-language', { language: 'de' });
     if (!(await main.$('.news-popover'))) await main.locator('.news-count').click();

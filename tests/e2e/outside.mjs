@@ -1,5 +1,5 @@
-// A small internet inside this computer. The test runs in a network of its own, with a site that has a name, a
-// certificate and a public address. That network has no connection to any other.
+// Simulates the internet inside this computer. The test runs in a separate network without a connection to any other.
+// A site in it has a name, a certificate and a public address.
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
@@ -24,8 +24,7 @@ export function certify(folder, site) {
   execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', ...names, ...files], { stdio: 'ignore' });
 }
 
-// Runs a test in the network that is described above. `run` gets the test's context, and the site for
-// `startServices`.
+// Runs a test in the simulated internet. `run` gets the test's context, and the site for `startServices`.
 export function testOutside(title, file, run) {
   const folder = process.env.KQ_OUTSIDE;
   if (folder) {

@@ -2,7 +2,7 @@
 import { ipc, startProgram, until } from './program.mjs';
 import { findSaying, listen, play, plugInLoudspeaker, plugInMicrophone, sayings, speech } from './sound.mjs';
 
-// `home` is the same as for `startProgram`.
+// `home` is the data folder, see `startProgram`.
 export async function startPerson(test, name, { home } = {}) {
   const [microphone, loudspeaker] = [`${name}-microphone`, `${name}-loudspeaker`];
   plugInMicrophone(test, microphone);

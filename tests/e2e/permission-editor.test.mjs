@@ -100,7 +100,8 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('.permission');
     await page.locator(search).fill('kick from the server');
     await shows(page, '.reason', '12 by Crew 12');
-    // The tree is updated a moment later. If two changes follow each other at once, it shows only their result.
+    // The tree is updated a moment later. If two changes follow each other quickly, the tree shows only the final
+    // state.
     await until('the news of it', async () => {
       const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
       const node = below((await ask('connection:get-tree'))[0]).find((each) => each.id === id);
@@ -113,7 +114,7 @@ test('the permission editor', async (t) => {
     );
     await ask('permissions:add-group-client', { groupId: groups[11].id, clientDatabaseId });
     await shows(page, '.reason', '12 by Crew 12');
-    // Somebody changes the group, and the user comes back to the window.
+    // Another administrator changes the group. Then the user comes back to the window.
     const subject = { kind: 'server-group', groupId: groups[11].id };
     await ask('permissions:set-value', { subject, name: permission, mode: 'value', value: 60 });
     await page.evaluate(() => window.dispatchEvent(new Event('focus')));
@@ -124,7 +125,8 @@ test('the permission editor', async (t) => {
     const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
     const people = async () =>
       below((await ask('connection:get-tree'))[0]).filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
-    // People change their channels, so the order in the tree changes, too. And news about members can take a moment.
+    // Repeats the search: people change their channels, which changes the order in the tree, and new memberships
+    // appear a moment later.
     const isMember = ({ meta }) => meta.serverGroups.includes(String(groups[11].id));
     const chosen = await until('one who has it and one who has not', async () => {
       const all = await people();
@@ -148,7 +150,7 @@ test('the permission editor', async (t) => {
       await until(`both ${wanted ? 'in' : 'out'}`, () => haveIt(wanted));
       await until('the tick', () => assignment.$eval(box, ({ checked }, expected) => checked === expected, wanted));
     }
-    // The second click must count although the server has not yet announced the result of the first.
+    // Clicks twice. The second click must count although the server has not yet confirmed the first change.
     await assignment.$eval(box, (each) => [1, 2].forEach(() => each.click()));
     await sleep(1000);
     assert.ok(await haveIt(false));
@@ -171,8 +173,8 @@ test('the permission editor', async (t) => {
     await heading('Pilots');
     const { id } = await named('Pilots');
     assert.equal(await valueOf(id), undefined);
-    // A new group starts with the permissions of the guests' group. Its members leave that group, and must not lose
-    // any rights.
+    // A new group starts with the permissions of the guests' group. People who join it leave the guests' group, and
+    // must not lose any rights.
     const valuesOf = (groupId) => ask('permissions:list-values', { kind: 'server-group', groupId });
     const guests = await valuesOf((await named('Guest')).id);
     assert.ok(guests.length > 0);
@@ -230,7 +232,7 @@ test('the permission editor', async (t) => {
   });
 
   await t.test('a search for a person leads to them, and to nobody else', async () => {
-    // Connects two people once, so that the server still knows them after they have left.
+    // Connects two people for a moment. The server then still knows them after they have left.
     const here = (await ask('connection:list')).activeConnectionId;
     const beKnown = async (nickname) => {
       const { id: identityId } = await ask('identity:create', { name: nickname });
@@ -251,10 +253,10 @@ test('the permission editor', async (t) => {
     await page.waitForSelector('.group-members li .kq-btn:focus');
     await sleep(500);
     assert.equal(await members(), 0);
-    await page.keyboard.press('Enter'); // presses the button that has the focus
+    await page.keyboard.press('Enter'); // Enter presses the focused button
     await until('a member', async () => (await members()) === 1);
     await page.waitForSelector('.group-members input:focus');
-    await page.keyboard.type('quentin'); // finds the member and the other person
+    await page.keyboard.type('quentin'); // the search finds a member and a person outside the group
     await until('both again', async () => (await page.$$('.group-members li')).length === 2);
     await page.keyboard.press('Enter');
     await page.waitForSelector('.group-members li .kq-btn:focus');
@@ -274,7 +276,7 @@ test('the permission editor', async (t) => {
     await page.keyboard.press('Enter');
     const meanwhile = await shown();
     server.child.kill('SIGCONT');
-    // the editor is empty while it searches, so that the user cannot change Quentin's values by mistake
+    // the editor is empty during the search, so that the user cannot change Quentin's values by mistake
     assert.deepEqual(meanwhile, {});
     await until('the next one', async () => (await shown()).name === 'Quentina');
     await beKnown('QUENTIN');
@@ -355,7 +357,7 @@ test('the permission editor', async (t) => {
     await press(page, 'Cancel');
     await until('the old value', () => page.$eval(own, ({ value }, old) => value === String(old), before));
     assert.equal(await now(), before);
-    // Without the power to change it, nobody could set this permission again.
+    // The user would lose their own power to change permissions, and could not restore it. So the program asks first.
     await press(page, 'Power to change permissions: Clear');
     await shows(page, '.dialog', 'Take the power from yourself?');
     await press(page, 'Cancel');

@@ -1,4 +1,4 @@
-// Which rights people have on a server, and who gives and takes them.
+// Administrators give people rights on a server and take them away.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { hear, ipc, startProgram, until } from './program.mjs';
@@ -13,13 +13,13 @@ async function join(t, nickname, address) {
   return { page, ask };
 }
 
-// The first real user administers the server. The echo partner does not count.
+// The first user who joins becomes the administrator. The test server's echo partner does not count as a user.
 test('a guest gets a group and loses it again', async (t) => {
   const server = await startServer(t, '--echo');
   const admin = await join(t, 'Ann', server.address);
   const guest = await join(t, 'Bob', server.address);
   const changes = await hear(guest.page, 'permissions:on-own-changed');
-  // Whether the guest's own menu offers the list of bans.
+  // Opens the guest's "Administration" menu and returns whether it offers the list of bans.
   const isOfferedBans = async () => {
     await guest.page.locator('.menu-title::-p-text(Administration)').click();
     await guest.page.waitForSelector('[role=menu]');

@@ -36,7 +36,7 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
   const settings = await program.page('settings');
   const pressKey = async (name) => {
     await (await settings.waitForSelector(`::-p-aria([name="${name}"][role="button"])`)).focus();
-    await sleep(100); // without the pause, the key would count as still held down
+    await sleep(100); // without the pause, the program would take the next key press for a held key
     await settings.keyboard.press('Enter');
   };
 
@@ -63,7 +63,7 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
 
   await settings.waitForSelector('[aria-label="Installed: Soundboard"]:disabled');
 
-  // Another plugin from the catalog with the same id gets the stored data only if the user agrees.
+  // Another plugin in the catalog has the same id. It gets the first plugin's stored data only if the user agrees.
   await press(settings, 'Install: Dice');
   await press(settings, 'Cancel');
   await settings.waitForSelector('[aria-label="Install: Dice"]:enabled');

@@ -1,4 +1,4 @@
-// A home folder in which plugins are installed.
+// Creates a home folder with installed plugins.
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-// A plugin that no longer answers is given up soon.
+// If a plugin no longer answers, the program soon gives up waiting for it.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';

@@ -1,4 +1,4 @@
-// Plugins in the real program. They are scripts of other people, and each runs in a hidden page of its own.
+// Plugins in the real program. Plugins are scripts of other people, and each script runs in its own hidden page.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -112,7 +112,7 @@ test('a plugin that hangs or fails can be removed, and the others go on', async 
   assert.match((await entry(main, 'stumbling')).mistake, /clock is not defined \(plugin\/main.js:1:/);
   assert.match((await entry(main, 'forbidden')).mistake, /missing permission: voice.sound \(plugin\/main.js:1:/);
 
-  // A plugin that answers again after a hang gets time to store its data before it ends.
+  // A plugin that recovers from a hang gets time to store its data before the program ends it.
   const ofWaking = (name) => existsSync(join(home, 'kq', 'plugins', 'waking', name));
   await until('its hang', async () => (await entry(main, 'waking')).error);
   writeFileSync(join(home, 'kq', 'plugins', 'waking', 'alarm'), '');
@@ -121,8 +121,8 @@ test('a plugin that hangs or fails can be removed, and the others go on', async 
   await ipc(main, 'plugins:disable', 'waking');
   assert.ok(ofWaking('saved'));
 
-  // While the disk with the settings is missing, the program cannot remember that the plugin is off. So it reports an
-  // error and does not claim success.
+  // The disk with the settings is missing, so the program cannot store that the plugin is switched off. It must
+  // report an error and not success.
   const data = join(home, 'kq');
   renameSync(data, `${data}-unplugged`);
   assert.ok((await ipc(main, 'plugins:disable', 'greeter')).error);
@@ -409,7 +409,7 @@ test("a plugin's key in any window moves and renames the user and opens windows,
   const main = await program.page('main');
   await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
 
-  // Another program on this computer. Like many, it answers everybody who can reach it.
+  // Starts another server on this computer, which answers every request, like the servers of many programs.
   const other = createServer((_, response) => {
     response.setHeader('content-type', 'text/html');
     response.end('<title>other</title>');
@@ -435,7 +435,7 @@ test("a plugin's key in any window moves and renames the user and opens windows,
   await program.window('Elsewhere');
   assert.equal(await (await program.pageAt(elsewhere)).title(), 'other');
 
-  // The plugin's window does not handle the user's shortcuts, but they work while it has the focus.
+  // The user's shortcuts work while a plugin's window has the focus, although that window does not handle them.
   await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-mute', binding: 'f10' }] });
   execFileSync('wmctrl', ['-ia', shown.id]);
   await until('silence', async () => {
@@ -455,7 +455,7 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
   await ipc(main, 'plugins:enable', 'calm');
-  // Sets the shortcut for the page, too, which could otherwise send its old shortcuts later.
+  // Changes the shortcut on the page, too. Otherwise the page could send its old shortcuts later.
   await ipc(main, 'app:patch-view-preferences', { hotkeys: [{ action: 'microphone-toggle', binding: 'f7' }] });
   await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-toggle', binding: 'f7' }] });
   await ipc(main, 'app:hide-main-window');
@@ -472,7 +472,7 @@ test('a key for a window that has long been hidden ends no plugin', async (t) =>
   const wasMuted = await isMuted();
   execFileSync('xdotool', ['key', 'F7']);
   await until('what the key does', async () => (await isMuted()) !== wasMuted);
-  await sleep(1500); // if the program thought that its window hangs, it would look for the plugin that causes it
+  await sleep(1500); // if the program thought that its window hangs, it would search for the plugin at fault
   assert.equal((await entry(main, 'calm')).running, true);
   assert.doesNotMatch(program.output, /held up/);
 });

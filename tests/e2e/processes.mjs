@@ -27,18 +27,19 @@ const bytes = (process, ...kinds) => {
   const sums = read(process, 'smaps_rollup');
   return kinds.reduce((sum, kind) => sum + Number(new RegExp(`^${kind}:\\s+(\\d+)`, 'm').exec(sums)?.[1] ?? 0) * 1024, 0);
 };
-// Memory in bytes. Memory that several processes share is divided among them.
+// The memory of a process in bytes. If several processes share memory, each counts only its part of it.
 export const memory = (process) => bytes(process, 'Pss');
-// Memory in bytes without libraries, whose share changes whenever another program starts or ends.
+// The memory in bytes without shared libraries. A process's part of a library changes whenever another program starts
+// or ends.
 export const allocated = (process) => bytes(process, 'Pss_Anon', 'Pss_Shmem');
 
-// The processor time so far, in seconds.
+// The processor time that a process has used so far, in seconds.
 export function processorTime(process) {
   const fields = read(process, 'stat').replace(/.*\)/s, '').split(' ');
   return (Number(fields[12]) + Number(fields[13])) / 100 || 0;
 }
 
-// How often the threads of a process have woken up so far. Other programs hardly influence that.
+// How often the threads of a process have woken up so far. Other programs hardly influence this number.
 export const wakes = (process) =>
   threadsOf(process)
     .map((thread) => Number(/^voluntary.*\t(\d+)/m.exec(read(process, `task/${thread}/status`))?.[1] ?? 0))

@@ -16,9 +16,9 @@ export const buildFolder = fileURLToPath(new URL('../../build/release/', import.
 
 const patienceWithMachine = 60_000;
 
-// Calls `look` until it returns something other than undefined, null and false, and returns that. A slow or busy
-// machine may need several times as long as others. So pass a shorter `patience` only in tests of speed, where the
-// result would also come later by itself.
+// Calls `look` until its result is not undefined, null or false, and returns that result. The default timeout is
+// long, since a slow or busy machine may need much more time than others. Pass a shorter `patience` only if the test
+// checks speed.
 export async function until(what, look, patience = patienceWithMachine) {
   for (const end = Date.now() + patience; Date.now() < end; await sleep(30)) {
     const found = await look();
@@ -27,8 +27,8 @@ export async function until(what, look, patience = patienceWithMachine) {
   throw new Error(`waited in vain for ${what}`);
 }
 
-// A free port below the range from which the system takes ports for outgoing connections. Otherwise another program
-// could get it first.
+// Finds a free port outside the range from which the system takes ports for outgoing connections. Another program
+// could otherwise take the port first.
 function freePort() {
   const port = 10_000 + Math.floor(Math.random() * 20_000);
   return new Promise((found) => {
@@ -37,7 +37,7 @@ function freePort() {
   });
 }
 
-// Deletes a folder in which a program that is just ending may still write.
+// Deletes a folder. Tries again while a program that is ending still writes into it.
 export const removeFolder = (folder) =>
   until(`the end of ${folder}`, () => {
     try {
@@ -48,8 +48,8 @@ export const removeFolder = (folder) =>
     }
   });
 
-// The program takes a key that is pressed again at once for a held one. Users are never that fast, but tests are, so
-// this adds a pause.
+// If a key is pressed again within a moment, the program thinks that the user holds it. Tests are faster than users,
+// so this function adds a pause.
 function pressLikePeople({ keyboard }) {
   if (Object.hasOwn(keyboard, 'press')) return;
   const press = keyboard.press.bind(keyboard);
@@ -61,9 +61,10 @@ function pressLikePeople({ keyboard }) {
   };
 }
 
-// Starts the program; it ends with `test`, the context of a node test. `env` adds environment variables. `home` is
-// the folder of an earlier program, to start again with its data. Event sounds are off unless `eventSounds` is true,
-// since most tests that listen want to hear people. `services` are the addresses of the maker's services.
+// Starts the program, and ends it after `test`, the context of a node test. `env` adds environment variables. `home`
+// is the folder of an earlier program, whose data the new one uses. Event sounds are off unless `eventSounds` is
+// true, since most tests that record sound want to hear only people. `services` are the addresses of the maker's
+// services.
 export async function startProgram(
   test,
   { args = [], env = {}, home = mkdtempSync(join(tmpdir(), 'kq-e2e-')), eventSounds = false, services } = {},
@@ -119,7 +120,7 @@ export async function startProgram(
           return page;
         }
     });
-  // The program's windows on the screen, as the window manager lists them. While a window closes, that can fail.
+  // The program's windows, as the window manager lists them. The list can fail while a window closes.
   const windows = () =>
     [...spawnSync('wmctrl', ['-lpG'], { encoding: 'utf8' }).stdout.matchAll(/^(\S+) +\S+ +(\d+) +\S+ +\S+ +(\d+) +(\d+) +\S+ (.*)$/gm)]
       .filter(([, , process]) => Number(process) === first.child.pid)
@@ -139,7 +140,7 @@ export async function startProgram(
     pageAt: (address) => pageWhere(address, async (page) => page.url().startsWith(address)),
     windows,
     window,
-    // Closes a window as a click on its close button would.
+    // Closes a window, like a click on its close button.
     closeWindow: async (title) => void execFileSync('wmctrl', ['-ic', (await window(title)).id]),
     // starts the program again with the same folders; a promise of the exit code
     startAgain: (...more) => run(more).exit,
@@ -158,8 +159,8 @@ export const shell = (page, command, args = {}) =>
     args,
   );
 
-// Records the events of a channel in a page from now on. Returns a function that gives the first argument of each
-// event so far.
+// Starts to record the events of a channel in a page. Returns a function that gives the first argument of each
+// recorded event.
 export async function hear(page, channel) {
   const heard = await page.evaluateHandle((wanted) => {
     const list = [];

@@ -1,4 +1,4 @@
-// Finds things on a page by the texts that users read there.
+// Finds elements on a page by the texts that users read.
 import { until } from './program.mjs';
 
 export const english = { env: { LANG: 'en_GB.UTF-8' } };
@@ -20,7 +20,7 @@ export const shows = (page, selector, text) =>
       .catch(() => false), // on a busy machine a new window may still be loading
   );
 
-// The longest time in milliseconds in which the page did not react while `during` ran.
+// The longest time in milliseconds for which the page hung while `during` ran.
 export async function longestWait(page, during) {
   let [longest, over] = [0, false];
   const watch = (async () => {

@@ -1,4 +1,4 @@
-// Users record a conversation, import an identity and set a person's volume, all in the windows.
+// Users record a conversation, import an identity and set a person's volume, with clicks in the windows.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
@@ -21,7 +21,7 @@ test('what people keep', async (t) => {
     await press(main, 'Record the conversation');
     await press(main, 'Record'); // the first recording needs a confirmation
     await main.waitForSelector('.icon-btn.recording');
-    await main.keyboard.type(' moment'); // if the button had the focus, the space would stop the recording
+    await main.keyboard.type(' moment'); // the button must not have the focus: the space would stop the recording
     await main.keyboard.press('Enter');
     await shows(main, '.chat-lines', 'one moment');
     await main.reload();

@@ -1,4 +1,5 @@
-// Tries the sample plugins from tests/plugins and docs/plugins.md, which authors copy, with two real users.
+// Tests the sample plugins from tests/plugins and docs/plugins.md with two real users. Authors of plugins copy these
+// samples.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';

@@ -1,5 +1,5 @@
-# A simple screen reader: switches accessibility on and prints what a real one would read: the name and the
-# description of whatever gets the focus, the panel around it, and announcements.
+# A simple screen reader. It switches accessibility on and prints what a real screen reader would say:
+# announcements, and the name, description and surrounding panel of each element that gets the focus.
 import gi
 
 gi.require_version("Atspi", "2.0")
@@ -16,15 +16,15 @@ def texts(parent):
         yield from texts(child)
 
 
-# Screen readers read the content of table cells. The browser gives rows of a tree the same role, so for them,
-# too, a text inside replaces the row's own name.
+# Screen readers read the text inside a table cell instead of the cell's name. The browser reports rows of a
+# tree as table cells, so the same applies to them.
 def name(source):
     inner = texts(source) if source.get_role() == Atspi.Role.TABLE_CELL else []
     return " ".join(filter(None, inner)) or source.get_name()
 
 
-# The named panel around an element. Screen readers first read all text in it, and only then the element with
-# the focus.
+# Finds the named panel around an element. Screen readers first read all text of that panel, and then the
+# focused element.
 def panel(place):
     while place and not (place.get_role() == Atspi.Role.PANEL and place.get_name()):
         place = place.get_parent()

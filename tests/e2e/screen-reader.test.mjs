@@ -12,16 +12,16 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// Starts a desktop with a screen reader. With `isLate` it starts only when `listen` is called. `hears` waits for a
-// text that the reader gets, `isSaid` for a text that the speech service says.
+// Starts a desktop with a screen reader. With `isLate`, the reader starts only when the test calls `listen`. `hears`
+// waits until the reader gets a text, `isSaid` until the speech service says it.
 async function startReader(t, { isLate = false } = {}) {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const bus = `unix:path=${join(home, 'bus')}`;
   const run = join(home, 'run');
   mkdirSync(run, { mode: 0o700 });
   const env = { ...english.env, DBUS_SESSION_BUS_ADDRESS: bus };
-  // With these variables, the programs change neither the user's settings nor the screen, so that the next test is
-  // not affected.
+  // These variables keep the programs from changing the user's settings and the real screen, which would affect the
+  // next test.
   const own = { ...process.env, ...env, XDG_RUNTIME_DIR: run, GSETTINGS_BACKEND: 'memory', DISPLAY: undefined };
   const start = async (command, ...args) => {
     const child = spawn(command, args, { env: own });
@@ -33,7 +33,7 @@ async function startReader(t, { isLate = false } = {}) {
   };
   await start('dbus-daemon', '--session', '--nofork', '--print-address', `--address=${bus}`);
   let told = { text: '' };
-  // Debian's own Python has the modules that the script imports.
+  // Uses Debian's own Python, which has the modules that the script imports.
   const listen = async () => {
     told = await start('/usr/bin/python3', fileURLToPath(new URL('screen-reader.py', import.meta.url)));
   };
@@ -41,8 +41,8 @@ async function startReader(t, { isLate = false } = {}) {
 
   const said = join(home, 'said');
   writeFileSync(said, '');
-  // A fake of the speech command `spd-say`. Like the real one it treats text that begins with "!-!" as a command, and
-  // hangs when its service has ended.
+  // A fake of the speech command `spd-say`. Like the real command, it takes texts that begin with "!-!" as
+  // instructions, and it hangs when the speech service has ended.
   const hangs = join(home, 'hangs');
   const voice = `#!/bin/sh\n[ ! -e ${hangs} ] || exec sleep 60\necho "called with $*" >>${said}\n{ cat; echo; } | grep -v '^!-!' | sed 's/^ //' >>${said}\n`;
   writeFileSync(join(home, 'spd-say'), voice, { mode: 0o755 });
@@ -51,7 +51,8 @@ async function startReader(t, { isLate = false } = {}) {
     listen,
     program: { home, env: { ...env, PATH: `${home}:${process.env.PATH}` } },
     hears: (line) => until(`the reader to hear "${line}"`, () => has(told.text, line)),
-    // Newer versions of Qt can send announcements to the screen reader. With older ones the speech service says them.
+    // Newer versions of Qt can send announcements to the screen reader. With an older Qt, the speech service says
+    // them.
     isSaid: (line) =>
       until(`the voice to say "${line}"`, () => has(readFileSync(said, 'utf8'), line) || has(told.text, `say: ${line}`)),
     endService: () => writeFileSync(hangs, ''),
@@ -66,9 +67,9 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   const server = await startServer(t, '--echo');
   const { page: pageOf, startAgain } = await startProgram(t, program);
   const page = await pageOf('main');
-  // without the pause, a repeated key would count as held down
+  // without the pause, the program would take a repeated key for a held key
   const press = (key) => execFileSync('xdotool', ['sleep', '0.1', 'key', key]);
-  // Closes the menu and waits until the focus is back where it was.
+  // Closes the menu and waits until the element before it has the focus again.
   const closeMenu = async () => {
     press('Escape');
     await page.waitForFunction(
@@ -76,7 +77,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
     );
   };
 
-  // Older browsers name an empty field too late for the screen reader.
+  // In older browsers, the screen reader learns the name of an empty field too late.
   const isOld = Number(/Chrome\/(\d+)/.exec(await page.evaluate(() => navigator.userAgent))[1]) < 122;
   const namesField = isOld ? isSaid : hears;
   await namesField('Address');
@@ -119,7 +120,7 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('!-!STOP all has written to you.');
   for (const call of calls()) assert.doesNotMatch(call, /written|Echo/, 'other users of the computer can read that');
 
-  // When the user opens a conversation, the new messages are read. The arrow keys read the others.
+  // When the user opens a conversation, the speech service reads its new messages. The arrow keys read older ones.
   await until('the second conversation', () => page.$$eval('.chat-tab.private', ({ length }) => length === 2));
   await page.evaluate(() => document.querySelector('.chat-tab:last-child [role=tab]').click());
   await isSaid('!-!STOP all: hey');
@@ -136,13 +137,13 @@ test('a screen reader is told of the form, the tree, the chat and the microphone
   await isSaid('Microphone muted');
 
   await page.focus('.tree-row.self');
-  press('End'); // goes to the last channel
+  press('End'); // "End" selects the last channel in the tree
   await hears('Quiet corner');
   press('Return');
   await isSaid('You are now in Quiet corner.');
 
-  // When the user goes to the window of a poke, the screen reader reads who poked and the message. Otherwise nothing
-  // in that window is read.
+  // When the focus moves to the window for pokes, the screen reader reads the poke's sender and message. While the
+  // focus is elsewhere, it reads nothing in that window.
   const pokes = (id, name, text) => order(`notifyclientpoke invokerid=${id} invokername=${name} msg=${text}`);
   await pokes(96, 'Ana', 'Coming?');
   await isSaid('Ana poked you: Coming?');

@@ -77,14 +77,15 @@ test('a window full of text is shown', async (t) => {
     await sleep(3000);
     const rate = ((await framesOn(ana)) - before) / 3;
     scrolling.kill();
-    execFileSync('xdotool', ['keyup', 'ctrl+z']); // without this the key would go on repeating
-    assert.ok(rate >= 4, `${rate} pictures a second`); // the program sends 12 at most
+    execFileSync('xdotool', ['keyup', 'ctrl+z']); // without this, the key would repeat for ever
+    assert.ok(rate >= 4, `${rate} pictures a second`); // the program sends at most 12 pictures a second
     await until('sharp letters', async () => (await sharpness(ana)) > 33, 5000);
   });
 
   await t.test('once it stands, the program rests', async (t) => {
     await sleep(6000);
-    // On a busy machine the last pictures take longer to become sharp, so this waits for four quiet seconds.
+    // On a busy machine the last pictures become sharp later, so the test waits until four seconds pass without much
+    // work.
     const rates = [];
     while (rates.length < 5 && !(rates.at(-1) < 1000)) {
       const before = wakesOfMira();

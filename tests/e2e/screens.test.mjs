@@ -15,7 +15,8 @@ const watching = (page) =>
 const framesOn = async (page) => (await watching(page))?.frames ?? 0;
 async function moves(page) {
   const before = await framesOn(page);
-  await until('pictures', async () => (await framesOn(page)) > before + 3); // a busy machine sends only a few
+  // a busy machine sends only a few pictures
+  await until('pictures', async () => (await framesOn(page)) > before + 3);
 }
 
 test('a screen is shown, watched and stopped', async (t) => {
@@ -25,7 +26,7 @@ test('a screen is shown, watched and stopped', async (t) => {
       const page = await (await startProgram(t, english)).page('main');
       await ipc(page, 'connection:connect', { address: server.address, nickname });
       await shows(page, '.voice-dock', `${nickname} · Lobby`);
-      // Adds a clock, so that something moves on the screen whichever window is in front.
+      // Adds a clock to the page, so that the shared screen always changes, whichever window is in front.
       await page.evaluate(() => {
         const clock = document.body.appendChild(document.createElement('p'));
         clock.id = 'clock';
@@ -77,14 +78,14 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button').click();
     await shows(mira, '.sharing', 'Viewers: 0');
-    // The button "Go on without the sound" would only be there if Mira had wanted to share the sound.
+    // The program offers "Go on without the sound" only if Mira wanted to share her sound, and she did not.
     assert.equal(await mira.$('.sharing [aria-label="Go on without the sound"]'), null);
     assert.equal(await aiming, y);
   });
 
   await t.test('viewers get moving pictures in full size', async () => {
     await shows(ana, '.stage', 'Mira: screen');
-    // The second click of this double click lands on the picture, and must not start full screen.
+    // The second click of the double click hits the video, and must not start full screen.
     await ana.locator('.stage .kq-btn').click({ count: 2 });
     await moves(ana);
     assert.equal(await ana.evaluate(() => document.fullscreenElement), null);
@@ -110,8 +111,8 @@ test('a screen is shown, watched and stopped', async (t) => {
       await ana.keyboard.press('Tab');
       reached.add(await inUse());
     }
-    // Two places may be reached or not: "BODY", the end of the tab order, and the volume, which is only there if the
-    // video has sound.
+    // The Tab key may or may not reach two places: "BODY" after the last element, and the volume, which exists only
+    // if the video has sound.
     for (const perhaps of ['BODY', 'Volume for me']) reached.delete(perhaps);
     assert.deepEqual([...reached].sort(), ['Full screen', 'In a window of its own', 'Stop watching']);
     await ana.evaluate(() => document.exitFullscreen());
@@ -154,7 +155,8 @@ test('a screen is shown, watched and stopped', async (t) => {
     const picture = () => ana.evaluate(() => document.querySelector('.stage-large video')?.srcObject?.id);
     for (const page of [ana, mira]) {
       const before = await picture();
-      await ipc(page, 'media:rtc-session-reset'); // the server forgets the connection, and the page is not told
+      // the server forgets the media connection, and the page gets no message about it
+      await ipc(page, 'media:rtc-session-reset');
       await until('a new picture', async () => ![undefined, before].includes(await picture()));
       await moves(ana);
       await shows(mira, '.sharing', 'Viewers: 1');
@@ -165,7 +167,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(ana, 'Show your screen or camera');
     await ana.locator('.pick-source li button').click();
     await shows(mira, '.stage', 'Ana: screen');
-    await sleep(500); // by now a new list of broadcasts would have ended what Ana watches
+    await sleep(500); // a new list of broadcasts would have arrived by now and ended Ana's video
     await moves(ana);
     await shows(mira, '.sharing', 'Viewers: 1');
     await press(mira, 'Watch');

@@ -1,4 +1,4 @@
-// A fake of all the maker's services on this computer. A test decides how a single server answers for them.
+// Fakes all the maker's services with a single server on this computer. Each test decides what the server answers.
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -7,9 +7,9 @@ import { createServer as createSecretServer } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-// `answers` has an answer for each path: a value that is sent as JSON, or a function of the request and the response.
-// A test can change it at any time. `asked` lists the program's requests, like "GET /api.php?type=update-info". With
-// `site` the services have a public address, see outside.mjs.
+// `answers` contains an answer for each path: a value to send as JSON, or a function of the request and the response.
+// A test can change `answers` at any time. `asked` lists the program's requests, like "GET
+// /api.php?type=update-info". With `site`, the services have a public address, see outside.mjs.
 export async function startServices(test, answers = {}, site) {
   const asked = [];
   const server = (site ? createSecretServer(site) : createServer()).on('request', (request, response) => {
@@ -31,7 +31,7 @@ export async function startServices(test, answers = {}, site) {
     address,
     answers,
     asked,
-    // The services for "settings.json", all with this address.
+    // The list of services for "settings.json". All have the address of this fake server.
     services: Object.fromEntries(names.map((name) => [name, address])),
   };
 }
@@ -45,7 +45,7 @@ export function zipOf(folder) {
   return bytes;
 }
 
-// Fills the catalog with the theme "Lake", the sound pack "Tones" (one long tone for two events), and broken sound
+// Fills the catalog with the theme "Lake", the sound pack "Tones" (a long tone for two events), and some broken sound
 // packs.
 export function fillCatalog({ address, answers }) {
   const archive = (make) => {

@@ -1,4 +1,5 @@
-// A user on several servers at once: where they talk, which server has news for them, and how they get there.
+// The user is on several servers at once. The program shows on which server they talk and which one has news, and
+// lets them switch between servers.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,4 +1,5 @@
-// Whatever ends a screen share: the capture stops, nobody sees the screen any more, and the user reads the reason.
+// A screen share can end in many ways. Each time the capture stops, the viewers' picture disappears, and the user
+// reads the reason.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
@@ -25,7 +26,7 @@ test('a share ends', async (t) => {
     await shows(page, '.voice-dock', `${nickname} · Lobby`);
     return { program, page };
   };
-  const { page: ana } = await join('Ana'); // joins first, so she is the administrator
+  const { page: ana } = await join('Ana'); // Ana joins first, so she is the administrator
   const { program, page: mira } = await join('Mira');
 
   const number = async () => Number((await ana.$eval(row('Mira'), ({ id }) => id)).replace('row-u-', ''));

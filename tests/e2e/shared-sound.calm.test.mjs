@@ -1,4 +1,4 @@
-// A user shares a window with the sound of other programs, while she talks to a viewer at another computer.
+// A user shares a window with the sound of other programs, and talks to a viewer at another computer meanwhile.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { test } from 'node:test';
@@ -33,7 +33,7 @@ test('the sound of what is shown', async (t) => {
   await until('the picture', () => ana.evaluate(() => document.querySelector('.stage-large video')?.videoWidth > 0));
   await sleep(2000);
 
-  // Plays words in one place, and records where they must be heard and where they must not.
+  // Plays words into one device. Records a device that must play them, and another one that must stay silent.
   const say = async ({ said: [sink, server], heard, silent }) => {
     const ends = await Promise.all([listen(sink, 'mono', server), ...[heard, silent].map((at) => listen('speaker', 'mono', at))]);
     await play(sink, speech(words), server);
@@ -41,7 +41,7 @@ test('the sound of what is shown', async (t) => {
     const [original, copy, echo] = await Promise.all(ends.map((end) => end()));
     const found = sayings(original).map((saying) => findSaying(original, copy, saying));
     assert.equal(found.length, words.length);
-    // the likeness of a lost word is below 0.5
+    // a lost word has a likeness below 0.5
     assert.ok(found.every(({ likeness }) => likeness > 0.6), JSON.stringify(found));
     const delay = found.map((each) => each.delay).sort((a, b) => a - b)[words.length / 2];
     t.diagnostic(`heard after ${delay} ms`);

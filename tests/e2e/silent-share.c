@@ -1,9 +1,8 @@
-// Simulates network shares that do not answer. Loaded before the C library (LD_PRELOAD), it replaces its
-// functions for files.
-// "silent-share": opening a file or looking it up never returns, as if the server had gone.
-// "dying-share": files can be opened, but reading and writing never return, as if the server went at that
-// moment.
-// "resting-share": works, but not while the file $SHARE_RESTS exists.
+// Simulates network shares that stop answering. This library is loaded before the C library (LD_PRELOAD) and
+// replaces its functions for files. The folder's name selects what happens:
+// "silent-share": opening a file or looking it up never returns, as if the server were gone.
+// "dying-share": files can be opened, but reading and writing never return, as if the server had just failed.
+// "resting-share": file access waits while the file $SHARE_RESTS exists.
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -14,15 +13,15 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-static char is_dying[65536], may_rest[65536];  // by file descriptor
+static char is_dying[65536], may_rest[65536];  // the index is the file descriptor
 
 static void wait_for_share(void) {
     const char* sign = getenv("SHARE_RESTS");
     while (sign && access(sign, F_OK) == 0) usleep(10000);
 }
 
-// The file descriptor may belong to a socket by now: when the C library closes a file itself, `close` below
-// is not called.
+// The file descriptor may belong to a socket by now: if the C library closes a file itself, it does not call
+// our `close` below.
 static int is_file(int number) {
     struct stat found;
     return fstat(number, &found) == 0 && S_ISREG(found.st_mode);
@@ -64,7 +63,7 @@ MOVE(read, void*)
 MOVE(write, const void*)
 
 int close(int file) {
-    // The descriptor is free again, and may be given to a socket next.
+    // The descriptor is free now, and the system may use it for a socket next.
     if (file >= 0 && file < 65536) is_dying[file] = may_rest[file] = 0;
     return syscall(SYS_close, file);
 }

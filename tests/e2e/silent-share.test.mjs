@@ -1,4 +1,4 @@
-// A network share does not answer: the rest of the program works on, and can be quit.
+// A network share does not answer. All other functions of the program still work, and the user can quit.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -42,8 +42,8 @@ test('a silent network share', async (t) => {
   writeFileSync(letter, 'Dear Ana');
   await ipc(page, 'connection:upload-channel-file', { channelId: 1, path: '/', sourcePath: letter });
 
-  // Another share stops answering during uploads from it and downloads to it. Transfers that wait behind them still
-  // get their turn.
+  // Another share fails during uploads and downloads of its files. The transfers that are queued behind them must
+  // still start.
   const dying = join(home, 'dying-share');
   mkdirSync(dying);
   const upload = (sourcePath) => ipc(page, 'connection:upload-channel-file', { channelId: 1, path: '/', sourcePath });
@@ -75,7 +75,7 @@ test('people hear each other while the share with their homes stands still', asy
   hum(t, 60);
   await sleep(2000);
   writeFileSync(sign, '');
-  // Both programs write to their logs.
+  // Makes both programs write to their logs.
   for (const page of [speaker, listener]) ipc(page, 'app:log-renderer-error', { message: 'slow' }).catch(() => {});
   await sleep(2000);
   const stop = await listen('elsewhere');

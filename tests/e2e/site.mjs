@@ -19,8 +19,8 @@ export async function startSite(test) {
   return {
     visits,
     local,
-    // The site's name on the internet (the program does not show pages of this computer), and its address in the home
-    // network. Both only work for a program that is started with `env`.
+    // The program does not show pages of this computer, so the site also has a name on the internet and an address in
+    // the home network. Both only work for a program that is started with `env`.
     home: `http://192.168.0.1:${server.address().port}/`,
     address: `http://elsewhere.example:${server.address().port}/`,
     env: { QTWEBENGINE_CHROMIUM_FLAGS: '--host-resolver-rules="MAP elsewhere.example 127.0.0.1, MAP 192.168.0.1 127.0.0.1"' },

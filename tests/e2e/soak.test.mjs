@@ -42,8 +42,8 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   await connect(tamara);
   await connect(robin);
 
-  // First fills the conversation up to its limit. It is largest when the writers take turns, because each message
-  // then has a header. After that, growth is a leak.
+  // First fills the conversation up to its limit. The writers take turns, because each message then has its own
+  // header and needs the most memory. If the memory still grows after that, there is a leak.
   await t.test('a flood of messages, each with a picture of its own, leaves nothing behind in the backend', async () => {
     const backends = () => [tamara, robin].map(({ program }) => allocated(program.child.pid) / 2 ** 20);
     const before = backends();
@@ -71,7 +71,7 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   }
 
   await t.test('when nobody talks no light is on', async () => {
-    // the server stops answering at once, so this request gets no answer either
+    // the server is silent at once, so it does not answer this request
     tamara.ask('chat:send-message', { channelId: 'server', text: '!silence 15' }).catch(() => {});
     for (const { people } of [tamara, robin])
       await until('dark lights', async () => (await people()).every(({ flags }) => !flags.includes('talking')));
@@ -82,7 +82,7 @@ test(`${minutes} minutes on a busy server`, async (t) => {
       t.diagnostic(`${each.name}: ${each.load} % of a processor, MB: ${each.curve.join(' ')}`);
       assert.ok(each.runs, `${each.name} has ended`);
       const [before, after] = [each.curve.slice(3, 6), each.curve.slice(7)].map(median);
-      // In the first minutes caches fill up, so a short run can only find a large leak.
+      // Caches fill up in the first minutes, so a short run can only detect a large leak.
       const allowed = before + (minutes < 10 ? 20 : 4);
       assert.ok(after < allowed, `${each.name} grows: ${each.curve.join(' ')}`);
     }

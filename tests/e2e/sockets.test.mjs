@@ -38,7 +38,7 @@ testOutside('only pages from the home network open sockets into it', fileURLToPa
   assert.deepEqual(await openSockets(site.name, ...outside, 'lamp.example'), outside);
   assert.deepEqual(await openSockets('router.example', 'router.example'), ['router.example']);
 
-  // Links may lead from the internet into the home network, forms may not.
+  // A page from the internet may link to the home network, but must not send a form there.
   for (const [kind, host] of Object.entries({ form: 'door.example', a: 'router.example' })) {
     await openSockets(site.name);
     const page = await program.pageAt(`http://${site.name}`);
@@ -52,7 +52,8 @@ testOutside('only pages from the home network open sockets into it', fileURLToPa
   await program.pageAt('http://router.example');
   assert.deepEqual(opened, []);
 
-  // A name that now leads to the home network counts as part of it when the preview is opened next.
+  // The address behind a name has changed to one in the home network. The program notices that when the preview is
+  // opened next.
   writeFileSync('/etc/hosts', readFileSync('/etc/hosts', 'utf8').replace(/.* elsewhere/, '127.0.0.1 elsewhere'));
   await program.closeWindow('router.example');
   await until('the end of the preview', () => program.windows().length === 1);

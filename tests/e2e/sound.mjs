@@ -13,7 +13,7 @@ const rate = 48; // samples per millisecond
 // Loads a module into the sound server and returns its number.
 export const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
 
-const others = new Map(); // the sound servers of other computers, by their address
+const others = new Map(); // second sound servers, by their address
 export const startSoundAgain = (server) => others.get(server).startAgain();
 export const signalSound = (server, signal) => others.get(server).send(signal);
 
@@ -62,14 +62,15 @@ export function plugInLoudspeaker(test, name) {
   test.after(() => execFileSync('pactl', ['unload-module', module]));
 }
 
-// Adds a microphone with this name. It hears what is played into `${name}-wire`, and is removed with that.
+// Adds a microphone with this name, which records what is played into `${name}-wire`. Both are removed after the
+// test.
 export function plugInMicrophone(test, name) {
   plugInLoudspeaker(test, `${name}-wire`);
   const properties = `source_properties=device.description=${name}`;
   plugIn('module-remap-source', `master=${name}-wire.monitor`, `source_name=${name}`, properties);
 }
 
-// Spoken words as samples, with a pause after each (in ms).
+// Speaks these texts and returns the samples, with a pause of `pause` ms after each text.
 export function speech(sayings, pause = 700) {
   const parts = sayings.map((text) => {
     const wave = execFileSync('espeak-ng', ['-a', '90', '--stdout', text]);
@@ -78,7 +79,8 @@ export function speech(sayings, pause = 700) {
   return Buffer.concat(parts.flatMap((part) => [part, Buffer.alloc(2 * rate * pause)]));
 }
 
-const on = (server) => (server ? [`--server=${server}`] : []); // without `server`: the sound server of this computer
+// without `server`, `pactl` uses the sound server of this computer
+const on = (server) => (server ? [`--server=${server}`] : []);
 
 export async function play(sink, sound, server) {
   const player = spawn('pacat', [...on(server), `--device=${sink}`, '--rate=48000', '--channels=1', '--format=s16le', '--latency-msec=100']);
@@ -86,8 +88,8 @@ export async function play(sink, sound, server) {
   await once(player, 'exit');
 }
 
-// Records a loudspeaker until the returned function is called. That gives the loudness of each millisecond (0 to 1)
-// and the time of the first one. `ear` can be a single channel: 'front-left' or 'front-right'.
+// Starts to record a loudspeaker. The returned function ends the recording and returns the loudness of each
+// millisecond (0 to 1) and the start time. `ear` can be a single channel: 'front-left' or 'front-right'.
 export async function listen(sink, ear = 'mono', server) {
   const recorder = spawn('parec', [...on(server), `--device=${sink}.monitor`, '--rate=48000', '--channels=1', `--channel-map=${ear}`, '--format=s16le', '--latency-msec=11']);
   const chunks = [];
@@ -110,7 +112,7 @@ export async function listen(sink, ear = 'mono', server) {
       for (let i = 0; i < rate; ++i) energy += samples[ms * rate + i] ** 2;
       levels[ms] = Math.sqrt(energy / rate) / 32768;
     }
-    // A busy computer delivers sound late, but never early, so the earliest times are right.
+    // A busy computer delivers sound late, but never early. So the start time is calculated from the earliest pieces.
     starts.sort((a, b) => a - b);
     return { samples, levels, start: starts[Math.floor(starts.length / 20)] };
   };
@@ -129,7 +131,7 @@ export function sayings({ levels }) {
   return found;
 }
 
-// The pitch of a pure tone in hertz, or about the middle pitch of a tune; 0 = silence.
+// Returns the frequency of a pure tone, or roughly the average frequency of a tune, in hertz; 0 = silence.
 export function pitch({ samples, levels }) {
   let [turns, loud] = [0, 0];
   levels.forEach((level, ms) => {
@@ -148,8 +150,8 @@ export const soundFrom = (sink) =>
     return sayings(await stop()).length > 0;
   });
 
-// Finds the word from `first` to `last` in the other recording: how many ms later it was heard, and how similar it is
-// (1 = equal).
+// Searches the other recording for the word from `first` to `last`. Returns its delay in ms and its similarity (1 =
+// equal).
 export function findSaying(said, heard, [first, last]) {
   const shift = Math.round(said.start - heard.start);
   const from = Math.max(0, first - 20);

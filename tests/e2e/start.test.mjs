@@ -14,7 +14,7 @@ import { startServer } from './server.mjs';
 test('a second start brings the window to the front, hands its link over, and ends', async (t) => {
   const program = await startProgram(t);
   const main = await program.page('main');
-  await main.waitForSelector('.app-shell'); // by now the new window has come to the front by itself
+  await main.waitForSelector('.app-shell'); // waits until the new window has come to the front by itself
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
 
@@ -25,7 +25,7 @@ test('a second start brings the window to the front, hands its link over, and en
   assert.deepEqual([link.address, link.nickname, link.password], ['voice.example.org', 'Ada', 'secret']);
 });
 
-// Closes the page's window. The page may be gone before it gets the answer.
+// Closes the page's window. The page may be gone before it receives the answer.
 const close = (page) => shell(page, 'window|close').catch(() => {});
 
 // Starts a program that is connected to a server, so that closing it asks a question.
@@ -60,14 +60,14 @@ test('the program can be ended whatever its page does', async (t) => {
       await ipc(main, 'connection:disconnect');
       await close(main);
     },
-    // After the first crash the page is loaded again, after the second it stays dead.
+    // After the first crash the program reloads the page, after the second crash it does not.
     'its window closed after the page crashed': async (main, program) => {
       const loaded = new Promise((done) => main.once('load', done));
       await crash(main);
       await loaded;
       await crash(main);
       await deaths(program, 2);
-      // On a busy machine the desktop may first ask whether to wait for the page. That question is closed, too.
+      // On a busy machine the desktop may first ask whether to wait for the page. The test closes that question, too.
       await until('the end', () => {
         for (const { id } of program.windows()) spawnSync('wmctrl', ['-ic', id]);
         return program.child.exitCode !== null;
@@ -123,7 +123,7 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
   }
   const elsewhere = files().filter((file) => !/^(run|\.cache|\.local\/share\/Talvori KQ)\//.test(file));
   assert.deepEqual(elsewhere.sort(), [
-    '.config/mimeapps.list', // the entry for links that connect to a server
+    '.config/mimeapps.list', // registers the program for links that connect to a server
     '.config/pulse/cookie',
     '.local/share/applications/com.talvori.kq.desktop',
     '.local/share/icons/hicolor/128x128/apps/com.talvori.kq.png',
@@ -134,7 +134,7 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
 test('a start that would lead nowhere says why', { skip: process.getuid() !== 0 }, (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   t.after(() => removeFolder(home));
-  symlinkSync('identities.json', join(home, 'identities.json')); // a link to itself, which not even root can read
+  symlinkSync('identities.json', join(home, 'identities.json')); // a symlink to itself, which not even root can read
   const start = (more) => {
     const env = { PATH: process.env.PATH, LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: home, ...more };
     const { status, stderr } = spawnSync(join(buildFolder, 'talvori-kq'), { env, encoding: 'utf8' });
@@ -165,7 +165,7 @@ test('the notice that settings are not saved does not vanish by itself', async (
   mkdirSync(join(settings, 'in the way'), { recursive: true });
   await ipc(main, 'app:patch-view-preferences', { showToolbar: false });
   await shows(main, '.notices', 'Settings not saved');
-  await sleep(9_000); // longer than short notices stay
+  await sleep(9_000); // waits longer than short notices are visible
   await shows(main, '.notices', 'Settings not saved');
 });
 
@@ -188,7 +188,7 @@ test('favourites connect at the start, and their questions appear in the window'
   const main = await program.page('main');
   await shows(main, 'body', 'Closed at ten');
   await shows(main, 'body', 'has a password');
-  // The last question lies on top, and ignores answers in its first second.
+  // The newest question covers the others, and ignores clicks in its first second.
   await until('no more questions', async () => {
     const question = (await main.$$('.dialog')).at(-1);
     const password = await question?.$('[type=password]');
@@ -210,7 +210,7 @@ test('what a page has just stored is there at the next start', async (t) => {
     const main = await program.page('main');
     assert.equal(await main.evaluate(() => localStorage.getItem('start')), i ? String(i - 1) : null);
     await main.evaluate((value) => localStorage.setItem('start', value), String(i));
-    // Another page can only see the value once it has reached the browser's own process.
+    // Waits until another page sees the value. Only then has the browser's main process received it.
     await ipc(main, 'app:prewarm-poke-window');
     const other = await program.page('poke-received');
     await until('the value', () => other.evaluate((value) => localStorage.getItem('start') === value, String(i)));
@@ -235,7 +235,7 @@ test('when the screen goes away first, the program leaves its servers and ends q
   await main.waitForSelector(row('Mira'));
   await main.locator('::-p-aria([name="Log"][role="tab"])').click();
   screen.kill('SIGKILL');
-  // The program has said good-bye to the server. Otherwise the server would report a lost connection, and only later.
+  // The program has logged out of the server. Without that, the server would report a lost connection much later.
   await shows(main, 'body', 'Mira left the server');
-  assert.equal(await program.exit, 1); // an orderly exit, not a crash
+  assert.equal(await program.exit, 1); // 1 means that the program has ended by itself and not crashed
 });

@@ -7,7 +7,7 @@ import { ipc, startProgram, until } from './program.mjs';
 import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-// An animated GIF of a single colour. It has only a few kB, whatever its size in pixels.
+// An animated GIF of a single colour. The file has only a few kB, even if the picture has millions of pixels.
 function movingGif(width, height, frames = 2) {
   const packed = [];
   let [bits, count, each] = [0, 0, 3];

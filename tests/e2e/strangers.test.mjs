@@ -1,4 +1,4 @@
-// Texts, pictures and names from other users cannot harm those who see them.
+// Texts, pictures and names from other users cannot harm the users who see them.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';

@@ -1,4 +1,4 @@
-// A theme changes the look of all windows at once, and can do nothing else.
+// A theme changes the look of all windows at once, but nothing else.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -33,7 +33,7 @@ test('themes', async (t) => {
   const bothShow = (look) => until(look, async () => (await seen(main)) === look && (await seen(settings)) === look);
 
   await t.test('reach all open windows, and those that open later', async () => {
-    // A declaration in the previous theme (here `@namespace`) has no effect on the next one.
+    // A declaration like `@namespace` in the previous theme must not affect the next theme.
     await ipc(main, 'theme:import', { path: themeFolder('@namespace url("urn:other");', { name: 'Other' }) });
     const path = themeFolder(':root { --kq-accent: #aa5500; --kq-bg: #fff8ee; }', {
       name: 'Sun',
@@ -80,7 +80,7 @@ test('themes', async (t) => {
       );
     assert.deepEqual(await written(), ['none', 'none']);
     assert.notEqual(await main.$eval('.dialog-facts dd', (fact) => getComputedStyle(fact).fontSize), '0px');
-    // A theme that is chosen while the question is open cannot write over the address either.
+    // The user switches to this theme while the question is open. Then, too, the theme must not replace the address.
     await ipc(main, 'theme:set-active', { id: 'theme-mask' });
     await until('the theme on the other page', async () => (await seen(settings)) === '#00bb66 dark');
     assert.deepEqual(await written(), ['none', 'none']);

@@ -1,4 +1,4 @@
-// The program's icon in the desktop's panel, while the window is hidden.
+// Tests the program's tray icon, most of the time with a hidden window.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -33,8 +33,8 @@ async function startInPanel(t) {
   return { server, program, main };
 }
 
-// Waits until the tray's menu shows a change of the window or the connection. The test cannot see when that happens,
-// so the time is fixed.
+// Waits until the tray's menu shows a change of the window or the connection. The test cannot see that moment, so it
+// waits for a fixed time.
 const menuFollows = () => sleep(1500);
 
 // Chooses an entry in the tray's menu with the keyboard. `isThere` tells which entries are enabled: the keys skip the
@@ -57,7 +57,7 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   await menuFollows();
 
   const place = () => shell(main, 'window|outer_position');
-  // Moves the window, like a user with the mouse.
+  // Moves the window, as a user would with the mouse.
   execFileSync('wmctrl', ['-r', 'Talvori KQ', '-e', '0,40,50,-1,-1']);
   await until('the moved window', async () => (await place()).x === 40);
   await choose(program, 'hide');
@@ -71,9 +71,9 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   input('mousemove', 16, 16, 'click', '--repeat', 2, '--delay', 60, 1);
   await until('the window', isShown);
   await sleep(500);
-  assert.equal((await place()).x, 40); // the window is back in its old place
+  assert.equal((await place()).x, 40); // the window appears where it was before
 
-  await ipc(main, 'voice:set-muted', true); // an unmuted user would get a notice, which would cover the icon
+  await ipc(main, 'voice:set-muted', true); // muted, because a notice about the open microphone would cover the icon
   await menuFollows();
   // While the user is on a server, "Quit" asks first and offers to stay in the background.
   await choose(program, 'quit');
@@ -132,7 +132,7 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   assert.equal(await shell(main, 'window|is_visible'), false);
   assert.deepEqual(program.windows(), []);
 
-  // Without a panel, the window is the only way back to the program.
+  // Without a panel there is no tray icon, so the program must not hide its window completely.
   panel.kill();
   await program.window('Talvori KQ');
   await ipc(main, 'app:hide-main-window');
@@ -154,7 +154,7 @@ test('typing in another program loses no letter when the panel ends', async (t) 
   const other = await (await startProgram(t, english)).page('main');
   await other.waitForSelector('.connect-form input:focus');
 
-  execFileSync('xset', ['r', 'off']); // no key repeat: on a busy machine a key can seem to be held
+  execFileSync('xset', ['r', 'off']); // switches key repeat off: on a busy machine a short key press can seem long
   let words = '';
   const write = (more) => {
     input('type', '--delay', 80, more);
@@ -168,7 +168,7 @@ test('typing in another program loses no letter when the panel ends', async (t) 
   await until('the window to go with the new icon', () => program.windows().length === 0);
 });
 
-// Starts a desktop with a D-Bus of its own, and notifier_panel.cpp as its panel.
+// Starts a desktop with its own D-Bus. Its panel is the program notifier_panel.cpp.
 async function startDesktop(t, ...args) {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const bus = `unix:path=${join(home, 'bus')}`;
@@ -195,8 +195,8 @@ test('a desktop without a panel tells what happened while the window was out of 
   });
   assert.equal(await hears(), 'Has arrived: a &lt;b&gt;.zip');
 
-  // The next notification service starts to count from 1 again. So the old notices are closed, or a click on a new
-  // one could be taken for them.
+  // A new notification service starts to number its notices from 1 again. So the program closes its old notices:
+  // otherwise a click on a new notice could open an old conversation.
   panel.kill();
   await notice.evaluate(({ hasGone }) => hasGone);
 });
@@ -243,8 +243,8 @@ test('while the window is hidden, each sender is announced once, until the messa
   await bo('three');
   assert.equal(await hears(), 'Bo: Bo has written to you.');
 
-  // A click on a notice opens the conversation with its sender, not the latest one. Notices of messages that were
-  // read are removed.
+  // A click on a notice opens the conversation with that notice's sender, even if another message is newer. When the
+  // user has read a message, its notice is removed.
   panel.stdin.write('click 1\n');
   assert.deepEqual([await hears(), await hears()].sort(), ['done', 'no longer 1']);
   await until('the window in front', () => main.evaluate(() => !document.hidden && document.hasFocus()));
@@ -266,7 +266,8 @@ test('a panel of the newer kind shows the icon, its menu and what it tells', asy
   await ipc(main, 'connection:connect', { address: server.address });
   const says = (words) => until(words, async () => (await ask('tooltip')).includes(words));
   await says('Talvori KQ Connected');
-  // The menu is rebuilt while the connection is new, and entries of the old menu do nothing. So the test tries again.
+  // The program rebuilds the menu while it connects, and entries of the old menu do nothing. So the test repeats its
+  // choice.
   await until('the closed microphone', async () => {
     await ask('choose Mute microphone');
     await sleep(300);

@@ -21,7 +21,8 @@ async function pointAt(page, name, shift = 0, lower = 0) {
 }
 
 async function click(page, name, ...how) {
-  // A window that opens below a resting pointer notices it only after a move. So the test moves the pointer a little.
+  // If a window opens below the mouse pointer, it notices the pointer only when that moves. So the test moves the
+  // pointer a little.
   let wobble = 0;
   await until(
     `the pointer on ${name}`,
@@ -77,7 +78,7 @@ test('menus and dragging', async (t) => {
           channel,
         ),
     );
-  // The window system learns a moment after the page that something can be dropped here.
+  // The page accepts a drop a moment before the window system knows it. So the test moves the pointer for a while.
   async function settle(name, shift, lower) {
     for (const step of [1, 2, 3]) await pointAt(page, name, (shift % 8) + step, lower).then(() => sleep(50));
   }
@@ -144,7 +145,7 @@ test('menus and dragging', async (t) => {
 
   await t.test('a right click that slips chooses nothing in its menu', async () => {
     await click(page, 'Games', 'mousedown', 3, 'sleep', 0.3, 'mousemove_relative', 9, 9, 'sleep', 0.05, 'mouseup', 3);
-    await sleep(300); // a menu whose entry was chosen would be closed by now
+    await sleep(300); // the menu would have closed by now if an entry had been chosen
     await until('the menu', () => openMenu(program));
     xdotool('key', 'Escape');
     await until('the menu to close', () => !openMenu(program));
@@ -157,7 +158,7 @@ test('menus and dragging', async (t) => {
     await until('the end of the drag', () => page.evaluate(() => window.hasDragged));
     await click(page, 'Quiet corner', 'click', 1);
     await page.waitForSelector(`${row('Quiet corner')}.selected`);
-    // The pointer slips during a click again, but this time the window system is fast enough to start a drag.
+    // The pointer slips during a click again. This time the window system starts a drag before the click ends.
     await page.$eval(
       row('Talker 3'),
       (person, channel) => {
@@ -179,7 +180,7 @@ test('menus and dragging', async (t) => {
     await drag('Echo', 'Quiet corner');
     await arrives('Echo', 'Quiet corner');
 
-    // A fast user moves over the target channel only once before the drop.
+    // A user who drags fast moves the pointer only once over the target channel before the drop.
     await hold('Echo', 'Games')
       .then(async () => {
         await pointAt(page, 'Lobby');
@@ -202,7 +203,7 @@ test('menus and dragging', async (t) => {
 
     await choose('Talker 3', 'Kick from server…');
     await shows(page, '.dialog', 'Kick 2 people from the server?');
-    // The kick also works when the people are in a channel that the user no longer sees into.
+    // The user can kick people even if they no longer see who is in that channel.
     const subscribe = (wanted) => ipc(page, 'connection:subscribe-all-channels', { subscribe: wanted });
     await subscribe(false);
     for (const name of ['Talker 1', 'Talker 3']) await page.waitForSelector(row(name), { hidden: true });
@@ -284,7 +285,8 @@ test('menus and dragging', async (t) => {
     await shows(page, '.chat-tab.active', 'Talker 2');
     await shows(page, '.side-panel h2', 'Talker 2');
 
-    // The user types a message while the tree's own window has the focus, thinking it is the main window.
+    // The user clicks into the separate window of the tree, and then types a message as if the main window had the
+    // focus.
     const place = await page.$eval('.voice-dock', ({ innerText }) => innerText);
     await tree.locator(row('Games')).click();
     await tree.waitForSelector(`${row('Games')}.selected`);
@@ -317,7 +319,7 @@ test('menus and dragging', async (t) => {
     await ipc(page, 'connection:kick-client', { clientId, reasonId: 5, reason: '' });
     await page.waitForSelector(row('Talker 2'), { hidden: true });
     await shows(page, '.side-panel h2', 'Mira');
-    await page.waitForSelector('.tree-row:focus'); // the rows below the pointer do not move for a moment
+    await page.waitForSelector('.tree-row:focus'); // the tree does not move the rows below the pointer for a moment
     const next = await page.$eval('.tree-row:focus .tree-name', ({ textContent }) => textContent);
     xdotool('key', 'Return');
     await page.waitForSelector(`${row(next)}.selected`);
@@ -327,7 +329,8 @@ test('menus and dragging', async (t) => {
 
   await t.test('the server is left', async () => {
     await choose('Talvori test server', 'Disconnect');
-    await shows(page, '.dialog', 'Disconnect from Talvori test server?'); // asks because of an unread message
+    // the program asks because there is an unread message
+    await shows(page, '.dialog', 'Disconnect from Talvori test server?');
     await page.click('.dialog .kq-btn-danger');
     await page.waitForSelector('.welcome');
   });

@@ -1,4 +1,4 @@
-// An update replaces the program. Anything that is not a proper update is refused.
+// An update replaces the program. The program refuses files that are not valid updates.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
@@ -23,7 +23,7 @@ import { startServices } from './services.mjs';
 // A fake setup program, which writes its arguments to the home folder.
 const setup = '#!/bin/sh\necho "$@" >"$HOME/ran"\nexec sleep 2\n';
 
-// Packs an update as the service sends it. `fill` writes its files.
+// Packs an update in the format of the update service. `fill` writes the files.
 function pack(fill) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-update-'));
   fill((name, text = setup) => writeFileSync(join(folder, name), text, { mode: 0o755 }), folder);
@@ -42,7 +42,8 @@ const offer = (bytes, more = {}) => ({
   ...more,
 });
 
-// Starts the program with a fake update service, which offers `offered` and sends `archive`, or answers with `send`.
+// Starts the program with a fake update service. The service offers `offered`, and sends `archive` or calls `send` to
+// answer.
 async function startWithUpdates(t, env = {}) {
   const service = { offered: null, archive: Buffer.alloc(0), send: null };
   const { services } = await startServices(t, {
@@ -97,7 +98,7 @@ test('an update is found, fetched, verified and started, and the program makes r
   const told = (await progress()).map((each) => each.progress);
   assert.ok(told[0] === 0.05 && told.at(-1) > 0.2 && told.at(-1) < 0.5, String(told));
   assert.ok(!existsSync(ran));
-  await ipc(main, 'app:hold-quit', { on: true }); // like a user who is writing something
+  await ipc(main, 'app:hold-quit', { on: true }); // pages send this request while the user is writing something
   goOn();
   await shows(main, '.dialog', 'You are still connected');
   const quit = main.locator('.dialog ::-p-aria([name="Quit"][role="button"])');
@@ -114,7 +115,7 @@ test('an update is found, fetched, verified and started, and the program makes r
 });
 
 test('a faulty update is reported, nothing of it runs, and the program stays', async (t) => {
-  // The program is installed for all users of the computer, so the system asks for a password.
+  // The program is installed for all users, so the system asks for an administrator's password.
   const bin = mkdtempSync(join(tmpdir(), 'kq-bin-'));
   t.after(() => rmSync(bin, { recursive: true }));
   writeFileSync(join(bin, 'pkexec'), '#!/bin/sh\nsleep 1\nexit 126\n', {
@@ -185,7 +186,7 @@ test('an update asks about an unsent message, and a user who stays reads how the
   const script = (name, text) => writeFileSync(join(bin, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
   script('libexec/talvori-kq/install-update', '');
   script('bin/talvori-kq', `exec ${buildFolder}talvori-kq "$@"`);
-  script('timeout', 'shift; exec /usr/bin/timeout 1 "$@"'); // shortens the helper's limit of 90 s
+  script('timeout', 'shift; exec /usr/bin/timeout 1 "$@"'); // shortens the helper script's timeout of 90 s
   script('pkexec', `until [ -e ${bin}/password ]; do sleep 0.1; done; echo begin; [ -e ${bin}/room ] || echo No room >&2`);
   const { service, program } = await startWithUpdates(t, {
     APPIMAGE: join(bin, 'bin/talvori-kq'),
@@ -209,7 +210,7 @@ test('an update asks about an unsent message, and a user who stays reads how the
     await shows(main, '.dialog', 'has not been sent');
   };
   await isAsked();
-  await main.keyboard.type(' \n'); // the rest of the user's message, which must not answer the question
+  await main.keyboard.type(' \n'); // the user is still typing a message, and these keys must not answer the question
   await isAsked();
   await shows(window, '.updater', 'No room');
   await until('the question to go', () => main.evaluate(() => !document.querySelector('.dialog')));

@@ -1,4 +1,4 @@
-// What a server tells its visitors, and what the main window shows about their place on it.
+// How a server greets its visitors, and how the main window shows which channel they are in.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
@@ -49,11 +49,11 @@ test('a visit', async (t) => {
     await written('');
     await moveTo('ch-2');
     await written('Dear all, ');
-    await page.keyboard.press('Enter'); // a draft that waits in a channel was written for the people there
+    await page.keyboard.press('Enter'); // a draft stays in its channel, since it was written for the people there
     await written('');
   });
 
-  // Drags a file over an element. Tells for each kind of event whether the page has accepted the file.
+  // Drags a file over an element. Returns for each kind of event whether the page has accepted the file.
   const dragTo = (place, ...kinds) =>
     page.$eval(
       place,
@@ -77,13 +77,14 @@ test('a visit', async (t) => {
     await drag('dragover', 'drop');
     await shows(page, '.notice.failed', 'You are now in Lobby');
     assert.deepEqual(await files(), []);
-    // The first drop was refused. By the second one, the user knows which channel they are in.
+    // The program refused the first drop, since the user had just changed channels. Now they have had time to notice
+    // it.
     await drag('dragenter', 'dragover', 'drop');
     await until('the file', async () => (await files()).length === 1);
   });
 
   await t.test('a file for a single person goes to no channel', async () => {
-    // If the page left the drop to the browser, the file would be accepted and then lost.
+    // The page must handle the drop itself. The browser would accept the file, and nothing would be sent.
     const offered = async (place) => {
       const answer = page.evaluate(
         () => new Promise((done) => addEventListener('dragover', (event) => done(event.defaultPrevented), { once: true })),
@@ -154,7 +155,7 @@ test('a visit', async (t) => {
 
   await t.test('a greeting that was put away stays away until it changes', async () => {
     await page.reload();
-    await shows(page, '.info-panel-shell', 'Version'); // by now the page has received the server's greeting
+    await shows(page, '.info-panel-shell', 'Version'); // waits until the page has received the server's greeting
     assert.equal(await page.$('.greeting'), null);
     const { activeConnectionId: connectionId } = await ipc(page, 'connection:list');
     await ipc(page, 'connection:edit-server', { connectionId, virtualserver_welcomemessage: 'New rules!' });
@@ -192,7 +193,7 @@ test('a user gets into the wanted channel, or reads that they are elsewhere', as
     await shows(page, '.voice-dock', 'Mira · Den');
     for (const channel of ['Lobby', 'Den']) {
       await page.locator(row(channel)).click({ count: 2 });
-      await shows(page, '.voice-dock', `Mira · ${channel}`); // no second question for the password
+      await shows(page, '.voice-dock', `Mira · ${channel}`); // the program does not ask for the password again
     }
   });
 
@@ -214,7 +215,7 @@ test('a user gets into the wanted channel, or reads that they are elsewhere', as
     open(den);
     await server.startAgain();
     await shows(page, '.voice-dock', 'Mira · Lobby');
-    await sleep(9_000); // longer than other notices stay
+    await sleep(9_000); // waits longer than other notices are visible
     await shows(page, '.notices', 'You are now in Lobby.');
   });
 });

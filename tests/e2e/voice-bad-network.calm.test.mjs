@@ -1,4 +1,4 @@
-// Packets are lost or late, or the network is gone for some seconds.
+// Two people talk while packets are lost or late, or while the network fails for some seconds.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -10,15 +10,16 @@ const sentence = `When the sunlight strikes raindrops in the air, they act as a 
   look for it all over the world, in every season and in every kind of weather.`;
 
 test('a bad network does not tear a sentence apart', async (t) => {
-  // Packets are lost and late on the way to the server, and once more on the way to the listener.
+  // The test server loses and delays packets in both directions: from the speaker to the server, and from the server
+  // to the listener.
   const { speaker } = await twoPeople(t, '--loss', '3', '--jitter', '15');
   const [said, heard] = await converse(speech([sentence]));
   const [[first, last]] = sayings(said);
   const { delay, likeness } = findSaying(said, heard, [first, last]);
   const shift = Math.round(said.start - heard.start) + delay;
   const isQuiet = ({ levels }, from, to) => levels.subarray(from, to).every((level) => level < 0.003);
-  // Finds the longest gap: the listener hears nothing although the speaker has not paused. Late packets may have
-  // shifted the speech a little.
+  // Finds the longest gap, in which the speaker talks but the listener hears nothing. Late packets may have shifted
+  // the speech a little.
   let hole = 0;
   let longest = 0;
   for (let ms = first; ms + 10 < last; ms += 10) {

@@ -22,8 +22,8 @@ test('speech arrives soon and whole', async (t) => {
   assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
 
-  // PipeWire wakes all programs as often as a single one asks for. A program that asks for short intervals makes the
-  // others lose sound.
+  // If one program asks PipeWire for short intervals, PipeWire wakes all other programs as often, and they lose
+  // sound.
   if (process.env.KQ_SOUND === 'pipewire') {
     const streams = execFileSync('pactl', ['list', 'sink-inputs'], { encoding: 'utf8' });
     const turns = [...streams.matchAll(/node\.latency = "(\d+)\/48000"/g)].map(([, samples]) => Number(samples));

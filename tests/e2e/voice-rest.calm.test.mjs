@@ -1,5 +1,5 @@
-// In a long silence the program closes the microphone's and the loudspeaker's streams. The word that wakes them must
-// arrive as soon and as complete as any other.
+// In a long silence the program closes the streams of the microphone and the loudspeaker. The first word after the
+// silence must still arrive quickly and complete.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { converse, twoPeople } from './conversation.mjs';

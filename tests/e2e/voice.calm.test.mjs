@@ -1,4 +1,4 @@
-// Two people talk. Each chooses who they hear, how loud and from which direction, and who hears them.
+// Two people talk. Each chooses whom they hear, how loud and from which direction, and who may hear them.
 import assert from 'node:assert/strict';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -42,7 +42,7 @@ test('users hear what is meant for them, as loud and from where they want', asyn
 
   hum(t, 90);
 
-  // The loudness at one ear, after it has settled. Silence while the recorder starts does not count.
+  // Measures the loudness at one ear after a moment. The silence at the recorder's start does not count.
   const loudness = async (ear) => {
     await sleep(700);
     const stop = await listen('elsewhere', ear);
@@ -139,8 +139,8 @@ test('users hear what is meant for them, as loud and from where they want', asyn
       await ipc(speaker, 'voice:configure-whisper-holds', { holds: [key] });
       const hold = () => ipc(speaker, 'voice:set-held-keys', { held: [key.id] });
       await hold();
-      // Repeats the message about the held key, like a page does. If these messages stop, the program releases the
-      // key.
+      // Tells the program again and again that the key is held, like a page. Without these messages the program would
+      // release the key.
       const holding = setInterval(hold, 500).unref();
       near(await loudness(), wanted, `a key for a channel of ${server}`);
       clearInterval(holding);
@@ -149,7 +149,7 @@ test('users hear what is meant for them, as loud and from where they want', asyn
   });
 
   await t.test('a recording', async () => {
-    await sleep(700); // directly after a whisper, others hear nothing for a moment
+    await sleep(700); // waits, since after a whisper the program transmits nothing to others for a moment
     await ipc(listener, 'voice:start-recording');
     await sleep(2000);
     const [head, samples] = await listener.evaluate(async () => {

@@ -11,7 +11,8 @@ async function start(t) {
   const main = await program.page('main');
   const waiting = () =>
     until('a page that is ready', async () => {
-      const page = await program.pageAt(address); // looked up each time, since the page may be loaded again
+      // searches for the page each time, since the program may have reloaded it
+      const page = await program.pageAt(address);
       return (await page.evaluate(() => document.documentElement.dataset.scheme).catch(() => null)) && page;
     });
   const open = (page) => ipc(main, 'app:open-settings-window', { page });
@@ -35,7 +36,7 @@ test('a new window takes the waiting page, which shows the current settings', as
   );
   await program.window('Instellingen');
 
-  // The preloaded page is a normal window now: it gets events, and shows the same after a reload.
+  // The preloaded page is a normal window now. It gets events, and a reload does not change what it shows.
   await ipc(main, 'app:sync-application-language', { language: 'en' });
   await shows(page, 'h1', 'Settings');
   await page.reload();
@@ -50,7 +51,7 @@ test('the settings stay on the page that the user has chosen, until another one 
   await page.locator('#tab-general').click();
   await ipc(main, 'app:sync-application-language', { language: 'nl' });
   await shows(page, 'h2', 'Algemeen');
-  await open('plugins'); // opens the same page of the settings again
+  await open('plugins'); // requests the page "Plug-ins" again
   await shows(page, 'h2', 'Plug-ins');
 });
 
@@ -61,7 +62,7 @@ test('windows open without a waiting page, too', async (t) => {
   await open();
   await (await program.page('settings')).waitForSelector('.kq-window');
 
-  // Of several windows that open at once, only one can take the preloaded page.
+  // Several windows open at once. Only one of them can use the preloaded page.
   await waiting();
   const views = ['favorites', 'contacts', 'about', 'changelog', 'client-log', 'invite-friend', 'problem-report'];
   await Promise.all(views.map((view) => ipc(main, 'app:open-dialog-window', { view })));

@@ -1,5 +1,5 @@
-// Three people watch the same video together, each in the player of an outside video service. A page of this test
-// takes the player's place.
+// Three people watch the same video together. Each uses the player of an outside video service, which this test
+// replaces by a simple page.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
@@ -90,7 +90,7 @@ test('people watch a video together', async (t) => {
     });
     return frame.evaluate(work);
   };
-  // The position of each player, with the time when it was read.
+  // The current position of each player, and the time at which the test has read it.
   const times = () =>
     Promise.all(
       people.map((page) => inPlayer(page, '({ isPlaying: now.isPlaying, now: time(), at: Date.now() })')),
@@ -109,7 +109,7 @@ test('people watch a video together', async (t) => {
     await ana.locator('.pick-video li button').click();
     await inPlayer(ana, 'touch.seekTo(60)');
     for (const page of [mira, tom]) await shows(page, '.stage', 'Ana is watching a video with the channel');
-    // the player is only loaded for those who join
+    // the player is loaded only for users who have joined
     assert.equal(asked.filter((each) => each.includes('/embed/')).length, 1);
     await press(mira, 'Join');
     await (await tom.$('.stage .kq-btn')).focus();
@@ -137,7 +137,7 @@ test('people watch a video together', async (t) => {
   await t.test('guests can control the video when they are allowed to', async () => {
     await ana.locator('.stage input[type=checkbox]').click();
     await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
-    await sleep(3000); // a jump directly after the video went on would be taken for the program's own
+    await sleep(3000); // waits, since the program takes a jump directly after "play" for its own
     await inPlayer(mira, 'touch.seekTo(300)');
     await until('the new place', async () => (await times()).every(({ now }) => now > 290));
     await areTogether();
@@ -183,8 +183,8 @@ test('people watch a video together', async (t) => {
   });
 });
 
-// A player with controls. A click on the video or a space pauses it or plays on. One corner opens a menu. The other
-// switches to full screen after a while, like a double click.
+// A player with controls. A click on the video or the space bar pauses and continues it. One corner opens a menu. The
+// other one switches to full screen after a while, as a double click does.
 const withKeys = `${player}<style>button { position: fixed; top: 0; width: 60px; height: 60px }</style>
 <button id="menu">Menu</button><button id="fill" style="right: 0">Fill</button><script>
   window.typed = '';
@@ -250,7 +250,7 @@ test('after a click on the film, typing writes a message and does not pause the 
   await isSaid(false);
 });
 
-// A player that opens windows without end at once, and more with each click.
+// A hostile player that opens windows without end, and more of them after each click.
 const greedy = `<!doctype html><a target="_blank" href="/watch" style="position: fixed; inset: 0">Its own page</a><script>
   const link = document.querySelector('a');
   const others = ['about:blank', '', 'kq://app/popout.html', 'data:text/html,Hi', 'ssh://example.org'];

@@ -100,8 +100,8 @@ const kinds = (site) => [
   }),
 ];
 
-// Repeats `look` until it returns `wanted`, and shows the difference if that never happens. `look` fails while a page
-// loads.
+// Repeats `look` until it returns `wanted`. If that never happens, the test fails and shows the difference. `look`
+// may fail while a page loads.
 async function becomes(look, wanted) {
   let seen;
   await until('it', async () => isDeepStrictEqual((seen = await look().catch(String)), wanted)).catch(() =>
@@ -130,7 +130,7 @@ test('every kind of window', async (t) => {
       await reaches(page, kind.route.replace('TAB', tab));
       assert.equal((await ipc(page, 'connection:get-server-info')).address, (kind.bound ? its : active).address);
     }
-    // A window with `grows` is as tall as its content, but never smaller than its kind's size.
+    // A window with `grows` adapts its height to its content, but is never smaller than the size of its kind.
     const [wide, tall] = kind.size;
     await becomes(
       async () =>

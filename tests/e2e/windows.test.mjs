@@ -8,8 +8,8 @@ import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
-// A row: the window's label, the request and its payload, and the selector of an element that is there when the
-// window has loaded its content.
+// Each row contains the window's label, the request and its payload, and the selector of an element that appears when
+// the window has loaded.
 const dialog = (view, content, params) => [
   `dialog-${view}`,
   'app:open-dialog-window',
