@@ -183,6 +183,29 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   for (const page of pages) await shows(page, '.music-playlist', 'no playlist any more');
 });
 
+test("a playlist's number that was lost with the line is no longer shown once the user is back", async (t) => {
+  const server = await startServer(t, '--music');
+  const program = await startProgram(t, english);
+  const page = await program.page('main');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await page.locator(row('MusicBot')).click();
+  await press(page, 'Manage…');
+  const manager = await program.page('dialog-bot-manage');
+  await manager.locator('[role=tab]::-p-text(Permissions)').click();
+  const field = '::-p-aria([name="Power needed to delete this playlist"][role="textbox"])';
+  const shown = () => manager.$eval(field, ({ value }) => value);
+  await manager.waitForSelector(field);
+  const before = await shown();
+  server.child.kill('SIGSTOP');
+  await manager.locator(field).fill('22');
+  await manager.keyboard.press('Enter');
+  server.child.kill('SIGKILL');
+  await shows(manager, '.playlist-permissions', 'Not connected to a server');
+  assert.equal(await shown(), '22');
+  await server.startAgain();
+  await until('the number that the server has', async () => (await shown()) === before);
+});
+
 test('a user who controls the bot while writing goes on writing, and a double click pauses it', async (t) => {
   const server = await startServer(t, '--music');
   const page = await (await startProgram(t, english)).page('main');

@@ -6,7 +6,7 @@ import { errorText, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { openDialog, run, showFailure } from '../../stores/dialogs';
-import { onServer, type Server } from '../../stores/servers';
+import { onLogin, onServer, type Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import { permissionTitle } from '../permissions/catalog';
@@ -97,9 +97,15 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
     let isWanted = true;
     asked.current++; // ignores pending answers, which are about the previous person
     setValues(undefined);
-    void lastChange.then(() => (isWanted ? read(person) : undefined));
-    return () => void (isWanted = false);
-  }, [read, person]);
+    const readSoon = () => void lastChange.then(() => (isWanted ? read(person) : undefined));
+    readSoon();
+    // A change that the server never got is still shown.
+    const end = onLogin((connectionId) => connectionId === server.id && readSoon());
+    return () => {
+      isWanted = false;
+      end();
+    };
+  }, [server, read, person]);
 
   useEffect(() => {
     let isWanted = true;
