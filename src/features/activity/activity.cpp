@@ -38,14 +38,14 @@ struct Activities {
     int settings_changes = 0;
 };
 
-// The entry that was sent to the server, until it answers.
+// The activity that was sent to the server and that the server has not confirmed yet.
 struct SentEntry {
     std::optional<std::string> text;
 };
 
 // ---- The user's own activity
 
-// The entry that the servers should have now.
+// Finds the activity that the servers should show now.
 boost::asio::awaitable<std::string> current_entry(const Activities& activities) {
     auto entry = co_await activities.tabs.runtime.on_pool(
         [wanted = read_activity_settings(activities.tabs.settings.all()),

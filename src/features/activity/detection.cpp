@@ -64,7 +64,7 @@ constexpr std::string_view libraries[] = {
     "/ea games/",         "/gog galaxy/games/", "/xboxgames/",  "/battle.net/games/",
     "/heroic/",           "/lutris/games/"};
 
-// Folders beside the games' own folders, with no game in them.
+// Folders that lie beside the folders of games, but contain no game.
 constexpr std::string_view shared_folders[] = {"riot client",
                                                "launcher",
                                                "epic online services",

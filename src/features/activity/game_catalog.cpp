@@ -11,8 +11,8 @@ std::string file_name(std::string_view path) {
     return std::string(path.substr(path.rfind('/') + 1));
 }
 
-// Turns an entry of the service into one for `GameCatalog`; null if none of its programs can be recognised
-// here.
+// Converts a game from the service's list for `GameCatalog`. Returns null if the list names no program by
+// which the game could be recognised.
 Json detectable_game(const Json& application) {
     auto name = optional_text_at(application, "name");
     auto programs = member(application, "executables");

@@ -110,8 +110,8 @@ Task<std::set<std::int64_t>> ban_ids(std::shared_ptr<Tab> tab) {
     co_return ids;
 }
 
-// Servers cannot change a ban. So this adds a new ban and then deletes the old one: in this order the person
-// is banned all the time.
+// Servers cannot change a ban. So this adds a new ban before it deletes the old one: otherwise the person
+// could come back in between.
 Task<Json> edit_ban(TabRegistry& tabs, IpcRequest& request) {
     auto id = CO_TRY(required_number(request, "banId", 0));
     auto ban = CO_TRY(new_ban(request));
@@ -173,7 +173,7 @@ std::string exact_pattern(std::string_view name) {
 }
 
 // Finds the people on the server whose names match a ban's regular expression. The expression may come from
-// others, and some need years for one name, so the search gives up at a limit.
+// other people, and some expressions would take years to check a single name. So the search has a limit.
 Task<Json> test_pattern(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     std::vector<std::pair<std::int64_t, QString>> people;

@@ -5,10 +5,11 @@
 namespace kq {
 namespace {
 
-// How many names are requested each time the list is read. A client that requests many at once is shut out.
+// How many names are requested each time the list is read. The server shuts out clients that send many
+// requests at once.
 constexpr int most_asked = 20;
 
-// Names by unique id, as the server has told them in this login.
+// A cache of names, by unique id, for one login.
 struct KnownSenders {
     std::map<std::string, std::string> names;
 };

@@ -20,7 +20,7 @@ Json login_record(const PropertyMap& row) {
     return record;
 }
 
-// If we know what the server's error means, replaces its text by one that fits the page.
+// If the server's error is a known one, replaces its text by one that fits the page.
 Error explained(Error error, const char* when_not_allowed, std::string_view name = "") {
     auto kind = refusal_kind(error);
     if (kind == refusal::not_allowed) {

@@ -21,7 +21,7 @@ extern const AdminRequests ban_requests, privilege_key_requests, complaint_reque
 Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
                            std::vector<std::string> switches = {});
 
-// Reads a value that the page must give. If it is missing, the error names it.
+// Reads a value that the request must have. If the value is missing, the error names its key.
 Result<std::string> required_text(const IpcRequest& request, const char* key);
 Result<std::int64_t> required_number(const IpcRequest& request, const char* key, std::int64_t least = 1);
 
@@ -29,8 +29,9 @@ Result<std::int64_t> required_number(const IpcRequest& request, const char* key,
 using Names = std::initializer_list<const char*>;
 std::int64_t first_integer(const PropertyMap& row, Names names, std::int64_t fallback = 0);
 std::string first_text(const PropertyMap& row, Names names, std::string fallback = "");
-// Like `first_text`, but for a line of a list or a question. People choose their names, so characters that
-// would rearrange the text around a name are removed.
+// Like `first_text`, for a text that is shown in a list or a question. People choose their own names, and
+// some characters change the direction of a text. These are removed, because they could rearrange the words
+// around the name.
 std::string first_line(const PropertyMap& row, Names names, std::string fallback = "");
 
 // Adds a member only if it says something (not "" or 0), because pages do not expect it otherwise.

@@ -15,8 +15,8 @@ std::optional<std::int64_t> parse_client_ref(std::string_view reference) {
     return parse_integer(text);
 }
 
-// For commands that only refresh the cache. If the server refuses one, that goes into the log, and the cache
-// stays as it is.
+// For commands that only refresh the cache. If the server refuses the command, this adds a line to the event
+// log, and the cache does not change.
 boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::string command,
                                               Parameters params, const char* failure) {
     auto done = co_await ask_for_list(tab, std::move(command), std::move(params));

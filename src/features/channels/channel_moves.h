@@ -12,9 +12,9 @@ struct ChannelMove {
     bool operator==(const ChannelMove&) const = default;
 };
 
-// Plans the moves that put the channels ("ch-5") next to each other, in the given order: "before" or "after"
-// the target, or else into it. A channel is never moved into itself. The channels within a moved one move
-// with it.
+// Plans the moves that put the channels ("ch-5") next to each other, in the given order. `mode` is "before"
+// or "after" the target; any other mode puts them inside the target. A channel is never moved into itself.
+// Subchannels move together with their parent.
 Result<std::vector<ChannelMove>> plan_channel_moves(const RecordList& channels,
                                                     const std::vector<std::string>& ids,
                                                     std::string_view target, std::string_view mode);

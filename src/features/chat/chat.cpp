@@ -125,7 +125,7 @@ Task<ChatTarget> find_target(std::shared_ptr<Tab> tab, std::string conversation)
 }
 
 std::size_t cost(const Json& message) {
-    std::size_t bytes = 1000;  // roughly what the names and numbers take
+    std::size_t bytes = 1000;  // the approximate size of the names and numbers
     for (auto key : {"text", "author", "authorUid", "channelId"}) bytes += text_at(message, key).size();
     return bytes;
 }

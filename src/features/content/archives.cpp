@@ -172,7 +172,7 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         auto target = folder / *place;
         TRY(make_folder(is_folder ? target : target.parent_path()));
         if (is_folder) {
-            room -= std::uint64_t(size);  // the entry of a folder may have content, which nobody needs
+            room -= std::uint64_t(size);  // a folder's entry may have content; it is skipped, but it counts
             continue;
         }
         TRY(write_entry(reader, entry, source, target, room));

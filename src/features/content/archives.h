@@ -12,7 +12,7 @@ namespace failure {
 constexpr std::string_view archive = "archive";  // the error is in the archive, not on this computer
 }
 
-// What an archive from outside may ask of the disk: a small one can hold endless files (a zip bomb).
+// Limits for unpacking archives from outside: a small archive can contain endless files (a zip bomb).
 struct ArchiveLimits {
     std::uint64_t size = 512 << 20;  // of all files together
     std::size_t entries = 20'000;

@@ -54,7 +54,7 @@ class DiskTurn {
             }
         });
     }
-    bool is_over() const { return state->turn.use_count() == 0; }  // another transfer may have the turn
+    bool is_over() const { return state->turn.use_count() == 0; }  // the next transfer may run already
 
     // Everything that uses the disk goes through this function. Called on any thread.
     auto at_disk(auto work) {

@@ -73,7 +73,7 @@ Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file);
 // delete unfinished files. This waits for them, but not for long.
 Task<> end_transfers(Runtime& runtime);
 
-// Follows what servers say about files. Call it once for each registry.
+// Subscribes to the servers' messages about files. Call it once for each registry.
 void follow_transfers(TabRegistry& tabs);
 
 }  // namespace kq

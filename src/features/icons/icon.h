@@ -20,8 +20,8 @@ inline IconId icon_id(std::int64_t number) {
     return IconId(std::uint64_t(number));
 }
 
-// What the pages get for an icon: a picture as a data URL, the name of one in the sprite, or why there is
-// none.
+// What pages get for an icon: a picture as a data URL, the name of a picture in the sprite, or the reason why
+// there is no icon.
 struct Icon {
     enum class Status { loaded, empty, error };
     Status status = Status::empty;

@@ -35,8 +35,8 @@ struct PortOfFiles {
     std::int64_t number = 0;
 };
 
-// The tab whose server is asked for the icon: the tab that the page names, or if that is on another server,
-// any tab on the right server.
+// Finds a tab whose server can be asked for the icon: the tab that the page names, else another tab on the
+// same server.
 std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, const std::string& server) {
     auto tab = find_current_tab(icons.registry, request);
     auto fits = [&](const std::shared_ptr<Tab>& each) {
@@ -199,8 +199,8 @@ void follow_port(Icons& icons, Tab& tab, const Command& ticket) {
 
 }  // namespace
 
-// The icons that servers give to themselves, their channels, groups and people: pages ask for them by number,
-// and may add to those that the server keeps.
+// The icons of servers, channels, groups and people. Pages request icons by number, and can upload new ones
+// to the server.
 void add_icons(Program& program) {
     Router& router = program.router;
     Windows& windows = program.windows;

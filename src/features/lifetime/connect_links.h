@@ -9,8 +9,9 @@
 
 namespace kq {
 
-// Links that ask to connect, from the arguments of this start and of later ones. They are only handed to the
-// main window's page, which asks the user: they come from web sites and may hold passwords.
+// Links that ask the program to connect to a server, from the arguments of this start and of later starts.
+// Only the main window's page gets them, because they may have passwords in them. This page asks the user
+// before it connects, because any web site can contain such a link.
 class ConnectLinks {
   public:
     explicit ConnectLinks(Windows& windows_) : windows(windows_) {}

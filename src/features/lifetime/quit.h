@@ -9,9 +9,9 @@ class Quit {
   public:
     explicit Quit(Windows& windows_) : windows(windows_), let_go(windows.runtime) {}
 
-    // For a user who closes the main window or chooses "Quit". The main window's page asks them once, about
-    // everything. If the page does not react, the desktop asks, and only about what is not saved. With
-    // `for_update` the question says that an update wants the program to end.
+    // Call this when the user closes the main window or chooses "Quit". The main window's page asks the user
+    // once, about everything that would be lost. If the page does not react, the desktop asks, but only about
+    // unsaved data. With `for_update` the question says that an update wants the program to end.
     void request(bool for_update = false);
     std::function<void()> close_microphone;
     void answer(bool quit);
@@ -28,7 +28,7 @@ class Quit {
   private:
     Task<> take_close_request();
     Task<> ask();
-    // The titles of the windows that could not store what is in them.
+    // The titles of the windows that have unsaved data and could not store it.
     boost::asio::awaitable<std::vector<std::string>> find_unsaved();
     boost::asio::awaitable<std::vector<std::string>> held_titles();
 

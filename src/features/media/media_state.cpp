@@ -168,8 +168,8 @@ void relay(Tab& tab, const char* event, const Command& news) {
     emit_tab_event(tab, event, std::move(payload));
 }
 
-// Whether the browser can read the description. It compares the lines of a description with each other:
-// thousands of lines would block the page for minutes, or crash it.
+// Whether the browser can read this session description. The browser compares the lines of a description with
+// each other, so thousands of lines would block the page for minutes, or crash it.
 bool is_readable(std::string_view description) {
     std::size_t parts = 0, lines = 0;  // `lines` counts only the last part
     for (auto line : split(description, '\n')) {

@@ -40,7 +40,7 @@ struct MediaState {
     bool has_begun = false;
     Scope line;  // ends when the connection is lost, or with the login
 
-    OneForAll lists;                          // the server's list of broadcasts comes entry by entry
+    OneForAll lists;                          // waits for the last entry of the server's list of broadcasts
     OneForAll broadcast_lists, viewer_lists;  // lists for the pages
     std::set<std::string> own_streams;        // ids of the user's streams, as the server names them
     // Streams of the user that somebody watched, but that were missing in one of the server's lists.
@@ -79,7 +79,8 @@ struct MediaState {
     std::optional<std::int64_t> max_kbps() const;  // negative = unlimited
 };
 
-// The client's name as the tree shows it. The tree makes names that look alike distinguishable.
+// The client's name as the tree shows it. If the names of two people look alike, the tree adds a mark to
+// both.
 std::string shown_name(const Tab& tab, std::int64_t client);
 Json broadcast_list(Tab& tab);
 

@@ -10,8 +10,8 @@ namespace kq {
 void serve_connection_calls(Plugins& plugins, TabRegistry& tabs);
 Task<Json> call_connection(TabRegistry& tabs, std::string op, Json arguments);
 
-// The tab that a call is about: the one whose id, address or label it gives as "connectionId", else the
-// active one.
+// The tab that a plugin's call names as "connectionId", by the tab's id, address or label. Without
+// "connectionId" it is the active tab.
 Result<std::shared_ptr<Tab>> tab_of_call(const TabRegistry& tabs, const Json& arguments);
 
 }  // namespace kq

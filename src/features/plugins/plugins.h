@@ -95,7 +95,7 @@ class Plugins {
     // Starts the plugin and waits until it runs. A plugin that runs already is not started twice. Fails if
     // the user switches the plugin off before it has started.
     Task<> start(InstalledPlugin installed);
-    // Starts the plugins in this order, but in parallel as far as possible.
+    // Loads all plugins at the same time, but starts their scripts in this order.
     void start_all(std::vector<InstalledPlugin> installed);
     boost::asio::awaitable<void> stop(std::string id);  // does not wait for a start that is under way
     void stop_all();                                    // call it when the program ends

@@ -34,8 +34,8 @@ struct OwnWindows {
     Allowance work{most_work, seconds(1)};
     Allowance openings{most_openings, seconds(60)};
     std::vector<Time> closed;  // when the user closed windows lately
-    Time answered{};           // the last `RunningPlugin::wanted_until` for which a window has opened
-    Number answer = 0;         // the number of the window that has opened for `answered`
+    Time answered{};           // the last `RunningPlugin::wanted_until` that has allowed a window
+    Number answer = 0;         // the number of the window that `answered` has allowed
 };
 
 struct WindowCalls {
@@ -88,9 +88,9 @@ bool comes_forward(const WindowChange& change) {
            change.always_on_top == true;
 }
 
-// Changes the window. While the program asks something that the window must not cover, or asks for a
-// password, changes that could bring the window to the front or give it the focus have to wait. Otherwise the
-// plugin would read the rest of the password.
+// Changes the window. While the user has to read a question or types a password, a plugin's window must not
+// come to the front or get the focus: the plugin could read the rest of the password. So such changes wait
+// until the question is closed.
 void change_window(WindowCalls& calls, OwnWindow& window, WindowChange change) {
     window.is_on_top = change.always_on_top.value_or(window.is_on_top);
     WindowChange place;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::string_view file_name = "bookmarks.json";
 constexpr std::size_t most_imported = 2000;
-constexpr std::uint64_t largest_import = 4 << 20;  // the main window loads all bookmarks, too
+constexpr std::uint64_t largest_import = 4 << 20;  // limited because the main window loads all bookmarks
 
 // Removes the user's answers to questions while connecting, so that the questions are asked again each time.
 // An imported file must not be able to say that the user accepts a changed key of the server.

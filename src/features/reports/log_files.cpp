@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::int64_t most_read = 4 << 20;
 constexpr std::size_t usual_lines = 2000, most_lines = 20'000;
-constexpr std::uint64_t telling_size = 2048;  // a smaller one holds little more than its header
+constexpr std::uint64_t telling_size = 2048;  // a smaller log has little more than its header
 constexpr std::size_t most_reported = 2;
 constexpr std::uint64_t largest_log = 32 << 20;
 

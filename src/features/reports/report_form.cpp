@@ -40,7 +40,7 @@ std::string body_text(const HttpAnswer& answer) {
     return text.toStdString();
 }
 
-// Where a redirect leads, as long as that is on the same site.
+// The target of a redirect, but only if it is on the same site.
 std::optional<std::string> target_on_site(const HttpAnswer& answer, const std::string& page) {
     QUrl here = read_address(page), there = read_address(answer.header("location"));
     if (answer.status < 300 || answer.status > 399 || there.isEmpty()) return {};

@@ -42,7 +42,7 @@ std::vector<FormField> build_feature_request_form(const FeatureRequest& request)
 std::string build_multipart_body(const std::vector<FormField>& fields, std::string_view boundary,
                                  const std::vector<ReportLogFile>& attachments);
 
-// Reads from the page that came back whether the form has arrived: {ok: true, message, files}, or {ok: false,
+// Reads from the site's answer whether the form has arrived: {ok: true, message, files}, or {ok: false,
 // error, message}.
 Json parse_report_answer(int status, const std::string& page, const Json& file_names);
 

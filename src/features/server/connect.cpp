@@ -195,7 +195,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         if (options.address.empty()) co_return fail("failure.addressMissing");
         if (options.nickname.empty()) options.nickname = "Talvori KQ";
         auto turn = co_await past->opening.take(runtime);
-        // The user has seen that the server has another key now, and still wants to connect.
+        // The server's key has changed, and the user has confirmed that they still want to connect.
         if (auto key = from_base64(request.text("serverKey")); key && !key->empty())
             CO_TRY(
                 co_await runtime.on_pool([folder = registry.data_dir, address = options.address, key = *key] {

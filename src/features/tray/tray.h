@@ -13,7 +13,7 @@ struct TrayState {
     std::string heard_on;    // the server that hears the microphone, if it is another one
     std::vector<std::string> shown;  // screens, windows and cameras that others see, on all servers
     bool connected = false;          // also while connecting
-    std::string on_its_way;  // while connecting: the key of the text that says so, "connection.connecting"
+    std::string on_its_way;  // while connecting: the key of the status text, like "connection.connecting"
     bool away = false;
     bool mic_muted = false;  // on every tab
     bool speaker_muted = false;

@@ -25,7 +25,7 @@ std::string png_of(const QImage& image);
 
 // Reads a colour like "#4cbeff" or "#abc", with any number of "#" and blanks before it.
 std::optional<QColor> parse_hex_colour(std::string_view text);
-// A colour as "#rrggbb" in lower case. If the text is no such colour, the usual one.
+// A colour as "#rrggbb" in lower case. If the text is no such colour, this returns the default colour.
 std::string normalize_talk_colour(std::string_view text);
 
 }  // namespace kq

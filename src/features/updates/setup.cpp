@@ -116,8 +116,8 @@ Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder)
 }
 
 Result<> start_setup(const fs::path& setup) {
-    // With these arguments the setup asks nothing, starts the program again, and knows that one is already
-    // installed.
+    // With these arguments the setup program asks no questions, replaces the installed version, and starts
+    // the program afterwards.
     auto process = TRY(start_apart({setup, "/P", "/R", "/UPDATE"}, {}));
     auto code = early_end(process);
     return code.value_or(0) == 0 ? Result<>() : not_started(std::to_string(*code));

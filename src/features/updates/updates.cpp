@@ -198,7 +198,7 @@ Task<Json> install_once(Updates& updates, Scope page) {
     ++updates.attempts;
     auto installed = co_await install(updates);
     updates.is_installing = installed.has_value();               // if so, the setup program runs now
-    if (!installed && page.has_ended() && !updates.is_unwanted)  // no page gets the answer
+    if (!installed && page.has_ended() && !updates.is_unwanted)  // the page that would get the answer is gone
         emit_event(updates.events, "updater:on-finish",
                    {{"ok", false}, {"words", words_json(installed.error())}});
     co_return installed;

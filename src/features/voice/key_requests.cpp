@@ -10,7 +10,7 @@ void pass_on(Voice& voice, const std::string& action) {
     emit_event(voice.tabs.events, "voice:on-hotkey-action",
                {{"action", action}, {"isDone", is_done}, {"time", unix_milliseconds()}});
     // Makes the watchdog check the main window's page. Otherwise nobody would notice a hung page while the
-    // window is hidden in the panel.
+    // window is hidden in the tray.
     voice.sound_keys.ask_page("main", [] {});
 }
 

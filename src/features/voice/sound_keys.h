@@ -26,7 +26,7 @@ class SoundKeys {
     // Called when the page in `window` handles a key that was pressed at `time` (Unix milliseconds).
     void press(const std::string& action, const std::string& window, std::int64_t time);
     // Like `press`, but for a mouse click. The page may have ignored an earlier key press for the same
-    // action: the time of that key press does not count for the click.
+    // action, so the time of that key press is dropped.
     void click(const std::string& action, const std::string& window, std::int64_t time);
     // For a key that none of our pages has received. If the key mutes, this mutes at once. If the key opens
     // something, this returns false, and the main window's page has to handle the key.

@@ -29,8 +29,8 @@ class TalkKeys {
     void configure_actions(const Scope& owner, const Json& actions,
                            std::function<void(const std::string& id)> pressed);
 
-    // The window whose page receives the user's keys itself. Empty while a menu or dialog is open, or a page
-    // from outside is in front.
+    // The window whose page receives the user's keys itself. Empty while a menu or dialog is open, or while
+    // the focus is in a page that is not ours.
     std::string page_in_front;
     // Where the keyboard focus is within a page of ours. Holds until the page reports a change or is gone.
     struct Focus {

@@ -221,8 +221,8 @@ void Voice::set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, c
     wishes.set(owner, now);
 }
 
-// The client's settings are looked up anew for each packet: the client number may belong to another person by
-// now, who must not get the old owner's settings.
+// Looks up the client's settings for each voice packet, because the client number may belong to another
+// person by now.
 ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t client_id) const {
     ClientAudio audio;
     auto tab = tabs.find(connection_id);

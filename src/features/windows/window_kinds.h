@@ -21,7 +21,8 @@ struct WindowParameter {
     Read read;
 };
 
-// What is fixed about a kind of secondary window. There is one window of a kind at a time.
+// The fixed properties of a kind of secondary window, like its size. Only one window of each kind is open at
+// a time.
 //
 // Pages open a window with the request "app:open-LABEL-window". If its label is "dialog-NAME", the request is
 // "app:open-dialog-window", and all members of its "params" go into the route.

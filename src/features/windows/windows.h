@@ -88,7 +88,7 @@ struct Windows {
     Seats seats;
 };
 
-// Call it for every event of a window, once.
+// Call this exactly once for each event of a window.
 void handle_window_event(Windows& windows, const WindowEvent& event);
 
 // How to open a window of a kind, or what to change if it is open already.
@@ -103,7 +103,7 @@ struct WindowRequest {
     bool hidden = false;
     bool takes_focus = true;            // when it comes up
     bool only_closable = false;         // neither to be minimised nor to be maximised
-    std::function<void()> at_end = {};  // called when a window that was opened for this has closed
+    std::function<void()> at_end = {};  // called when the window closes, if this request has opened it
 };
 
 // The request for most windows: it has the title of the window's kind, and its label as the route.

@@ -172,8 +172,8 @@ const methods = {
   },
 };
 
-// Finds the module that is missing. When an import fails, the browser's error names only the entry script,
-// not the script with the import, and for a package it only says how paths must begin.
+// Finds the missing module after a failed import. The browser's error names only the entry script, not the
+// script with the import. For a missing package it only explains how the paths of imports must begin.
 async function missingImport(address, importer = '', seen = new Set()) {
   const nameOf = (script) => script.slice(script.indexOf('/plugin/') + 1);
   const cannotFind = (name, by) =>

@@ -4,8 +4,8 @@ const { URL, URLSearchParams } = window;
 
 export function fileURLToPath(address) {
   const text = String(address?.href ?? address);
-  // Modules of the plugin know their own place only as the web address that they were loaded from. This
-  // address is turned into the path in the plugin's folder.
+  // A plugin's modules know their own place only as the web address that they were loaded from. This converts
+  // the address into a path in the plugin's folder.
   const own = new URL('./plugin/', location.href).href;
   if (text.startsWith(own)) {
     const inner = decodeURIComponent(text.slice(own.length).replace(/[?#].*$/s, ''));
