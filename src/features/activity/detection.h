@@ -24,8 +24,7 @@ struct Activity {
     bool operator==(const Activity&) const = default;
 };
 
-// Finds the game with the topmost window, else the music. Does not look for anything that the user does not
-// share.
+// Finds the game with the topmost window, else the music that is playing. Skips what the user does not share.
 std::optional<Activity> detect_activity(const std::vector<DesktopWindow>& windows,
                                         const ActivitySettings& wanted, const GameCatalog& catalog);
 

@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// The name of the person with this unique id in the server's database, or the id itself if the server knows
-// no name.
+// Returns the name of the person with this unique id, from the server's database. If the server has no name,
+// returns the id.
 boost::asio::awaitable<std::string> name_of_person(std::shared_ptr<Tab> tab, std::string unique_id);
 
 }  // namespace kq

@@ -25,7 +25,8 @@ Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parame
 Result<std::string> required_text(const IpcRequest& request, const char* key);
 Result<std::int64_t> required_number(const IpcRequest& request, const char* key, std::int64_t least = 1);
 
-// Servers have several names for some properties. These functions read the first one that the row has.
+// Some properties have different names on different servers. These functions try the names in order, and read
+// the first property that the row has.
 using Names = std::initializer_list<const char*>;
 std::int64_t first_integer(const PropertyMap& row, Names names, std::int64_t fallback = 0);
 std::string first_text(const PropertyMap& row, Names names, std::string fallback = "");
@@ -34,7 +35,7 @@ std::string first_text(const PropertyMap& row, Names names, std::string fallback
 // around the name.
 std::string first_line(const PropertyMap& row, Names names, std::string fallback = "");
 
-// Adds a member only if it says something (not "" or 0), because pages do not expect it otherwise.
+// Adds a member, except if its value is "" or 0: pages expect such members to be missing.
 void put(Json& record, const char* name, std::string text);
 void put(Json& record, const char* name, std::int64_t number);
 

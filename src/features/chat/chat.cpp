@@ -181,8 +181,8 @@ void message_arrived(Tab& tab, const Command& entry) {
     emit_tab_event(tab, "chat:on-message", std::move(message));
 }
 
-// If the partner's unique id is known, it names the conversation. So the conversation goes on when the
-// partner comes back with another client id.
+// The partner's unique id is the name of the conversation, if it is known. So the conversation stays the same
+// if the partner reconnects and gets another client id.
 std::string lasting_name(const Session& session, const std::string& conversation) {
     if (!conversation.starts_with("pm-")) return conversation;
     auto client = session.clients.find(parse_integer(conversation.substr(3)).value_or(0));
@@ -268,8 +268,8 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     auto time = lenient_integer_at(request.payload, "timestamp").value_or(-1);
     auto cid = channel_of_node(conversation);
     if (!cid || time < 0) co_return fail("Ungültige Kanalnachricht");
-    // Deletes only the message with exactly this timestamp. With a longer time span the server would delete
-    // an older message if somebody else has already deleted this one.
+    // Deletes only a message with exactly this timestamp. If somebody else has already deleted the message, a
+    // wider range of time would delete an older one.
     auto reply = co_await send_request(tab, "conversationmessagedelete",
                                        {{"cid", std::to_string(*cid)},
                                         {"cpw", hash_password(request.text("password"))},

@@ -18,7 +18,7 @@ struct ChatState {
     // By conversation: the time of the newest message that the user has removed.
     std::map<std::string, std::int64_t> cleared;
     LookAlikes authors;
-    // The client number from which each person was last heard of, by unique id.
+    // The client number under which each person was last seen, by unique id.
     struct LastSeen {
         std::int64_t client = 0;
         // Set if the person has logged in again under a new client number, but has not written since: the

@@ -51,8 +51,8 @@ std::unexpected<Error> too_large() {
     return fail("failure.archiveLarge", failure::archive);
 }
 
-// An entry's name in UTF-8. Old programs write names in the encoding of the first PCs (code page 437), and
-// nothing in the archive says so.
+// Returns an entry's name in UTF-8. Old programs write names in another encoding (code page 437), and the
+// archive does not mark them.
 std::string readable_name(std::string_view name) {
     static constexpr std::u16string_view upper_half =
         u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀"

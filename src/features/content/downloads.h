@@ -27,7 +27,7 @@ struct DownloadLimits {
 Task<HttpAnswer> download_offer(const Http& http, std::string address, fs::path file,
                                 std::function<void(double)> progress, DownloadLimits limits = {});
 
-// The HTTP headers for all requests that have to do with the catalog.
+// The HTTP headers for all requests to the catalog and for its downloads.
 HttpHeaders content_headers();
 
 }  // namespace kq

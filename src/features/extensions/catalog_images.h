@@ -18,7 +18,8 @@ class CatalogImages {
     CatalogImages(Runtime& runtime, Http http, fs::path folder)
         : runtime(runtime), http(std::move(http)), folder(std::move(folder)) {}
 
-    // The address by which pages load this picture. Anything but http and https stays as it is.
+    // The address by which pages load this picture. Addresses other than http and https are returned
+    // unchanged.
     std::string address_for_pages(std::string_view address);
     // Loads a picture, by the address from `address_for_pages` or by the original one.
     Task<PageFile> load(std::string address);

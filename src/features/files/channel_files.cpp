@@ -197,7 +197,7 @@ class TransferProgress {
     static inline std::map<std::int64_t, TransferProgress*> under_way;  // by id
 };
 
-// The name as it looks: without characters that nobody sees.
+// Removes invisible characters from a name.
 std::string strip_invisible_chars(std::string name) {
     for (auto unseen : {"\u200b", "\u200c", "\u200d", "\ufeff"}) replace_all(name, unseen, "");
     return name;

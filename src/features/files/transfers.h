@@ -51,8 +51,8 @@ Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes
                     TransferObserver observer = {}, Existing existing = Existing::replaced);
 
 // For files of any size, from disk to disk. An existing local file is replaced once the new one is complete.
-// The server says how large a file is, and may lie: a file above the limit is refused, and so is one that
-// would fill up the disk.
+// The server may announce a wrong size, so files above the limit are refused, and so are files that would
+// fill the disk.
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
                      TransferObserver observer = {}, std::uint64_t limit = UINT64_MAX,
                      Existing existing = Existing::replaced);

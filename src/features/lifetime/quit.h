@@ -28,7 +28,7 @@ class Quit {
   private:
     Task<> take_close_request();
     Task<> ask();
-    // The titles of the windows that have unsaved data and could not store it.
+    // The titles of the windows with data that could not be saved.
     boost::asio::awaitable<std::vector<std::string>> find_unsaved();
     boost::asio::awaitable<std::vector<std::string>> held_titles();
 

@@ -22,7 +22,7 @@ class Captures {
     // Waits until the capture has ended. No error if it has ended before.
     Task<> end(std::uint64_t id, std::string_view reason);
     Task<> end_all();
-    void end_sound(std::uint64_t id);  // the pictures go on
+    void end_sound(std::uint64_t id);  // the capture continues without sound
     // The address to which a page sends the sound of a video, see CaptureServer.
     Result<std::string> receive_sound(CaptureServer::Sound take);
     // Ends the capture when the scope ends, or at once if the scope has already ended.

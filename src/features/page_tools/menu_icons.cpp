@@ -32,7 +32,7 @@ bool is_empty(const QImage& image) {
     return true;
 }
 
-// Draws the whole SVG in the size of an icon, whatever size it has itself.
+// Scales the SVG to the size of an icon.
 std::string draw_own(const std::string& svg) {
     QSvgRenderer drawing;
     if (!drawing.load(QByteArray::fromStdString(svg))) return "";

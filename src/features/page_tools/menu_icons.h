@@ -33,7 +33,7 @@ class MenuIcons {
     Runtime& runtime;
     Painter& painter;
     const std::string sprite;
-    std::map<std::string, std::string> drawn;  // finished icons; "" = one that cannot be drawn
+    std::map<std::string, std::string> drawn;  // finished icons; "" = the icon cannot be drawn
 };
 
 // Each of these functions draws one icon, and returns a PNG of at most 16 x 16 pixels, or "". Call the first

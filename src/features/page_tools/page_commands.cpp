@@ -111,7 +111,7 @@ void PageCommands::tell_listeners(const std::string& event, const Json& payload,
 }
 
 void PageCommands::add_window_commands() {
-    // The commands below are about the calling window, or the one that "label" names.
+    // The commands below change or describe a window: the one that "label" names, else the calling window.
     auto target = [](const std::string& window, const Json& arguments) {
         auto label = text_at(arguments, "label");
         return label.empty() ? window : label;

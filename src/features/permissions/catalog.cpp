@@ -29,9 +29,9 @@ constexpr GroupName group_names[] = {
     {"Modify", 1},         {"File Transfer", 0},
 };
 
-// Makes a group of the permissions with ids above `start`, up to `end`. `room` is how many permissions all
-// groups may still take, and is reduced here: without it a malicious server could put the same permissions
-// into many groups.
+// Makes a group of the permissions with ids above `start`, up to `end`. `room` limits the permissions in all
+// groups together, and is reduced here. Otherwise a malicious server could put the same permissions into many
+// groups.
 CatalogGroup make_group(const Catalog& catalog, std::size_t place, std::int64_t start, std::int64_t end,
                         std::size_t& room) {
     bool known = place < std::size(group_names);

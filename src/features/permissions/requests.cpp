@@ -77,7 +77,7 @@ Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab>
 // Groups --------------------------------------------------------------------------------------------------
 
 // The groups that the user may edit. With `live` this asks the server again. If the server does not answer,
-// it returns the groups of the session.
+// the groups that the session knows are returned.
 Task<std::vector<GroupRecord>> list_permission_groups(std::shared_ptr<Tab> tab, GroupTarget target,
                                                       bool live) {
     (void)co_await get_permission_catalog(tab);  // `has_own_permission` needs the names

@@ -34,7 +34,7 @@ struct PermissionTabState {
     SharedAnswers<> catalog_requests;
 };
 
-// Replaces the catalog and the names, which may have been those of another server.
+// Replaces the catalog and the names. Until then they may come from another server.
 void store_catalog(PermissionTabState& state, Catalog catalog);
 
 Json own_permissions_json(const PermissionTabState& state);  // {"known", "values": {name: value}}

@@ -30,8 +30,8 @@ std::int64_t pixels_of_png(std::string_view png) {
     return std::max(width, height) >> 31 ? 0 : width * height;  // the PNG format allows no larger sides
 }
 
-// A progressive JPEG gets sharper from scan to scan, usually some ten times, and each scan draws the whole
-// picture again. So many scans count as more pixels.
+// A progressive JPEG consists of several scans, usually about ten. Each scan draws the whole picture again,
+// so a file with more scans counts as having more pixels.
 std::int64_t pixels_of_jpeg(std::string_view jpeg) {
     constexpr int usual_scans = 32;
     std::int64_t pixels = 0, scans = 0;

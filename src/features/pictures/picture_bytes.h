@@ -28,7 +28,7 @@ inline constexpr std::int64_t most_small_pixels = 8'000'000;
 // while. An animated banner in Full HD is still allowed.
 inline constexpr std::int64_t most_moving_pixels = 2'100'000, most_drawn_pixels = 16'000'000;
 
-// Whether the picture is within these limits and `most_small_pixels`, so that a page may get it unchanged.
+// Whether a page may get this file unchanged. Animated pictures have a lower limit than others.
 bool is_small_enough(std::string_view bytes);
 
 // Removes the metadata from a photo, like its place, its time and the device. The colours and the orientation

@@ -125,7 +125,7 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
 
 Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool enabled) const {
     const auto place = plugins / manifest.id;
-    // A version that cannot run must not replace one that can.
+    // A plugin that works must not be replaced by a version that cannot start.
     if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
     // Keeps the stored data of the old plugin. If no plugin is replaced, the folder may still have the data
     // of a plugin that has lost its manifest.

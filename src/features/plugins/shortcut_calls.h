@@ -6,7 +6,7 @@
 namespace kq {
 
 // Serves calls about global shortcuts (keys that work in every window), like "shortcut.register". The plugin
-// hears of a press as the event "__shortcut".
+// gets the event "__shortcut" when the user presses one.
 void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys);
 
 // Watches the keys that the plugin has registered. Call it after each change, and when the user has decided

@@ -6,8 +6,8 @@ namespace kq {
 
 class Voice;
 
-// Serves calls about what the user hears, and what others hear of the user, like "voice.setClientVolume". A
-// plugin's changes leave the user's own settings as they are, and end with the plugin.
+// Serves calls that change what the user hears, and what others hear from the user, like
+// "voice.setClientVolume". These changes end with the plugin, and the user's own settings stay unchanged.
 void serve_voice_calls(Plugins& plugins, Voice& voice);
 extern const std::map<std::string, Task<Json> (*)(Voice& voice, PluginCall call)> voice_calls;
 

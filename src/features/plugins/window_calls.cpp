@@ -33,7 +33,7 @@ struct OwnWindows {
     std::map<Number, OwnWindow> open;
     Allowance work{most_work, seconds(1)};
     Allowance openings{most_openings, seconds(60)};
-    std::vector<Time> closed;  // when the user closed windows lately
+    std::vector<Time> closed;  // when the user has recently closed windows
     Time answered{};           // the last `RunningPlugin::wanted_until` that has allowed a window
     Number answer = 0;         // the number of the window that `answered` has allowed
 };

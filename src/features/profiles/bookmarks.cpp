@@ -38,8 +38,8 @@ Json complete(Json bookmark) {
     return bookmark;
 }
 
-// Makes a list safe to use. If it was damaged or written by hand it may contain anything, but pages expect
-// texts.
+// Removes invalid values from a list of bookmarks. A file that is damaged or was written by hand may contain
+// anything, but pages expect texts.
 void drop_strangers(Json& list) {
     std::erase_if(list.get_ref<Json::array_t&>(), [](const Json& each) { return !each.is_object(); });
     for (Json& bookmark : list) {

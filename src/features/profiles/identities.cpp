@@ -138,8 +138,8 @@ ExportedIdentity read_export(std::string_view file) {
     return result;
 }
 
-// A private key alone has no security level yet, and servers would refuse it. So it gets `key_offset`, which
-// was stored beside it, or a new one is calculated.
+// Reads an identity. A private key alone has no security level, and servers would refuse it. So it gets the
+// `key_offset` that was stored with it, or a new one is calculated.
 Result<Identity> read_identity(std::string_view text, std::uint64_t key_offset = 0) {
     auto identity = TRY(import_identity(text));
     if (!identity.key_offset) identity.key_offset = key_offset;

@@ -104,8 +104,8 @@ QString label_host_token(RedactionContext& context, const QString& token) {
     return label_server(context, text) + token.sliced(end);
 }
 
-// Replaces the matches of a rule. A match stays as it is if `replacement` returns nullopt. Returns false if
-// the line is too complex for the rule.
+// Replaces the matches of a rule. If `replacement` returns nullopt, the match is not changed. Returns false
+// if the line is too complex for the rule.
 bool replace_matches(QString& text, const QRegularExpression& rule,
                      const std::function<std::optional<QString>(const Match&)>& replacement) {
     QString result;

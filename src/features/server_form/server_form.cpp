@@ -40,7 +40,7 @@ constexpr std::pair<const char*, std::int64_t> integers[] = {
 constexpr std::array logs = {"log_client", "log_channel",     "log_server",
                              "log_query",  "log_permissions", "log_filetransfer"};
 
-// Writes a number for the protocol, which knows no exponents.
+// Writes a number for the protocol, without an exponent.
 std::string number_text(const Json& number) {
     if (number.is_number_integer()) return number.dump();
     std::array<char, 400> digits;

@@ -29,8 +29,8 @@ std::set<std::string_view> sound_event_names();
 // differ. "" = none.
 std::string_view sound_event_called(const std::string& name);
 
-// The sound files directly in the folder, by their names without the ending. These names are those of events:
-// "channel.joined.wav" is the sound of "channel.joined".
+// Finds the sound files directly in the folder. The name of each file, without its ending, is the name of an
+// event: "channel.joined.wav" is the sound of "channel.joined".
 SoundFiles sounds_by_name(const fs::path& folder);
 
 }  // namespace kq

@@ -7,7 +7,8 @@
 namespace kq {
 namespace {
 
-// Finds a file whatever the case of its letters, such as "Settings.INI". Empty if there is none.
+// Finds a file in the folder, ignoring upper and lower case: "Settings.INI" is found, too. Empty if there is
+// none.
 fs::path file_named(const fs::path& folder, std::string_view name) {
     auto found = find_pack_file(folder, name);
     return found ? folder / *found : fs::path();

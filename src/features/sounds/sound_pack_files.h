@@ -4,9 +4,9 @@
 
 namespace kq {
 
-// Reads and writes the folder of a sound pack. The pack is described by `settings.ini`, as other voice
-// clients write it, or by our own files `pack.json` and `mapping.json`, or only by the names of its sounds,
-// which are those of events.
+// Reads and writes the folder of a sound pack. There are three kinds of packs. Packs for other voice clients
+// have a `settings.ini`. Our own packs have `pack.json` and `mapping.json`. A pack without a description has
+// only sounds, whose file names are the names of events.
 
 // The folder that has the pack's files: `folder` or one of its subfolders. A folder with a description is
 // preferred to one that has only sounds.

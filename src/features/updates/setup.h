@@ -14,7 +14,8 @@ namespace kq {
 // incomplete, or has several such files. Then the folder is deleted.
 Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder);
 
-// Starts the setup program with the user's rights. Returns once it runs; it goes on when this program ends.
+// Starts the setup program with the user's rights, and returns once it runs. The setup program continues when
+// this program ends.
 Result<> start_setup(const fs::path& setup);
 
 // Installs the archive if the program belongs to all users of the computer. The system asks for the

@@ -76,7 +76,7 @@ struct Archive {
     bool is_too_large = false;
     std::uint64_t announced = 0;  // 0 = unknown
     QCryptographicHash hash{QCryptographicHash::Sha256};
-    Time told;  // when the pages last heard of the progress
+    Time told;  // when the pages last got the progress
 };
 
 // Takes a piece of the download, and tells the pages of the progress. Not called on the runtime thread.

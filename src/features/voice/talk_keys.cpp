@@ -171,8 +171,8 @@ void TalkKeys::offer_shortcuts() {
     keyboard.watch_shortcuts(std::move(shortcuts), [this](std::optional<DesktopShortcuts> now) {
         runtime.post([this, now = std::move(now)]() mutable {
             auto before = std::exchange(desktop, std::move(now));
-            // Whenever shortcuts change, even those of other programs, the desktop forgets which keys are
-            // pressed.
+            // After each change of shortcuts, even by another program, the desktop no longer reports which
+            // keys are held.
             if (before && (!desktop || (desktop->keys.empty() && !before->keys.empty())))
                 keep_whisper_from_all();
             if (before && desktop && !choosing.all().empty()) desktop->keys = std::move(before->keys);

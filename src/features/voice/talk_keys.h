@@ -32,7 +32,8 @@ class TalkKeys {
     // The window whose page receives the user's keys itself. Empty while a menu or dialog is open, or while
     // the focus is in a page that is not ours.
     std::string page_in_front;
-    // Where the keyboard focus is within a page of ours. Holds until the page reports a change or is gone.
+    // The place of the keyboard focus within one of our pages. It is valid until the page reports a change or
+    // is gone.
     struct Focus {
         std::string window;
         bool is_in_frame = false;       // a page from outside receives the keys

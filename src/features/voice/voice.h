@@ -35,7 +35,7 @@ class Voice {
     void close_after_sleep();
     std::function<std::int64_t()> slept = seconds_slept;
 
-    // How the user wants to hear a person, whatever client number that person has.
+    // Sets how the user wants to hear a person. This does not depend on the person's client number.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
     // Changes how a client is heard as long as the client is on the server, until the owner's scope ends, or
     // until the user sets this person's volume or mutes them.
@@ -46,8 +46,8 @@ class Voice {
     std::vector<Place> places;
     // Called when the user has changed the volume or mute of a person.
     std::vector<std::function<void(const std::string& unique_id)>> choices;
-    // How a client is heard, from the user's settings, `set_factors` and `places` together. Counts for the
-    // client's voice and for every other sound that they send.
+    // How a client is heard, from the user's settings, `set_factors` and `places` together. This applies to
+    // the client's voice and to every other sound that the client sends.
     ClientAudio audio_of(const std::string& connection_id, std::uint16_t client_id) const;
 
     TabRegistry& tabs;

@@ -45,8 +45,8 @@ struct Windows {
     // Adds a kind of window. Each feature adds its own.
     void add(WindowKind kind);
     const WindowKind* find_kind(std::string_view label) const;  // nullptr when there is none
-    // Whether the window shows one of our own pages, which hears the user's keys. Windows of plugins and web
-    // sites do not, nor do those that only show a video.
+    // Whether the window shows one of our own pages, which handles the user's keys. Returns false for windows
+    // of plugins and web sites, and for windows that only show a video.
     bool has_own_page(std::string_view label) const;
     std::map<std::string, WindowKind, std::less<>> kinds;  // by label
 

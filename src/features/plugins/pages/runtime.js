@@ -6,8 +6,7 @@
 
   // ---- Calls to the program: README.md beside this file describes the protocol
 
-  // The most that one message may have, enough for a file of 64 MiB in Base64. The program's own limits are
-  // in host.cpp.
+  // The longest message, enough for a file of 64 MiB in Base64. The program's own limits are in host.cpp.
   const mostBytes = (100 << 20) - 2;
   const mostValues = 4_000_000;
   const mostLevels = 120;
