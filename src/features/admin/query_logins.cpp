@@ -69,8 +69,8 @@ Task<Json> create_login(TabRegistry& tabs, IpcRequest& request) {
     auto created = co_await try_to_create(tab, name, {{"client_login_name", name}});
     if (!created && refusal_kind(created.error()) == refusal::not_allowed && own_id > 0) {
         // Some servers let users create a login only for themselves, and only if the request names the user.
-        // If that request is refused, too, the user sees the first error: it says that they may not create
-        // logins.
+        // So this tries that, too. If the server refuses again, the user sees the first error, which says
+        // that they may not create logins.
         auto second = co_await try_to_create(
             tab, name, {{"client_login_name", name}, {"cldbid", std::to_string(own_id)}});
         bool is_lost = !second && !second.error().server_code && second.error().kind != no_password;

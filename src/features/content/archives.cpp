@@ -208,7 +208,8 @@ Result<> unpack(const std::function<int(archive*)>& open, std::streambuf& source
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits) {
     std::error_code ignored;
     if (!fs::is_regular_file(archive, ignored))
-        return fail("failure.archiveDamaged", failure::archive);  // reading a pipe might never end
+        // not a file: reading a pipe might never end
+        return fail("failure.archiveDamaged", failure::archive);
     constexpr std::size_t block = 64 << 10;
     std::filebuf file;
     file.open(archive, std::ios::in | std::ios::binary);

@@ -6,7 +6,7 @@
 namespace kq {
 
 NameKey name_key(std::string_view name) {
-    constexpr char32_t digit = 1 << 24, letter = 2 << 24;  // bits above all code points
+    constexpr char32_t digit = 1 << 24, letter = 2 << 24;  // above all code points, so that letters come last
     NameKey key{{}, std::string(name)};
     for (char32_t c : QString::fromUtf8(name.data(), qsizetype(name.size())).toUcs4())
         key.first += (c >= '0' && c <= '9'         ? digit

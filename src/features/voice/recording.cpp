@@ -143,8 +143,7 @@ Task<> Recording::store(std::string path) {
         if (take) return write_document(path, text_of(*take));
         return write_document(path, TRY(read_file(file, 1 << 30)));
     });
-    // During the write the user may have stored the recording a second time or discarded it, and may even
-    // have made the next one.
+    // During the write the user may have stored the recording a second time, discarded it, or made a new one.
     if (!waits || started != own) co_return Result<>();
     CO_TRY(std::move(written));
     co_return co_await discard();

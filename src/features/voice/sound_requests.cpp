@@ -254,7 +254,8 @@ constexpr std::pair<const char*, Json (*)(Voice&, IpcRequest&)> requests[] = {
     {"voice:play-test-sound", play_test_sound},
 };
 
-// The windows that show the microphone's level. Each counts until it stops the test or its page is gone.
+// The windows that show the microphone's level. A window is removed when it stops the test, or when its page
+// is gone.
 class LevelTests {
   public:
     explicit LevelTests(Voice& voice) : voice(voice) {}

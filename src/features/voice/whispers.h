@@ -56,8 +56,8 @@ class Whispers {
 
     // Sets a whisper list: the only people on a server who hear the user while no whisper key is held. The
     // list is kept while the user is muted or speaks on another server, after a new login, and for the next
-    // start. Otherwise words for a few people could suddenly reach everybody. A renamed channel counts as
-    // another channel, and hears nothing.
+    // start. Otherwise words for a few people could suddenly reach everybody. If a channel on the list is
+    // renamed, it no longer hears the user.
     Result<> set_list(const Json& list);  // "connectionId" as in `choose_target`
     // The people on the whisper list who are on the server now. nullopt = there is no list, and everybody
     // hears the user.

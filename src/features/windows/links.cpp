@@ -28,7 +28,9 @@ std::string without_fragment(const std::string& address) {
 
 struct MailQuestion {
     bool is_open = false;
-    Time next{};  // no question before this time, so that the user can close the window
+    // No question before this time: a page may open links again and again, and the user needs time to close
+    // its window.
+    Time next{};
 };
 
 std::string receiver_of(const std::string& mail) {

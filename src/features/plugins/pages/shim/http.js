@@ -212,7 +212,7 @@ export function request() {
 }
 export const get = request;
 
-// Passes a request that came in at one of the plugin's ports to its server.
+// Passes a request from one of the plugin's ports to the server that the plugin has opened there.
 window.__tkq.httpDispatch = (forwarded) =>
   new Promise((resolve) => {
     const failed = (status) => resolve({ status, headers: {}, body: '' });
