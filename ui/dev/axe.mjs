@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs';
 
 const axe = readFileSync(new URL('../node_modules/axe-core/axe.min.js', import.meta.url), 'utf8');
 
-// axe-core cannot judge contrast on a gradient. So the windows get a plain background in the strongest colour of
-// their glow.
+// For the contrast check, windows get a plain background in the strongest colour of the gradient. The tool axe-core
+// cannot check text on a gradient.
 const plain = `.app-shell, .kq-window { background: var(--kq-glow-1) !important }
   * { transition: none !important }`;
 

@@ -367,8 +367,8 @@ export const bookmarks: Bookmark[] = [
   { id: 'b2', label: 'Donnerstagsrunde', address: 'runde.example:9988', defaultChannel: 'Spiele/Schach' },
 ];
 
-// What the form for editing a channel gets from the server. For "ch-7" it does not get the description and
-// the needed powers.
+// The data for the form that edits a channel. The description and the needed powers of channel "ch-7" are
+// missing, to show how the form handles that.
 export const channelDetails = (channelId: string): ChannelDetails => ({
   channelId,
   name: 'Vortrag',

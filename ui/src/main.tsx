@@ -227,8 +227,8 @@ async function start(): Promise<void> {
   window.addEventListener('hashchange', changeRoute);
   setNextContent(showWaiting);
   Window = await (code ?? loadRoute());
-  // Waits up to 40 ms for the answers to the first requests. Drawing the page takes longer than that, and
-  // without the answers it would have to be drawn twice.
+  // Waits up to 40 ms for the answers to the first requests. Without them the page would be drawn twice, and
+  // drawing takes longer than this wait.
   if (!isMain) await answersWithin(40);
   render();
 }

@@ -28,7 +28,8 @@ export function partsOf(link: ConnectLink, before: string): ConnectPayload {
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined)) as never;
 }
 
-// Control characters and those that change the direction of text could make one value look like several.
+// Puts a text from a link on one line. Without line breaks and invisible characters, a link cannot make one
+// value look like several.
 const oneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
 export const short = (text: string | null): string => oneLine(text ?? '').slice(0, 100);
 

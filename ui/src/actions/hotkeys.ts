@@ -86,8 +86,8 @@ function keyName(key: string, code: string): string | null {
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   if (key === '+') return 'vk187';
   const name = key.toLowerCase();
-  // A character typed with AltGr does not name the letter's key, and "*" is the name of a key on the numeric
-  // keypad.
+  // Letter keys can type other characters with AltGr, such as "@". These do not count as the key's name. Nor
+  // does "*", because the backend uses this name for a key on the numeric keypad.
   const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s\p{Cc}*]$/u.test(name) && !code.startsWith('Key'));
   if (isCharacter || named.has(name)) return name;
   // For pedals and similar devices the browser has no name, only the place of the key.
@@ -253,7 +253,7 @@ export function passOnKeys(child: Window): void {
     (event.type === 'blur' ? window : document.body).dispatchEvent(new Kind(event.type, event));
   };
   for (const type of ['keydown', 'keyup', 'mousedown', 'mouseup', 'blur'])
-    // buttons also get 'blur' events: without capturing, only the window's own arrive
+    // Only the window's own 'blur' events are wanted. With capturing, those of its buttons would arrive, too.
     child.addEventListener(type, passOn, type !== 'blur');
   // A closed window sends no event when its keys are released. So if it has the focus when it closes, all
   // held keys count as released.

@@ -4,7 +4,8 @@ import { connections, serverById } from '../stores/servers';
 import { t } from '../texts';
 import { tellLosses } from './messages';
 
-// What the user would lose by leaving a server, or all of them: a sentence for each kind.
+// Tells what the user would lose by disconnecting from one server or from all, such as unsent messages.
+// Returns a sentence for each kind of loss.
 export async function losses(connectionId?: string): Promise<string[]> {
   // First tells the backend about unsent and unread messages. Only the main window knows them.
   if (window.kq.label === 'main') connections.get().list.forEach(({ id }) => tellLosses(serverById(id)!));

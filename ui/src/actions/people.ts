@@ -22,11 +22,10 @@ import { oneByOne } from './oneByOne';
 
 // The messages between our windows. The channel tree may be in its own window, but conversations and details
 // are always in the main window. So each asks the other for what it cannot do itself.
-type Made = { made: string; below: string }; // a new channel, by its name
+type Made = { made: string; below: string }; // name of a new channel, and its parent's id
 // The address shows whether the tab still belongs to the same server.
 type Visit = { connectionId: string; address: string };
-// the conversation's id and the partner's name
-type Conversation = Visit & { writeTo: string; partner: string };
+type Conversation = Visit & { writeTo: string; partner: string }; // conversation's id, partner's name
 type Wish =
   | Visit
   | Conversation

@@ -73,7 +73,6 @@ test('a talk key does nothing else, unless the user types, chooses keys or uses 
   hear('pointerdown', {});
   expect(isTaken(' ', '[type=checkbox]')).toBe(true);
 
-  // push-to-talk is off, but the settings still contain its key
-  voice.set({ ...voiceState, pushToTalk: false });
+  voice.set({ ...voiceState, pushToTalk: false }); // off, but its key is still in the settings
   expect(isTaken(' ')).toBe(false);
 });

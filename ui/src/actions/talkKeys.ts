@@ -41,8 +41,8 @@ export function keepToTalking(page: Window): void {
     event.stopPropagation();
   };
   page.addEventListener('keydown', keydown, true);
-  // A mouse button for talking would take the focus out of a message that the user is writing, and the middle
-  // one would paste.
+  // Mouse buttons for push-to-talk do nothing else. By default, a click would take the focus out of the
+  // message field, and the middle button would paste text.
   const button = (event: MouseEvent) => isToTalk([mouseBinding(event.button)]) && event.preventDefault();
   page.addEventListener('mousedown', button, true);
   page.addEventListener('mouseup', button, true);

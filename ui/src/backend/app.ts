@@ -106,8 +106,7 @@ declare module './channels' {
     'app:call-to-main-window': [null, null]; // highlights the main window without moving the focus to it
     'app:resize-current-window': [{ width?: number; height?: number; keepsTop?: boolean }, Ok];
     'app:flash-frame': [null, null];
-    // whether the desktop has a visible task bar for `app:flash-frame`
-    'app:shows-attention': [null, boolean];
+    'app:shows-attention': [null, boolean]; // whether the desktop can show that `app:flash-frame` was called
     'app:sync-talk-glow-color': [{ color: string }, { ok: boolean; color: string }];
     'app:open-settings-window': [{ page?: string }, Ok];
     'app:open-profiles-window': [null, Ok];

@@ -28,10 +28,8 @@ declare module './channels' {
     // Returns the messages that the backend has stored and, while connected, those that the server has
     // stored.
     'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]];
-    // deletes only the local copies, not those on the server
-    'chat:clear-messages': [OnServer<{ channelId: string }>, null];
-    // only private conversations
-    'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]];
+    'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // deletes only the local copies
+    'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // only private ones
     'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null]; // kept in memory only
     'chat:keep-losses': [{ connectionId: string } & Omit<Losses, 'files'>, null];
     'chat:get-drafts': [OnServer, Record<string, string>];

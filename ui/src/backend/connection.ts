@@ -175,14 +175,12 @@ declare module './channels' {
       whispering: boolean;
     };
     'connection:on-event-log': EventLogEntry;
-    // the user would lose unsent or unread messages: ask before disconnecting
-    'connection:on-disconnect-wanted': { connectionId: string };
+    'connection:on-disconnect-wanted': { connectionId: string }; // warn the user before they disconnect
     'connection:on-disconnect-notice': DisconnectNotice;
     'connection:on-moved': { connectionId: string; message: string }; // somebody else has moved the user
     // Sent after the first login, with the channel that the user chose when they connected.
     'connection:on-channel-wished': { connectionId: string; channel: string };
-    // after a reconnect the user is in another channel than before
-    'connection:on-place-lost': { connectionId: string };
+    'connection:on-place-lost': { connectionId: string }; // reconnected, but to another channel
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
     // The program did not connect to favourites at the start, because last time it ended soon after doing so.

@@ -18,7 +18,7 @@ export interface TransferProgress {
   bytesTransferred: number;
   totalBytes: number;
   percent: number;
-  // 'taken': a file of this name already exists, so the user has to decide.
+  // The status 'taken' means that a file of this name already exists, and the user has to decide.
   status: 'waiting' | 'running' | 'finished' | 'error' | 'taken';
   words?: Words; // why it failed
   kind?: string; // 'stopped' = the user has stopped the transfer

@@ -25,7 +25,7 @@ export interface PermissionValue {
   negated: boolean;
   skip: boolean;
   granted?: number; // the power that somebody needs to change this permission
-  isSet?: true; // only with `granted`: the value 0 is really set, and does not mean that there is none
+  isSet?: true; // distinguishes a real value of 0 from a permission that has only `granted`
 }
 
 export interface PermissionInfo {

@@ -31,14 +31,14 @@ export interface VoiceState extends Microphone {
   voiceActivation: boolean;
   pushToTalk: boolean;
   pttHeld: boolean;
-  // false = the program gets key presses only while one of its windows has the focus. `desktopShortcuts` work
-  // anyway.
+  // Whether the program gets key presses while another program has the focus. If not, only `desktopShortcuts`
+  // work then.
   keysEverywhere: boolean;
   // Global shortcuts that the desktop handles for the program: the key's name by 'push-to-talk', by the
   // hotkey's action or by the whisper's id. null = the desktop does not support them.
   desktopShortcuts: Record<string, string> | null;
   whisperHeld: boolean;
-  // who hears the user while a whisper key is held; null = no such key is held
+  // The people and channels that hear the user while a whisper key is held. null = no such key is held.
   whisperReaches: Audience | null;
   nativeVoice: boolean;
   inputDeviceId: string;
@@ -49,7 +49,8 @@ export interface VoiceState extends Microphone {
   // People who whisper to the user from where the user does not see them.
   strangers: { connectionId: string; nickname: string; uniqueId: string }[];
   audioErrorWords: Words;
-  // 'microphone' or 'loudspeaker'; with any other value, `audioErrorWords` is no error
+  // The device that has failed: 'microphone' or 'loudspeaker'. With any other value, `audioErrorWords` is
+  // only a hint.
   audioErrorKind: string;
 }
 

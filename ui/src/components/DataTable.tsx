@@ -28,7 +28,8 @@ interface DataTableProps<Row> {
   failure?: string;
   reload?: () => void;
   idOf: (row: Row) => string;
-  // must be the same array at each rendering, or the search has to read all texts again
+  // Pass the same array at each rendering. With a new array, the search has to read the texts of all rows
+  // again.
   columns: Column<Row>[];
   actions?: TableAction<Row>[];
   empty: string; // the text if there are no rows at all

@@ -67,7 +67,7 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
       try {
         await button.run?.(value);
       } catch (error) {
-        // the user has closed the dialog in the meantime
+        // If the user has already closed the dialog, the error is shown as a notice.
         if (dialogs.get().every((each) => each !== dialog)) showFailure(outcomeText(error));
         throw error;
       }
@@ -91,7 +91,8 @@ export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) 
     <ModalOverlay
       className="modal-overlay"
       isOpen
-      // a click beside the dialog may be a mistake, so it must not discard any input
+      // A click beside the dialog closes it, but not if the user has typed something: the click may be a
+      // mistake.
       isDismissable={!isDeaf && !isTouched && !isShownOnce}
       // Escape does not close the dialog while its action is running. The user might think that the action
       // has finished.

@@ -27,7 +27,7 @@ interface NumberFieldProps<None extends string | number> {
   max?: number;
   isFraction?: boolean;
   disabled?: boolean;
-  // the value and the placeholder of an empty field; without `none` the field is required
+  // The value of an empty field, and the text that is shown in it. Without `none`, the field is required.
   none?: { value: None; label: string };
   onChange: (value: number | None) => void;
 }

@@ -15,7 +15,7 @@ interface FormWindowProps {
   isChanged?: boolean; // whether there are unsaved changes; if missing, any typing counts
   submit: () => Promise<unknown>; // returns false if the user has cancelled; the form then stays open
   thanks?: string; // a message at the end, if nothing else shows that it worked
-  // a second button, which submits and keeps the window open for the next entry
+  // A second submit button, which keeps the window open for the next entry.
   another?: { action: string; begin: () => void };
   children: ReactNode;
 }
@@ -35,7 +35,7 @@ export function FormWindow({
 }: FormWindowProps) {
   const { busy, error, work } = useWork();
   const [isTouched, setTouched] = useState(false);
-  // true if a field is invalid; the submit button stays enabled, because a click on it shows the mistake
+  // True if a field is invalid. The submit button stays enabled, because a click on it shows the mistake.
   const [isWrong, setWrong] = useState(false);
   const [isDone, setDone] = useState(false);
   // True after the user has clicked "save and add another". From then on Enter presses that button.

@@ -32,7 +32,7 @@ export function startFieldErrors(): void {
       const field = event.target as HTMLInputElement;
       if (field.offsetParent === null) return; // the field is on a hidden tab: the form opens that tab first
       event.preventDefault();
-      // only the first invalid field gets a message
+      // Only the first invalid field of a form gets an error message.
       if ([...(field.form?.elements ?? [])].find(isWrong) !== field) return;
       field.focus();
       bubble.textContent = errorAbout(field);

@@ -14,7 +14,7 @@ const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
 // button.
 export function keepFocus(): void {
   const root = document.getElementById('root')!; // dialogs and menus are outside of it
-  // the place of the last focus, even after the elements there have changed
+  // The position of the last focus in the page. It stays valid when the elements there are removed.
   const place = document.createRange();
   let last: HTMLElement = root;
   let list: Element | null = null; // the list around `last`
@@ -58,7 +58,7 @@ export function keepFocus(): void {
       all.find((each) => same && each.dataset.same === same) ??
       all.find((each) => place.comparePoint(each, 0) > 0) ??
       all.at(-1);
-    // the list does not scroll to the row: the user may have scrolled elsewhere
+    // A list must not scroll to the focused row, because the user may have scrolled elsewhere.
     next?.focus({ preventScroll: next.matches('[data-index]') });
   }
   // A closing dialog gets a moment to return the focus by itself.

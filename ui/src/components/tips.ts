@@ -29,7 +29,8 @@ export function startTips(): void {
   function show(x: number, y: number): void {
     if (!owner?.isConnected || (isShown(owner) && !owner.dataset.face)) return;
     tip.textContent = text;
-    // in full screen the browser shows nothing outside of the element that fills the screen
+    // In full screen, the browser only shows the children of the element that fills the screen. So the
+    // tooltip is added there.
     (document.fullscreenElement ?? document.body).append(tip);
     hideFace = showFace(owner, tip);
     tip.hidden = false;

@@ -15,10 +15,11 @@ interface RowsOptions<Row> {
   current: string | null; // id of the row that keys act on; null = the first row
   selected: ReadonlySet<string>;
   change: (now: { current?: string; selected?: ReadonlySet<string> }) => void;
-  // the rows of a range, if not all between two rows are selected
+  // Returns the ids of the rows that a range selects. Without this function, a range selects all rows between
+  // its ends.
   rangeOf?: (from: number, to: number) => ReadonlySet<string>;
   goTogether?: (id: string, other: string) => boolean; // whether two rows may be selected together
-  // for the list's own keys; returns true if it has used the key
+  // Handles keys that only this list has. Returns true if it has handled the key.
   onKey?: (event: KeyboardEvent, at: number) => boolean;
 }
 

@@ -73,7 +73,7 @@ export function bytes(count: number, perSecond = false): string {
   return formatNumber(count, {
     style: 'unit',
     unit: units[step] + (perSecond ? '-per-second' : ''),
-    // the short form would be "0 byte", which is wrong
+    // For bytes the long form is used, because the browser's short form is wrong: "0 byte".
     unitDisplay: step === 0 && !perSecond ? 'long' : 'short',
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,

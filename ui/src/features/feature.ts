@@ -32,9 +32,7 @@ export interface SettingsPage {
 export interface Places {
   aboveChat: { server: Server };
   voiceButton: { server: Server }; // beside the switches for the microphone and the sound
-  // above the switches for the microphone and the sound: what the user must not forget, such as a shared
-  // screen
-  voiceNote: { server: Server };
+  voiceNote: { server: Server }; // above those switches: important notes
   // The places below are in the side panel about the row that is selected in the tree.
   person: { server: Server; client: ClientNode; info: UserInfo | null | undefined };
   personButton: { server: Server; client: ClientNode };

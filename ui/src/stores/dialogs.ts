@@ -30,8 +30,7 @@ export interface DialogRequest {
   buttons: DialogButton[];
   isSecurityQuestion?: boolean; // while it is open, no theme applies and no plugin covers it
   isUnasked?: boolean; // the user did not ask for it: for its first second it ignores clicks and keys
-  // the dialog appears while the user is typing, so their next Enter must not press a button
-  followsKey?: boolean;
+  followsKey?: boolean; // opens while the user is typing: the next Enter must not press a button
   isShownOnce?: boolean; // the text can be read only once, so the dialog closes only by its buttons
   dismissed?: () => void; // called when the user closes the dialog without a button, for example with Escape
 }

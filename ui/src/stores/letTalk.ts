@@ -4,8 +4,7 @@ import { voice } from './voice';
 
 const answered = 60_000; // ms; after this time the user no longer expects an answer to their request to talk
 
-// ms; after entering a channel, it may take so long until the user has their rights there
-const settling = 2_000;
+const settling = 2_000; // ms until a server has given the user their rights in a new channel
 
 const asked = new WeakMap<Server, number>(); // when the user last asked for the right to talk, by server
 export const noteTalkWanted = (server: Server): void => void asked.set(server, Date.now());

@@ -37,9 +37,9 @@ test('the warning that a recording would be lost stays as long as that is true',
     backend.emit('voice:on-recording-changed', state);
     return notices.get().length;
   };
-  // the recording can be stored on the disk again
+  // The warning disappears when the recording can be written to the disk again.
   expect([said(true, true), said(true, false)]).toEqual([1, 0]);
-  // A dialog asks where to store the recording.
+  // The warning also disappears when the recording ends, because a dialog then asks where to store it.
   expect([said(true, true), said(false, true), said(false, false)]).toEqual([1, 0, 0]);
 });
 

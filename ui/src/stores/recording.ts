@@ -11,8 +11,8 @@ import { Store } from './store';
 export const recording = new Store<{ since: number; until: number } | null>(null);
 let whenFull: ReturnType<typeof setTimeout> | undefined;
 
-// The servers that know about the recording. It contains the voices of people on all connected servers, so
-// each server is told, also those that the user connects to later.
+// The servers that were told about the recording. A recording contains the voices of people on all connected
+// servers, so each server is told, also those that the user connects to later.
 let told = new Set<string>();
 function tellServers(): void {
   const isOn = recording.get() !== null;

@@ -10,8 +10,7 @@ export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
 const pause = 200; // ms; collects changes, since the server sends each permission in its own message
-// ms; permissions that change later than this after a move have not changed because of the move
-const afterMove = 2_000;
+const afterMove = 2_000; // ms; later changes of the permissions have another reason
 
 export type PowerOf = (permission: string) => number;
 const unlimited: PowerOf = () => Infinity;

@@ -129,9 +129,10 @@ test('the end of a ban stays the same time when the tab comes to the front again
     return say(status.get().error).replace(/.*: /, '');
   };
   expect(shown('error', 17, 29, 600)).toBe('ban lasts until 17:40');
-  expect(shown('error', 17, 35, 600)).toBe('ban lasts until 17:40'); // another tab was active meanwhile
+  // the backend repeats the text when the tab is active again
+  expect(shown('error', 17, 35, 600)).toBe('ban lasts until 17:40');
   expect(shown('connecting', 17, 36, 600)).toBe('ban lasts until 17:40');
-  // Another attempt has failed, and the server counts the ban anew.
+  // After another failed attempt, the time of the ban starts again.
   expect(shown('error', 17, 37, 600)).toBe('ban lasts until 17:48');
   expect(shown('error', 17, 38, 30)).toBe('ban lasts until 17:39');
   expect(shown('error', 23, 58, 600)).toBe('ban lasts until 06/05, 00:09');

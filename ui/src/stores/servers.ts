@@ -44,8 +44,7 @@ export class Server {
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
   // The ids of the visible rows of the tree; null = this window has no tree.
   readonly inSight = new Store<ReadonlySet<string> | null>(null);
-  // whether the window shows videos from this server, which need space
-  readonly isWatching = new Store(false);
+  readonly isWatching = new Store(false); // whether the user is watching a video from this server
   // The channel that the user is joining on their own: there is no notice when they arrive.
   joining = '';
   sent = ''; // ids of a selected person and of the channel that the user has just moved them to
@@ -170,7 +169,7 @@ export function serverAt(id: string, address: string): Server | undefined {
 // still seem to have the focus.
 export const isWatched = (): boolean => document.hasFocus() && !document.hidden;
 
-// Whether the user has this conversation of the server before their eyes right now.
+// Whether the user is looking at this conversation right now.
 export const isRead = (server: Server, conversation: string): boolean =>
   isWatched() && connections.get().active === server && server.chat.state.get().active === conversation;
 

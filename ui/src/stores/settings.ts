@@ -40,8 +40,7 @@ export interface Settings {
   eventVolume: number; // percent
   // What the close button of the main window does while the user is on a server.
   closing: 'ask' | 'hide' | 'quit';
-  // the user has set "away" on all servers at once; shared by two windows with the button "I am back"
-  awayEverywhere: boolean;
+  awayEverywhere: boolean; // whether the user has set "away" on all servers at once
   treeWidth: number; // width of a part of the main window in pixels; 0 = default
   infoWidth: number;
   shareHeight: number; // greatest height of a shared screen, in pixels

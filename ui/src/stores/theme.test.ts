@@ -41,7 +41,7 @@ test('the theme template has the colours of the look without a theme', async () 
   expect(Object.keys(template)).toHaveLength(39);
   const ours = tokens('../styles/tokens.css');
   expect(ours).toMatchObject(template);
-  // The text on buttons has the same colour with the template as with our own look.
+  // The text on buttons has the same colour as without a theme.
   vi.stubGlobal('CSSStyleSheet', class {});
   const { textOn } = await import('./colors');
   for (const [text, fill] of [

@@ -34,7 +34,7 @@ export async function withPassword<T>(
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
-  // not reused from above: the page may have learned the server's address since
+  // The key is created again, because the page may have learned the server's address since the first attempt.
   const key = keyOf(connectionId, channelId);
   const question = questions.get(key);
   if (question) {

@@ -30,7 +30,7 @@ export class FileBrowser {
     private readonly connectionId: string,
     private readonly channelId: string,
     private readonly channelName: string,
-    // throws an error if the tab has connected to another server
+    // Throws an error if the tab has connected to another server.
     private readonly expectServer: () => unknown = () => {},
     // Shows an error in views that have no list of transfers.
     private readonly tellFailure: (text: string) => void = () => {},

@@ -50,13 +50,13 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const { lastAddresses, accountShownAt } = useStore(settings);
   const [showMore, setShowMore] = useState(false);
   const [failed, setFailed] = useState<Words>('');
-  // whether the user has typed a nickname, and did not just get one from a link
-  const hasSaidName = useRef(false);
+  const hasSaidName = useRef(false); // whether the user has typed the nickname
   const [help, setHelp] = useState<ReturnType<typeof wayOut>>();
   const { busy, error, work } = useWork((reason) => {
     setFailed(withEndOfBan(errorWords(reason)));
     setHelp(wayOut(reason));
-    // shows the additional fields: the user can choose another identity there
+    // The identity no longer exists. The additional fields are shown, so that the user can choose another
+    // one.
     if (errorKind(reason) === 'identity-gone') setShowMore(true);
     return errorText(reason);
   });
@@ -133,7 +133,8 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         setValues({ ...values, [name]: value });
       }}
       mistake={mistake === name ? failure : ''}
-      // without a password in the last attempt, the server has asked for one and refused none
+      // If the last attempt had no password, the form asks for one. It must not say that the password was
+      // wrong.
       isAsked={name === 'password' && !hadPassword}
       {...more}
     />

@@ -144,7 +144,7 @@ test.each([
   ['[url=https://evil.example][color=black]evil.example/[/color]bank.example[/url]', 'evil.example'],
   ['[url=http://10.0.0.5]http://192.0.2.7[/url]', '10.0.0.5'],
   ['https://b\u0430nk.example/', 'xn--bnk-6cd.example'], // a Cyrillic "a"
-  // a character that looks like a slash
+  // This address contains a character that looks like a slash.
   ['https://bank.example\u2044a.evil.example/', 'bank.xn--examplea-k03d.evil.example'],
   ['https://m\u00fcnchen.example/', undefined],
 ])('a link names its host unless its text is the address: %s', (text, host) => {

@@ -9,7 +9,8 @@ interface AvatarProps {
   uniqueId: string | null | undefined;
   avatarHash: string | null | undefined; // from the server's tree; empty = no avatar
   size?: number; // pixels
-  // for long lists: the avatar is only shown if it is loaded already or has changed, else a pale letter
+  // For long lists, to avoid many requests: the avatar is only shown if it is already loaded or has changed.
+  // Otherwise the person has a pale letter.
   isQuiet?: boolean;
 }
 

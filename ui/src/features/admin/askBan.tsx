@@ -27,7 +27,7 @@ const firstWish = {
 };
 type Wish = typeof firstWish;
 
-// ms; a ban waits at most this long for people's addresses, because it may be urgent.
+// Milliseconds. A ban waits at most this long for people's addresses, because it may be urgent.
 const patience = 2000;
 
 const switches: [keyof Wish & `ban${string}`, BanKind][] = [
@@ -239,8 +239,7 @@ export async function addBan(server: Server, ban: BanForm): Promise<void> {
 interface BanRule {
   title: string;
   action: string;
-  // several bans were created together for one person; only their reason and end can be edited
-  bans: (BanForm | Ban)[];
+  bans: (BanForm | Ban)[]; // several = created together for one person
   save: (bans: BanForm[]) => Promise<unknown>;
 }
 

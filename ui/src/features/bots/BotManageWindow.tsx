@@ -63,8 +63,7 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   ];
   return (
     <FormTabs
-      // once the bot is found, the tabs are created again, and the bot's settings are on the first one
-      key={bot ? 'bot' : 'none'}
+      key={bot ? 'bot' : 'none'} // once the bot is found, the first tab opens again
       label={t('form.groups')}
       tabs={
         bot

@@ -42,8 +42,7 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
   );
 
   const create = () => {
-    // set if the playlist was created, but the server has refused its title or description
-    let playlistId: number | undefined;
+    let playlistId: number | undefined; // set if only the title was refused
     askTexts(t('bot.newPlaylist'), null, t('files.create'), async (wish) => {
       playlistId ??= await request('bot:playlist-create', onServer(server));
       try {

@@ -120,7 +120,7 @@ export class Player {
   // Updates the state. `isFresh`: it comes directly from the server, not from the backend's memory.
   private take(news: BotNews | null, isFresh: boolean): void {
     const before = this.bot.get();
-    // null means that the bot is gone. But while the server is disconnected, this is unknown.
+    // Without any data, the bot no longer exists. But while the server is disconnected, this is unknown.
     if (!news) return this.bot.set(this.server.status.get().state === 'connected' ? null : undefined);
     const { playlist = before?.playlist ?? [] } = news;
     const playlistVersion = news.playlist ? news.playlistVersion : before?.playlistVersion;

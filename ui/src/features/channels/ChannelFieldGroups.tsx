@@ -13,8 +13,7 @@ export type ChannelFields = Omit<
   'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'
 > & {
   passwordSet?: boolean;
-  // a default channel stays the default until another channel becomes it, so this cannot be turned off
-  wasDefault?: boolean;
+  wasDefault?: boolean; // the saved channel is the default: this cannot be turned off
   // Whether the saved channel is permanent. If the user makes it temporary, they are warned that its files
   // may be lost.
   wasKept?: boolean;

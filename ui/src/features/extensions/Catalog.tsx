@@ -128,7 +128,8 @@ function Progress({ catalogId, name }: { catalogId: string; name: string }) {
       }),
     [catalogId],
   );
-  // The bar can take the focus, which was on the button that it replaces.
+  // The progress bar replaces the button that the user has clicked. It can have the focus, so that the focus
+  // is not lost.
   return <progress tabIndex={0} aria-label={name} value={progress || undefined} />;
 }
 

@@ -72,8 +72,7 @@ function ThemeLine({ theme, isActive }: { theme: Theme; isActive: boolean }) {
           name="theme"
           checked={isActive}
           onChange={() => choose(id)}
-          // a click on the active theme loads it again, because its files may have changed
-          onClick={() => isActive && choose(id)}
+          onClick={() => isActive && choose(id)} // loads changed files of the active theme
         />
         <bdi>{name}</bdi>
         {about && <bdi className="hint">{about}</bdi>}

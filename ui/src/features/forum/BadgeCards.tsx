@@ -21,8 +21,7 @@ import { moved, without } from './badges';
 // Lets the user choose which of their badges others see, and in which order.
 export function BadgeCards() {
   const [badges, setBadges] = useState<Badges | null>(null);
-  // the order that the user has just chosen, until the forum has confirmed it
-  const [wish, setWish] = useState<Badge[] | null>(null);
+  const [wish, setWish] = useState<Badge[] | null>(null); // not confirmed by the forum yet
   const [failure, setFailure] = useState('');
   const read = () => quietly(request('forum:get-badges-state').then(setBadges));
   useEffect(() => {

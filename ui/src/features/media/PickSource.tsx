@@ -204,7 +204,8 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
             className="kq-btn"
             onClick={() => {
               done();
-              // waits until this dialog has closed, because it moves the focus then
+              // Waits until this dialog has closed. When it closes, it moves the focus away from any new
+              // dialog.
               setTimeout(() => askForVideo(server), 50);
             }}
           >

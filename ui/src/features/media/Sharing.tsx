@@ -36,8 +36,7 @@ export function Sharing() {
 
 function SignView({ server, sign }: { server: Server; sign: Sign }) {
   const { name, count, names, hasSound, isHidden } = sign;
-  // undefined in the separate window of the channel tree, because only the main window has the stream
-  const share = shareOf(sign);
+  const share = shareOf(sign); // undefined if this is not the main window
   const about = useId();
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);

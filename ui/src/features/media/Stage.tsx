@@ -266,8 +266,7 @@ function openInWindow(picture: MediaStream, title: string): void {
   const stop = watched.subscribe(() => {
     if (child.closed || !watched.get().some((each) => each.picture === picture && each.isApart)) close();
   });
-  // this page draws the picture, so the separate window would be empty without it
-  addEventListener('pagehide', close);
+  addEventListener('pagehide', close); // the separate window cannot exist without this page
 }
 
 function PoppedOut({ picture, title }: { picture: MediaStream; title: string }) {

@@ -31,8 +31,7 @@ const lastPause = 2500;
 const previewPause = 1000; // ms
 const previewSide = 128; // pixels of the longer side
 
-// ms; sound arrives this much later than the pictures, so pictures are delayed once there is sound
-const soundDelay = 45;
+const soundDelay = 45; // ms; sound arrives later than pictures, so pictures are delayed as well
 let rest = (_isResting: boolean) => {};
 let hold = (_isHeld: boolean) => {};
 
@@ -75,8 +74,7 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | CaptureHint>) => {
   };
   rest = (isResting) => {
     if (isResting) {
-      // does not start a second timer if `rest(true)` is called again
-      resting ??= setInterval(() => confirm(1), 1000);
+      resting ??= setInterval(() => confirm(1), 1000); // only one timer, even after two calls
       return;
     }
     clearInterval(resting);

@@ -30,7 +30,7 @@ export interface WatchMessage {
   type: 'control' | 'update-status' | 'player-closed'; // `player-closed` ends the video for everybody
   payload: {
     videoUrl?: string;
-    followingId?: number; // the person who leads
+    followingId?: number; // client number of the leader
     followingUniqueId?: string;
     status?: { status: 'playing' | 'paused'; time?: number };
     guestControl?: boolean;

@@ -36,8 +36,7 @@ export const together = new Store<Together[]>([]);
 export const togetherOn = (server: Server) => together.get().find((each) => each.server === server);
 
 const reportEvery = 4000; // ms
-// ms; after somebody has entered the channel, they are told about the video after this time
-const soon = 1000;
+const soon = 1000; // ms; delay before people who enter the channel are told about the video
 const sameMoment = 5000; // ms; if two people start a video within this time, one of the videos wins
 const patience = 30_000; // ms to wait for the leader after a lost connection
 
@@ -218,7 +217,7 @@ export function hear(server: Server, { type, payload }: WatchMessage, sender: Se
   };
   const leaderId = now?.leader?.id ?? server.tree.self.get()?.meta.clid ?? 0;
   if (!isLeader && video && followingId === person.id) {
-    // If two people start a video at the same moment, everybody follows the one with the lower number.
+    // If two people start a video at the same moment, everybody follows the one with the lower client number.
     if (now && (performance.now() - now.since > sameMoment || leaderId < person.id)) return;
     if (now && !now.leader) tell(server, 'player-closed');
     return begin(server, {

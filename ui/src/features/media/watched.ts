@@ -202,8 +202,7 @@ export async function renewWatched(server: Server, hasWorked: boolean): Promise<
     if (of !== server || !isWatched(server, broadcast)) continue;
     if (hasWorked)
       await receive(server, broadcast).catch(() => {
-        // a lost connection often shows here first, so the stream may open again later
-        miss(server, broadcast);
+        miss(server, broadcast); // the connection may be lost, so the stream may return
         tellEnd(broadcast);
       });
     else {

@@ -48,8 +48,7 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   const client = server.tree.client(`u-${wanted}`);
   const first = wanted ? client && personOf(client) : people[0];
   useEffect(() => {
-    // does not replace a person who was already selected, see `GroupsPage`
-    if (!person && first) run(show(first));
+    if (!person && first) run(show(first)); // the page has just opened
   }, [person, people]);
   // If several people have the same name, their unique ids are shown, too. Anybody could use the name of the
   // administrator's friend to get permissions.

@@ -11,8 +11,7 @@ export const askAnyway = (
     openDialog({
       title,
       text,
-      // the user may still be holding Enter from the number field, which must not confirm this
-      followsKey: true,
+      followsKey: true, // the user may still be holding Enter from the number field
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },

@@ -7,7 +7,7 @@ import type { Values } from './values';
 export const pageNames = ['server-group', 'channel-group', 'channel', 'client'] as const;
 export type PageName = (typeof pageNames)[number];
 
-// What the pages of the editor share.
+// The state that all pages of the permission editor share.
 export interface Editing {
   server: Server;
   sections: Section[];

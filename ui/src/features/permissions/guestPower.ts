@@ -51,8 +51,8 @@ export async function mayJoin(
   );
 }
 
-// The warning before a group, channel or person gets the power to change permissions or group members.
-// Undefined unless everybody who visits the server would have it then.
+// Returns a warning if a change would give all visitors of the server the power to change permissions or
+// group members. undefined = there is no such risk.
 export async function guestRisk(
   server: Server,
   { subject, name }: Change['holder'],

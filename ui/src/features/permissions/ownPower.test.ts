@@ -7,7 +7,7 @@ const group = { kind: 'server-group', groupId: 6 } as const;
 const person = { kind: 'client', clientDatabaseId: 2 } as const;
 const of = (value?: number, more: Partial<Entry> = {}): Entry => ({ ...unset, value, ...more });
 
-// The user has a power of 75.
+// The user's power to change permissions is 75.
 test.each<[string, boolean, typeof group | typeof person, Entry, Entry]>([
   ['7 instead of 75', true, group, of(75), of(7)],
   ['none at all', true, group, of(75), of()],

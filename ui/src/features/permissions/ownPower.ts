@@ -82,8 +82,7 @@ async function loseLastGrant(server: Server, changes: Change[]): Promise<boolean
   if (changes.length === 0) return false;
   const sources = ownSources(server);
   quietly(sources);
-  // without the sources, the dialog may appear although it is not needed
-  const known = await sources.catch(() => []);
+  const known = await sources.catch(() => []); // then the dialog may be unnecessary
   const ids = new Map(catalogOf(server.id)?.permissions.map(({ name, id }) => [name, id]));
   return changes.some((change) => isLastGrant(change, ids.get(change.permission), known));
 }

@@ -76,8 +76,7 @@ export function usePeople(server: Server, search: string) {
   const keys = new Set(online.map(({ key }) => key));
   const remembered = others?.search === wanted ? others.list.filter(({ key }) => !keys.has(key)) : [];
   return {
-    // true once the server's database has answered
-    isComplete: wanted.length < 2 || others?.search === wanted,
+    isComplete: wanted.length < 2 || others?.search === wanted, // the server has answered
     people: [...there, ...remembered].slice(0, most),
     isMore:
       there.length + remembered.length > most ||
@@ -90,7 +89,7 @@ export async function databaseIdOf(server: Server, person: Person): Promise<numb
   if (person.clientDatabaseId) return person.clientDatabaseId;
   const { clientDatabaseId } = await request('permissions:resolve-client-database-id', {
     ...onServer(server),
-    // The number may belong to somebody else by now, so the unique id is preferred.
+    // Uses the unique id, if known: the client number may belong to another person by now.
     ...(person.uniqueId ? { uniqueId: person.uniqueId } : { clientId: person.clientId ?? undefined }),
   });
   return clientDatabaseId;

@@ -20,7 +20,6 @@ declare module '../../backend/channels' {
   interface Events {
     'connection:on-poke': Poke;
     'app:on-poke-received-updated': Poke[];
-    // sent instead of opening the window, if that would take the focus from the user
-    'app:on-poke-waits': Poke;
+    'app:on-poke-waits': Poke; // the user is busy, so the window with pokes does not open
   }
 }

@@ -91,7 +91,7 @@ export function startEventSounds(): (key: string) => void {
   // Events that the user causes, such as muting. They are always announced at once, so that the last
   // announcement is always right.
   const own = /^(microphone|sound|recording\.st)/;
-  // milliseconds; if fifty people leave within this time, there is only one announcement
+  // If fifty people leave within this time, there is only one announcement.
   const together = 1_000; // milliseconds
   const latest = new Map<string, number>();
   const crowds = [/^user\.joined/, /^user\.left/].map((kind) => ({ kind, isCrowded: watchCrowd() }));

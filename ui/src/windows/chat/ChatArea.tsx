@@ -128,8 +128,7 @@ interface ChatTabProps {
 
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : Hash;
-  // keeps the channel's name after a disconnect, because the messages are still visible
-  const known = useRef('');
+  const known = useRef(''); // keeps the channel's name while the server is disconnected
   known.current = useConversationName(server, id, conversation) || known.current;
   // A tab becomes wider when it gets an unread message or a longer name. This is delayed while the user moves
   // the pointer over the tabs. Otherwise they might click the wrong tab and write to the wrong person.

@@ -10,7 +10,7 @@ import { t } from '../../texts';
 import { conversationName } from './conversationName';
 
 const longest = 16_384; // bytes; the receivers cut off the rest of a message
-// commands for private messages in other programs; users might type them here by habit
+// Recognises commands for private messages in other programs. Users might type them here by habit.
 const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
 const atOnce = 3_000; // milliseconds between the search for a person and the first typed letter
 
@@ -162,7 +162,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={({ target }) => {
               write(target.value);
-              // an empty field means that the user has read the warning and deleted the text
+              // If the user deletes the whole text, they have read the warning.
               if (isHeldBack && !target.value) endDoubts();
               if (target.value) tellTyping(server, conversation);
             }}

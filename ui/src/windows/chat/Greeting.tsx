@@ -57,7 +57,7 @@ function useNoticesBelow(box: RefObject<HTMLElement | null>, isShown: boolean): 
       style.setProperty('--greeting-end', `${box.current?.getBoundingClientRect().bottom ?? 0}px`),
     );
     look.observe(box.current!);
-    // the welcome message also moves when the chat changes its size
+    // The chat is observed, too, because the welcome message moves with it.
     look.observe(box.current!.parentElement!);
     return () => {
       look.disconnect();

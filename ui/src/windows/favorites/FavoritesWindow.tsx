@@ -66,7 +66,7 @@ export default function FavoritesWindow() {
   async function save(changed: Bookmark): Promise<void> {
     const now = await request('bookmarks:save', changed);
     bookmarks.set(now);
-    show(changed.id || (now.at(-1)?.id ?? null)); // a new favorite has no id before it is saved
+    show(changed.id || (now.at(-1)?.id ?? null)); // a new favourite has no id before it is saved
   }
 
   return (
@@ -92,7 +92,7 @@ export default function FavoritesWindow() {
         </ul>
         {list.length === 0 && <EmptyState Icon={Star}>{t('favorites.empty')}</EmptyState>}
         <div className="side-buttons">
-          {/* If there is no favorite yet, the form for a new one is open already. */}
+          {/* If there is no favourite yet, the form for a new one is open already. */}
           <button
             className="kq-btn"
             onClick={() => isNew || (bookmark ? askBeforeLeaving(() => setNew(true)) : setNew(true))}

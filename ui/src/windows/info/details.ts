@@ -10,8 +10,7 @@ export interface Details {
   channel?: ChannelInfo | null;
 }
 
-// milliseconds; the request is delayed, because the user may be moving through the tree with the arrow keys
-const rest = 250;
+const rest = 250; // milliseconds; skips nodes that the user only passes with the arrow keys
 const pause = 30_000;
 
 // Loads the details of a node and calls `take` with them, and again after each change. The returned function

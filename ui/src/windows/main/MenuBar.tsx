@@ -65,7 +65,7 @@ export function MenuBar() {
   function onTyping(event: KeyboardEvent, entries: MenuEntries): void {
     const { key, timeStamp: at } = event;
     if (key.length !== 1 || event.ctrlKey || event.altKey || event.metaKey) return;
-    // the user's own shortcuts, such as muting, work in a menu, too
+    // The user's own hotkeys, such as muting, also work while a menu is open.
     if (hotkeyOf(keysOf(event.nativeEvent))) return;
     const before = at - typed.current.at < stillWrites ? typed.current.text : '';
     typed.current = { text: before + key, at };

@@ -32,7 +32,7 @@ import { percent, t } from '../../texts';
 export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
   const { active } = useStore(connections);
   const saved = useStore(bookmarks);
-  useOnFocus(refreshBookmarks); // favorites are changed in another window
+  useOnFocus(refreshBookmarks); // another window may have changed the favourites
   const isNew = active !== null && !isAmong(saved, active.address);
   const { showMasterVolume, channelTreePoppedOut } = useStore(view);
   const button = (

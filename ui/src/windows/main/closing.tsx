@@ -35,8 +35,7 @@ function HoldUnreadOn({ server }: { server: Server }) {
   const hasUndelivered = useStore(server.chat.state, () => server.chat.hasUndelivered());
   const holds = unread > 0 || hasUndelivered;
   useEffect(() => (holds ? holdWindow() : undefined), [holds]);
-  // runs again after each login, because the backend has forgotten the numbers by then
-  const state = useStore(server.status, (status) => status.state);
+  const state = useStore(server.status, (status) => status.state); // changes with each login
   useEffect(() => tellLosses(server), [server, unread, hasUndelivered, state]);
   return null;
 }

@@ -25,8 +25,7 @@ function watchCompany({ tree }: Server): () => void {
   return tree.shape.subscribe(() => {
     const before = last;
     last = look();
-    // the user is in another channel now, so all people are different
-    if (last.channel !== before.channel) return;
+    if (last.channel !== before.channel) return; // the user has changed the channel
     const missing = (from: Map<string, string>, others: Map<string, string>) =>
       [...from].filter(([id]) => !others.has(id)).map(([, name]) => name);
     const come = missing(last.names, before.names);

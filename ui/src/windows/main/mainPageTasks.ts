@@ -90,7 +90,7 @@ const mostHostMessages = 3; // for each server in a day
 const day = 86_400_000; // ms
 
 function watchHostMessages(): void {
-  // by the server's address: each message, and when it was shown
+  // For each server address: the messages that were shown, and when.
   const told = new Map<string, Map<string, number>>();
   onEvent('connection:on-server-info-changed', ({ serverInfo }) => {
     const { hostMessage, hostMessageMode, name, address } = serverInfo;
@@ -118,8 +118,7 @@ let asked = '';
 
 function askConnectLink(link: ConnectLink): void {
   if (isAsking()) {
-    // the same link is ignored: the user has clicked twice
-    waiting = JSON.stringify(link) === asked ? null : link;
+    waiting = JSON.stringify(link) === asked ? null : link; // a double click on the same link
     return;
   }
   asked = JSON.stringify(link);

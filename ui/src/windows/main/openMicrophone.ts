@@ -6,10 +6,8 @@ import { connections, tabName } from '../../stores/servers';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-// ms; wait for a window to appear, or for the microphone to work again after a reconnect
-const patience = 3000;
-// ms; after a lost connection of this length, users may have forgotten that their microphone is on
-const forgotten = 10 * 60_000;
+const patience = 3000; // ms; time for a window to open, or for the microphone to reconnect
+const forgotten = 10 * 60_000; // ms; after this time offline, users forget that their microphone is on
 
 const whoHears = () => connections.get().list.find(({ id }) => id === voice.get()?.microphoneConnectionId);
 
@@ -101,8 +99,7 @@ function tellAfterAbsence(): void {
   setInterval(look, forgotten / 10);
   async function tellIfHeard(id: string, last: number): Promise<void> {
     const isBack = connections.get().list.some((each) => each.id === id && each.state === 'connected');
-    // after a sleep, a lost connection still seems to work for a moment
-    if (!isBack) there.set(id, last);
+    if (!isBack) there.set(id, last); // a short-lived "connected" after a sleep does not count
     if (whoHears()?.id !== id || voice.get()?.pushToTalk) return;
     await tellUntilSeen();
   }

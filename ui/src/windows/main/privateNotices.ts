@@ -52,8 +52,7 @@ export function tellMessages(): void {
     const show = async () => {
       const shown = await callUser(author, t('chat.hasWritten', { name: author }));
       if (!shown) return end();
-      // the user has read the message before the notification appeared
-      if (!told.has(conversation)) return shown.close();
+      if (!told.has(conversation)) return shown.close(); // the message was read in the meantime
       notice = shown;
       notice.onclick = () => {
         end(); // does not wait until the message is read: it may not be in the conversation yet

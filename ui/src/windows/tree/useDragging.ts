@@ -58,7 +58,7 @@ export function useDragging(server: Server, shown: ReturnType<typeof useTreeRows
     const names = ids.map((each) => tree.get(each)?.name).join(', ');
     label.textContent = ids.length > 1 ? `${ids.length}: ${names}` : names;
     document.body.append(label);
-    // rounded up, because a fraction of a pixel would give the label a white edge
+    // The width is rounded up, because a fraction of a pixel would give the label a white edge.
     label.style.width = `${Math.ceil(label.getBoundingClientRect().width)}px`;
     event.dataTransfer.setDragImage(label, -16, -12);
     setTimeout(() => label.remove());

@@ -103,9 +103,8 @@ export function useTreeRows(server: Server) {
     const isWriting = isLetter(event) && !hotkeyOf(keysOf(event.nativeEvent));
     const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
     if (isWriting || isSending)
-      // nothing happens, so the user may press Enter again, and that is ignored, too
-      typedAt.current = timeStamp;
-    // these keys select a row, so the next Enter is meant for the row
+      typedAt.current = timeStamp; // the user may press Enter again
+    // These keys select a row, so the next Enter is meant for that row.
     else if (/^(Arrow|Page|Home|End)/.test(key)) typedAt.current = -Infinity;
     if (isSending) return true;
     const id = rows[at]?.id ?? '';
@@ -122,8 +121,7 @@ export function useTreeRows(server: Server) {
     const step = steps[key];
     const how = ctrlKey ? 'none' : 'one';
     if (id !== current && (key === 'Enter' || (altKey && step))) {
-      // the selected row was removed and this one took its place, so the key only selects it
-      choose(at, 'one');
+      choose(at, 'one'); // selects the row that has replaced a removed one
     } else if (altKey && step) {
       if (tree.channel(id)) moveByKey(id, step);
     } else if (step === 'out') {
@@ -172,8 +170,7 @@ function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
 }
 
 const settling = 3_000; // milliseconds; after a login, even a full server has sent all people by then
-// milliseconds; if the pointer has not moved for longer, the user is not aiming at a row
-const aiming = 10_000;
+const aiming = 10_000; // milliseconds; after this time a resting pointer no longer counts
 
 // Scrolls the tree when rows are added or removed, so that the visible rows do not move. The row under the
 // pointer is the most important one. In the first seconds after a login, the user's own channel stays visible

@@ -11,8 +11,7 @@ export interface Attachments {
   files: File[];
   isBusy: boolean;
   failure: string;
-  // the message text, if its pictures could not be sent; it is put back into the message field
-  unsaid: string;
+  unsaid: string; // the message text, if sending the pictures has failed
 }
 
 const kept = new WeakMap<Server, Map<string, Store<Attachments>>>();
