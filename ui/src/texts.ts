@@ -1,8 +1,8 @@
 // The texts are in `locales/`, one file for each language, because the backend reads the same ones.
 type Table = Partial<Record<string, string>>;
 export type TextKey = keyof typeof import('../../locales/de.json');
-// What the backend says: a finished text, or the key of one of our texts. Its values may be such messages,
-// too.
+// A message from the backend. It is either a finished text, or the key of a translated text with the values
+// to insert. Each value can be such a message, too.
 export type Words = string | { key: TextKey; values: Record<string, Words> };
 
 const files = import.meta.glob<Table>('../../locales/*.json', { import: 'default' });

@@ -35,7 +35,8 @@ async function expectIdentity(wanted?: string): Promise<void> {
     throw Object.assign(new Error(t('failure.identityMissing')), { kind: 'identity-gone' });
 }
 
-// The server of the active tab. The user leaves it when they connect to another server without a new tab.
+// The active tab. If the user connects to another server without a new tab, this tab's server is
+// disconnected.
 export async function inFront(): Promise<ConnectionSummary | undefined> {
   const { activeConnectionId, connections } = await request('connection:list');
   return connections.find(({ id }) => id === activeConnectionId);
@@ -48,8 +49,8 @@ export async function isStillThere({ id, address }: ConnectionSummary): Promise<
   return connections.some((each) => each.id === id && each.address === address);
 }
 
-// Asks the user before they leave the server of the active tab. They may look at other tabs before they
-// answer, so this tab is activated again.
+// Asks the user to confirm that the active tab's server will be disconnected. They may open another tab
+// before they answer, so the first one is activated again.
 async function confirmLeavingServer(payload: ConnectPayload): Promise<ConnectPayload> {
   const before = await inFront();
   if (!before || isSameServer(before.address, payload.address)) return payload;
@@ -84,7 +85,7 @@ function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
   changeSettings({
     lastAddresses,
     accountShownAt: lastAddresses.filter(isShownAt),
-    firstStartDone: true, // the first connection may come from a link
+    firstStartDone: true, // also true if the user first connects by a link
   });
 }
 
@@ -225,8 +226,8 @@ export function reconnect({ id, address }: { id: string; address: string }): voi
   run(connect({ address, reconnect: id }));
 }
 
-// The key of a server that the user knows has changed, so another computer may pose as it. The backend has
-// told that computer nothing about the user yet.
+// A known server has another key than before, so another computer may be impersonating it. The backend has
+// not sent that computer any data about the user yet.
 export function askAboutServerKey(change: ServerKeyChange): void {
   const { connectionId, address, serverName, key, fingerprint } = change;
   openDialog({

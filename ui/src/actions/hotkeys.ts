@@ -40,7 +40,7 @@ const byCode: Record<string, string> = {
   NumpadAdd: 'vk107',
   NumpadDivide: 'vk111',
   NumpadDecimal: 'vk110',
-  NumpadEnter: 'vk269', // the backend's own number: the system has one for both Enter keys
+  NumpadEnter: 'vk269', // a number of our own: the system has the same one for both Enter keys
   ControlLeft: 'controlleft',
   ControlRight: 'controlright',
   ShiftLeft: 'shiftleft',

@@ -8,8 +8,8 @@ import { t } from '../texts';
 const typingPause = 4_000; // milliseconds
 let toldTyping = { to: '', at: 0 };
 
-// Tells the partner of a private conversation that the user is writing, but only now and then. Nobody else is
-// told.
+// Tells the partner of a private conversation that the user is typing, at most every 4 s. In channels nobody
+// is told.
 export function tellTyping(server: Server, conversation: string): void {
   const to = `${server.id} ${conversation}`;
   const isToldAlready = toldTyping.to === to && performance.now() - toldTyping.at < typingPause;

@@ -3,8 +3,8 @@ const press = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dbl
 const doubleClick = { within: 500, around: 8 }; // milliseconds, pixels
 const keysThatDo = ['Enter', 'Delete', 'Escape'];
 
-// X11 may report a held key as if it were pressed and released again and again, and on a busy machine the
-// browser does not always notice that. Nobody presses a key twice within so few milliseconds.
+// In ms. X11 may report a held key as if it were pressed and released again and again. On a busy machine the
+// browser does not always recognise that. So if a key is pressed again within this time, it counts as held.
 export const soonestAgain = 80;
 const repeats = new WeakSet<KeyboardEvent>();
 export const isHeld = (event: KeyboardEvent): boolean => repeats.has(event);

@@ -11,8 +11,8 @@ import { voice } from '../stores/voice';
 import { t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
 
-// What users tell others about themselves (such as "away"), and the right to talk: asking for it and giving
-// it.
+// Actions for the user's own state, such as "away", and for the right to talk: asking for it, and giving it
+// to others.
 
 const tabsAway = () => connections.get().list.filter(({ away }) => away);
 
@@ -88,7 +88,7 @@ export function talkEntries(server: Server, self: ClientNode): { label: string; 
     return [{ label: t('talkPower.takeBack'), run: () => takeBackRequest(server) }];
   const letMe = { label: t('talkPower.letMe'), run: () => letTalk(server, [self], true) };
   const ask = { label: t('talkPower.menu'), run: () => askTalkPower(server) };
-  // Not every server tells who may let others talk, so asking is always offered.
+  // Some servers do not tell who may give the right to talk. So the user can always ask for it.
   return may(server.id, 'b_client_set_talker') ? [letMe, ask] : [ask];
 }
 

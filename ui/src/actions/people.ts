@@ -73,11 +73,12 @@ function revealMade(server: Server, { made, below }: Made): void {
   setTimeout(stop, patience);
 }
 
-// Shows the user the channel that they have made, which may be one of hundreds.
+// Scrolls the channel tree to a channel that the user has just created. The tree may have hundreds of
+// channels.
 export const showMade = (connectionId: string, below: string, made: string): void =>
   askOtherWindows({ connectionId, below, made });
 
-// Leads the user to a row of the tree, whichever window has the tree.
+// Scrolls the channel tree to a row, in whichever window the tree is.
 export function reveal(server: Server, id: string): void {
   server.reveal(id);
   askOtherWindows({ connectionId: server.id, reveal: id });

@@ -4,8 +4,9 @@ import { dialogs, hasSecurityQuestion } from '../stores/dialogs';
 const takesPassword = () =>
   document.hasFocus() && document.activeElement?.matches('[type=password], [data-secret]') === true;
 
-// While the user sees a security question, no plugin may cover it with a window. While they type a password,
-// no plugin may take the keyboard: it would read the rest.
+// Protects the user from plugins. While a security question is open, no plugin may cover it with a window.
+// While the user types a password, no plugin may take the keyboard focus: it could read the rest of the
+// password.
 export function guardSecurityQuestions(): void {
   let told = { isOpen: false, takesPassword: false };
   const tell = () => {

@@ -8,11 +8,11 @@ export interface EventRecord {
 
 // The page's connection to the backend. The program adds it to the page before any script of ours runs.
 export interface Door {
-  label: string; // name of the window; a preloaded page gets it when `named` is settled
+  label: string; // name of the window; a preloaded page gets it when `named` resolves
   named: Promise<string>; // resolves with the route that the window was opened for
   hasGraphicsCard?: boolean; // without it, each frame of an animation costs as much as drawing the window
   popouts: string; // the address of an empty window that the page may draw into
-  readOut?(text: string): void; // only while a screen reader runs: speaks what happens elsewhere on the page
+  readOut?(text: string): void; // makes the screen reader read a text; undefined if none is running
   lastAccent(): Promise<string>; // the accent key (dead key) that was released last; '' = none
   drawn(): void; // tells that the page is drawn, so that its window may be shown
   // When the desktop wants to close the window, it calls this function instead. null = the window just

@@ -27,8 +27,8 @@ export interface TransferProgress {
 // Where files lie: a folder of a channel, which may have a password.
 type InFolder<T = object> = OnServer<{ channelId: string; path?: string; password?: string } & T>;
 
-// `isNew`: there was no file of this name. If there is one when the transfer's turn comes, the request fails
-// with the kind 'file-exists'.
+// `isNew`: when the user started the transfer, no file had this name. If there is one when the transfer
+// begins, the request fails with the kind 'file-exists'.
 interface OfNewFile {
   isNew?: boolean;
 }

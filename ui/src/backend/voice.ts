@@ -46,7 +46,7 @@ export interface VoiceState extends Microphone {
   activationThreshold: number | null;
   whisperTarget: WhisperTarget | null;
   whisperLists: WhisperList[]; // on all other servers, the user's whole channel hears them
-  // People who whisper to the user from where the user does not see them.
+  // People who are whispering to the user from channels that the user cannot see.
   strangers: { connectionId: string; nickname: string; uniqueId: string }[];
   audioErrorWords: Words;
   // The device that has failed: 'microphone' or 'loudspeaker'. With any other value, `audioErrorWords` is
@@ -103,8 +103,8 @@ export interface WhisperHold {
   names?: Record<string, string>; // by unique id: the people's names from when the user chose them
   targetChannelIds: number[];
   toChosen?: boolean; // also reaches the people whom a plugin has chosen
-  // The unique id of the server that has these channels. Older keys have none: they mean the server that
-  // hears the user.
+  // The unique id of the server to which these channels belong. Whisper keys from older versions have none.
+  // They work on the server for which the microphone is on.
   server?: string;
 }
 

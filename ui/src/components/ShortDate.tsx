@@ -2,12 +2,12 @@ import { Store, useStore } from '../stores/store';
 import { formatShortDate } from '../texts';
 
 const today = new Store(new Date().toDateString());
-// Looks for a new day every ten seconds: a timer until midnight would not count the time during which the
-// computer sleeps.
+// Checks every ten seconds whether a new day has begun. A timer until midnight would be late if the computer
+// sleeps in between.
 setInterval(() => today.set(new Date().toDateString()), 10_000);
 
-// A date that stays correct: a time of today gets its day at midnight, and a day of this year gets its year
-// at New Year.
+// A short date that stays correct. "15:04" becomes a date after midnight, and a date gets its year after New
+// Year.
 export function ShortDate({ at }: { at: number }) {
   return useStore(today, () => formatShortDate(at));
 }

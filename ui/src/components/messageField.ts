@@ -1,12 +1,12 @@
 import { goesOnWriting, hotkeyOf, isLetter, isTextField, keysOf } from '../actions/hotkeys';
 import { isHeld } from '../actions/onePress';
 
-// Does nothing if there is no message field, as in the log and on a server that the user has left.
+// Moves the focus to the message field, if there is one. The event log has none, for example.
 export const focusMessageField = (): void =>
   document.querySelector<HTMLElement>('.chat-input-row textarea:enabled')?.focus();
 
-// In the main window, letters that the user types outside of text fields go into the message: the message
-// field gets the focus before the letter arrives.
+// In the main window, users can type a message without a click on the message field. It gets the focus before
+// the browser inserts the letter.
 export function startLetters(): void {
   const keydown = (event: KeyboardEvent) => {
     if (!isLetter(event) || event.defaultPrevented || !event.isTrusted || isHeld(event)) return;

@@ -32,8 +32,8 @@ export interface SettingsPage {
 export interface Places {
   aboveChat: { server: Server };
   voiceButton: { server: Server }; // beside the switches for the microphone and the sound
-  voiceNote: { server: Server }; // above those switches: important notes
-  // The places below are in the side panel about the row that is selected in the tree.
+  voiceNote: { server: Server }; // above the microphone switch: important notes
+  // The places below are in the info panel, which shows the selected person, bot or channel.
   person: { server: Server; client: ClientNode; info: UserInfo | null | undefined };
   personButton: { server: Server; client: ClientNode };
   bot: { server: Server; client: ClientNode };

@@ -1,6 +1,7 @@
 import { type ChannelTree, rootId, type TreeRow, expandedRows } from './channelTree';
 
-// Where moved channels go: before or after another channel, or into it as the first.
+// The new position of moved channels: before or after the channel `target`, or inside it as its first
+// channels.
 export interface Landing {
   target: string;
   mode: 'before' | 'after' | 'into';
@@ -25,9 +26,9 @@ export function liesIn(
   return false;
 }
 
-// Where dragged channels land. `index` is the row under the pointer, `part` the height of the pointer in that
-// row, from 0 (top) to 1. Channels land between two rows or in the channel under the pointer, and below the
-// last row at the end of the list.
+// The position where dragged channels would be inserted. `index` is the row under the pointer. `part` is the
+// pointer's height in that row, from 0 (top) to 1 (bottom): near an edge, channels are inserted between two
+// rows, else into the channel.
 export function landingAt(
   tree: ChannelTree,
   rows: TreeRow[],
@@ -53,7 +54,8 @@ function anyLandingAt(tree: ChannelTree, rows: TreeRow[], index: number, part: n
   return { target: row.id, mode };
 }
 
-// Where to draw the line for a landing between two rows: above which row, and how far indented.
+// The line that shows where dragged channels will be inserted: above the row `index`, indented by `depth`.
+// null if they go into a channel.
 export function lineOf(rows: TreeRow[], { target, mode }: Landing): { index: number; depth: number } | null {
   let index = rows.findIndex(({ id }) => id === target);
   const depth = rows[index]?.depth;

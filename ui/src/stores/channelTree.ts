@@ -124,7 +124,7 @@ export class ChannelTree {
     return node.children.map((child) => this.client(child)).filter((client) => client !== undefined);
   }
 
-  // Counts the people in the channels inside this one, too.
+  // The number of people in a channel, including all channels inside it.
   countPeople = (id: string): number =>
     expandedRows(this, new Set(), id).filter((row) => this.client(row.id)).length;
 

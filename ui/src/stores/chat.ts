@@ -42,9 +42,11 @@ const keptLines = 500;
 const keptLetters = 125_000;
 export const mostUnseenPrivates = 20; // limit for private conversations that the user has not looked at yet
 const typingLasts = 8_000; // ms after the last sign that the partner is typing
-// Limits the tabs of channels that the user has left. Open ones and undelivered messages do not count.
+// The highest number of tabs for channels that the user has left. The open tab and tabs with undelivered
+// messages do not count.
 const keptLeft = 10;
-// Limits the conversations without a tab: of channels that the user has left, and closed private ones.
+// The highest number of conversations that are kept in memory without a tab: those of previous channels, and
+// closed private ones.
 const mostWithoutTab = 10;
 const empty = (id: string): Conversation => ({
   id,

@@ -50,7 +50,8 @@ function conflictsBetween(mine: object, theirs: object, path: string[] = []): Co
   });
 }
 
-// Names of two members: a value that is never sent to the page, such as a password, and whether it is set.
+// The names of two members that belong together. The first is a secret such as a password, which the page
+// never gets. The second tells whether it is set.
 export type Secret<T> = [value: keyof T & string, isSet: keyof T & string];
 
 // A form for data that other users may change at the same time: only what the user has changed is ever sent.

@@ -129,7 +129,7 @@ test('the end of a ban stays the same time when the tab comes to the front again
     return say(status.get().error).replace(/.*: /, '');
   };
   expect(shown('error', 17, 29, 600)).toBe('ban lasts until 17:40');
-  // the backend repeats the text when the tab is active again
+  // The backend repeats the same text when the tab is activated. The end of the ban must not change.
   expect(shown('error', 17, 35, 600)).toBe('ban lasts until 17:40');
   expect(shown('connecting', 17, 36, 600)).toBe('ban lasts until 17:40');
   // After another failed attempt, the time of the ban starts again.

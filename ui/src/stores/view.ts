@@ -3,7 +3,7 @@ import type { ViewPreferences } from '../backend/app';
 import { run } from './dialogs';
 import { Store } from './store';
 
-// Which parts of the main window are on show. The backend keeps it.
+// Which parts of the main window are visible. The backend stores this.
 export const view = new Store<ViewPreferences>({
   showToolbar: true,
   showServerTabs: true,

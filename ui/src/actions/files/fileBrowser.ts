@@ -11,7 +11,7 @@ import { droppedPaths } from './droppedPaths';
 import { baseName, inFolder, localNames } from './listing';
 import { transfers } from '../../stores/transfers';
 
-const pause = 500; // milliseconds between two looks at the folder while many files arrive
+const pause = 500; // milliseconds between two reloads of the folder while many files arrive
 const mostBytes = 64_000_000; // largest file that the page uploads itself, because it has no path
 
 interface Folder {
@@ -21,7 +21,7 @@ interface Folder {
   isReading: boolean;
 }
 
-// Shows one folder of a channel at a time, and does what the user wants with its files.
+// Shows a folder of a channel. The user can upload, download, rename and delete its files.
 export class FileBrowser {
   readonly state = new Store<Folder>({ folder: '/', entries: [], failure: '', isReading: true });
   private asked = 0;
@@ -114,8 +114,8 @@ export class FileBrowser {
 
   askDelete(entries: FileEntry[]): void {
     const [first] = entries;
-    // Each file is deleted in its own folder: by then the user may be looking at another one, with files of
-    // the same names.
+    // Deletes each file by its full path. The user may already have opened another folder with files of the
+    // same names.
     const removeAll = oneByOne(
       entries,
       ({ name }) => name,

@@ -38,7 +38,7 @@ const few = 20;
 
 const mostQuestions = 100;
 
-// The names of banned people, by unique id: a ban itself only says how the server recognizes somebody.
+// The names of banned people, by unique id. They have to be requested, because a ban has no name.
 function useNames(server: Server, rows: Banning[] | null): ReadonlyMap<string, string> {
   const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
   const asked = useRef(new Set<string>());

@@ -20,7 +20,7 @@ interface PeopleFormProps {
   children: ReactNode;
 }
 
-// A form for something that is sent to or about people who may be offline.
+// A form for a message to people, or a complaint about them. They may be offline.
 export function PeopleForm(props: PeopleFormProps) {
   const { server, people, about, action, isReady, send, thanks, children } = props;
   const [isDone, setDone] = useState(false);

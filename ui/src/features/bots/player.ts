@@ -79,7 +79,7 @@ export class Player {
     } finally {
       if (!now) this.isFollowed = false;
     }
-    // While an order is on its way, the page shows its expected result, not the old state.
+    // Until the server has answered a command, the page shows the expected result and not the old state.
     if (this.orders === 0) this.take(now, mustAsk);
   }
 
@@ -91,7 +91,8 @@ export class Player {
     return bot?.maxIndex ? Math.min(now, bot.maxIndex) : now;
   };
 
-  // Sends an order and shows its expected result at once. The answer has the real one.
+  // Sends a command to the bot. The expected result is shown at once, and replaced by the real one from the
+  // server's answer.
   async order(
     send: (of: { connectionId: string; botId: string }) => Promise<BotNews | null>,
     meanwhile: Partial<BotState> = {},

@@ -28,7 +28,7 @@ export default function ConnectWindow() {
     tellWindow('plugin:window|close');
   }
 
-  // The window is as tall as its content, but always tall enough for a question.
+  // The window is as tall as its content, but always tall enough for a dialog.
   const isAsked = useStore(dialogs, (open) => open.length > 0);
   const least = isAsked ? 300 : 150;
   function fit(): void {

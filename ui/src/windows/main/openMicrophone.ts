@@ -24,8 +24,8 @@ async function tell(): Promise<Notification | null> {
   return notice;
 }
 
-// ms; the shortest time between two notifications that the user has not seen. Otherwise a server could cause
-// many, by taking away the right to talk and giving it back.
+// The shortest time in ms between two notifications that the user has not seen. Otherwise a server could
+// cause many, by taking away the right to talk and giving it back.
 const pause = 60_000;
 let toldAt = -Infinity;
 async function tellOfLeave(): Promise<void> {
