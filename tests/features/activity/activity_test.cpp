@@ -40,7 +40,7 @@ struct ActivityTest : testing::Test, TestProgram {
         auto client = tab.session.clients.find(clid);
         return client ? prop_text(*client, "client_meta_data") : "";
     }
-    // The activities that were sent to servers since the last call.
+    // Returns the activities that the program has sent to servers since the last call.
     std::vector<std::string> sent() {
         std::vector<std::string> entries;
         for (auto& text : std::exchange(commands, {}))
@@ -75,7 +75,7 @@ TEST_F(ActivityTest, IsToldToEveryServerOnceAndTakenBackAtOnce) {
     EXPECT_EQ(entry(*b, 1), factorio);
     commands.clear();
 
-    // One server never answers. The other server is still told at once.
+    // One server never answers. The program must still tell the other server at once.
     settings.set("activity", {{"more", 1}});
     a->outgoing.set_reader([](auto) {});
     runtime.spawn([&]() -> Task<> {
@@ -94,8 +94,8 @@ TEST_F(ActivityTest, IsToldToEveryServerOnceAndTakenBackAtOnce) {
     EXPECT_THAT(sent(), IsEmpty());
 }
 
-// The user switches sharing off while the program is still looking through the windows. What it finds must
-// not be published.
+// The user switches sharing off while the program searches the open windows for games. The program must not
+// publish a game that it finds then.
 TEST_F(ActivityTest, NothingIsPublishedAfterSharingWasSwitchedOff) {
     windows = {{"/x/factorio", "Factorio"}};
     bool switched = false;
@@ -159,8 +159,8 @@ TEST_F(ActivityTest, OfOthersIsAskedForOnceInEachSession) {
     EXPECT_EQ(entry(*tab, 2), factorio);
     EXPECT_EQ(entry(*tab, 3), "");
 
-    // After a reconnect the same people are there, but the new list of clients does not contain their
-    // activities.
+    // The same people are online after a reconnect. The new list of clients does not contain their
+    // activities, so the program asks for them again.
     tab->session.clients.clear();
     arrive();
     runtime.run_for(seconds(10));
@@ -184,7 +184,7 @@ TEST_F(ActivityTest, TheCatalogIsFetchedOnceAWeek) {
     EXPECT_THAT(web.asked, IsEmpty()) << "there is no service";
 
     struct Case {
-        Json age;  // in milliseconds
+        Json age;  // age of the activity in milliseconds
         std::size_t asked;
     };
     constexpr std::int64_t week = 7 * 24 * 3'600'000;

@@ -17,7 +17,7 @@ const GameCatalog catalog(Json::parse(R"([
 TEST(Activity, IsKnownByTheProgramOfAWindow) {
     struct Case {
         DesktopWindow window;
-        std::string activity;  // name of the game, or the music that plays
+        std::string activity;  // the name of the game or of the song
     };
     const Case cases[] = {
         {{R"(D:\anywhere\CS2.EXE)", "x"}, "Counter-Strike 2"},

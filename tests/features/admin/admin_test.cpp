@@ -23,7 +23,8 @@ CommandReply refused(std::int64_t code, std::string text) {
 
 struct AdminTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
-    // The server's replies by the beginning of the command text. All other commands succeed without rows.
+    // The server's replies, each with the beginning of the command that gets it. All other commands succeed
+    // without rows.
     std::vector<std::pair<std::string, CommandReply>> replies;
 
     AdminTest() {
@@ -212,7 +213,8 @@ TEST_F(AdminTest, TheServersLogIsText) {
                              {"reason", "so"},
                              {"clid", "2"},
                              {"empty", ""}};
-    // Two equal entries give two lines: pages count the lines to know whether there are older ones.
+    // Two equal log entries must give two lines. Pages count the lines to find out whether there are older
+    // entries.
     const PropertyMap added{{"timestamp", "300"}, {"action", "Warning"}, {"sgid", "6"}, {"cldbid", "1"}};
     auto removed = added;
     removed["action"] = "Group removed";
@@ -243,8 +245,8 @@ TEST_F(AdminTest, AnEditedBanReplacesTheOldOne) {
     EXPECT_EQ(edit(done, {{{"banid", "7"}}, {{"banid", "8"}}}), nullptr);
     EXPECT_EQ(commands.back(), "bandel banid=7");
     EXPECT_THAT(log(), ElementsAre("Ban hinzugefügt", "Ban #7 entfernt"));
-    // If the server has changed the old ban itself, or refuses a second ban for the same person, the old ban
-    // stays.
+    // If the server has updated the old ban instead of adding a new one, or refuses a second ban for the same
+    // person, the program must not delete the old ban.
     EXPECT_EQ(edit(done, {{{"banid", "7"}}}), nullptr);
     EXPECT_EQ(commands.back(), "banlist");
     EXPECT_EQ(edit(refused(1282, "database duplicate entry"), {}).error().text, "database duplicate entry");
@@ -286,7 +288,8 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
                     "banadd hwid=h time=60 banreason=so", "banadd name=^a\\\\.b$ time=60 banreason=so"));
     EXPECT_THAT(log(), ElementsAre("„a.b“ gebannt (UID, IP, HWID, NAME)"));
 
-    // The server tells nothing about Bob: he is kicked but not banned, and the log does not claim more.
+    // The server tells nothing about Bob, so the program can kick but not ban him. The log must not claim a
+    // ban.
     replies.clear();
     commands.clear();
     emitted.clear();
@@ -304,7 +307,8 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
     EXPECT_EQ(ask("connection:ban-client", payload).error().text, "Bann (hwid) fehlgeschlagen: no");
     EXPECT_THAT(log(), ElementsAre("„a.b“ gebannt (IP, NAME)"));
 
-    // Another person on the same computer is banned already, and that ban is long enough.
+    // The server refuses the ban because another person on the same computer is banned already. If that ban
+    // lasts long enough, the user gets no error.
     replies[1].second = refused(1282, "database duplicate entry");
     auto ends_in = [&](std::int64_t duration, std::int64_t left) {
         auto begun = unix_milliseconds() / 1000 - duration + left;
@@ -323,7 +327,7 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
     payload["durationSeconds"] = 0;
     EXPECT_FALSE(ends_in(3600, 3600));
 
-    // If the user has no right to ban or kick Bob, Bob's address is not banned either.
+    // If the user may not ban or kick Bob, the program does not ban Bob's IP address either.
     for (auto command : {"banclient", "clientkick"}) {
         replies.emplace_back(command, refused(2568, "insufficient client permissions"));
         payload["banUid"] = command == std::string("banclient");
@@ -333,7 +337,8 @@ TEST_F(AdminTest, ABanTellsWhatWasBanned) {
     }
 }
 
-// The server reuses client ids, and a dialog can stay open for a long time.
+// The server reuses client ids. If a dialog stays open for a long time, its client id may belong to another
+// person.
 TEST_F(AdminTest, KicksAndBansHitOnlyThePersonThatThePageHasShown) {
     tab->session.clients.merge({{"clid", "2"}, {"client_unique_identifier", "bob"}});
     const Json bob{{"clientId", 2}, {"uniqueId", "bob"}, {"banIp", false}, {"banHwid", false}};
@@ -341,7 +346,8 @@ TEST_F(AdminTest, KicksAndBansHitOnlyThePersonThatThePageHasShown) {
     EXPECT_TRUE(ask("connection:ban-client", bob));
     EXPECT_EQ(commands.back(), "banclient clid=2 time=0");
 
-    // Bob leaves while the server is still being asked about him, and Cleo gets his client id.
+    // The program asks the server about Bob. Before the answer arrives, Bob leaves and Cleo gets his client
+    // id.
     commands.clear();
     server = [&](const Request& request) -> CommandReply {
         if (request.command == "clientinfo")
@@ -354,7 +360,7 @@ TEST_F(AdminTest, KicksAndBansHitOnlyThePersonThatThePageHasShown) {
     EXPECT_EQ(ask("connection:kick-client", bob).error().kind, "somebody-else");
     EXPECT_THAT(commands, ElementsAre("clientinfo clid=2"));
 
-    // Banning his identity removes Bob from the server. His address is banned nevertheless.
+    // The ban of his identity removes Bob from the server. The program must still ban his IP address.
     tab->session.clients.merge({{"clid", "2"}, {"client_unique_identifier", "bob"}});
     server = [&](const Request& request) -> CommandReply {
         if (request.command == "banclient") tab->session.clients.remove(2);
@@ -363,7 +369,7 @@ TEST_F(AdminTest, KicksAndBansHitOnlyThePersonThatThePageHasShown) {
     EXPECT_EQ(ask("connection:ban-client", with_address)->at("banned"), (Json{"uid", "ip"}));
     EXPECT_EQ(commands.back(), "banadd ip=10.0.0.1 time=0");
 
-    // Bob is in a channel that the user has not subscribed to, so only the server can tell who he is.
+    // The user has not subscribed to Bob's channel, so the program must ask the server who Bob is.
     tab->session.clients.clear();
     server = [](auto&) { return std::vector<PropertyMap>{{{"client_unique_identifier", "bob"}}}; };
     EXPECT_TRUE(ask("connection:kick-client", bob));
@@ -390,7 +396,8 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
                              {"description", ""}}));
     EXPECT_EQ(list[1],
               (Json{{"token", "k0"}, {"type", 1}, {"groupId", 7}, {"channelId", 4}, {"description", ""}}));
-    EXPECT_EQ(list[51]["groupId"], 0);  // not known yet: the server is only asked about 50 keys at a time
+    // group not known yet: the program asks the server about 50 keys at a time
+    EXPECT_EQ(list[51]["groupId"], 0);
     commands.clear();
     EXPECT_EQ(ask("connection:list-privilege-keys")->at(51)["groupId"], 7);
     EXPECT_THAT(commands, ElementsAre("tokenlist", "tokenactionlist token=k50"));
@@ -398,7 +405,7 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
     ask("connection:list-privilege-keys");
     EXPECT_EQ(commands.back(), "tokenactionlist token=k3");
 
-    // Another administrator has changed the group of all keys.
+    // Another administrator has changed the group that all keys give.
     replies[1].second = std::vector{action("1", "1", "8", "0")};
     ask("connection:get-privilege-key-actions", {{"token", "k9"}});
     EXPECT_EQ(ask("connection:list-privilege-keys")->at(10)["groupId"], 8);
@@ -453,7 +460,7 @@ TEST_F(AdminTest, OfflineMessagesHaveNames) {
                {"clientgetnamefromuid cluid=a", std::vector<PropertyMap>{{{"cluid", "A"}, {"name", "other"}},
                                                                          {{"cluid", "a"}, {"name", "Ann"}}}}};
     auto list = *ask("connection:list-offline-messages");
-    EXPECT_EQ(commands.size(), 3u);  // one query for each sender
+    EXPECT_EQ(commands.size(), 3u);  // the program asks once for each sender
     std::vector<std::string> names;
     for (auto& each : list) names.push_back(each["senderName"]);
     EXPECT_THAT(names, ElementsAre("Ann", "Ann", "b", ""));
@@ -504,8 +511,8 @@ TEST_F(AdminTest, AQueryLoginIsAskedForInTwoWays) {
 }
 
 struct ClientDatabase : AdminTest {
-    // Simulates a server with this many entries. Without `knows_start` it answers each page with the first
-    // entries.
+    // Simulates a log with this many entries. Without `knows_start`, the server ignores from where a page
+    // should begin, and always answers with the first entries.
     void fill(int entries, bool knows_start) {
         commands.clear();
         server = [=](const Request& request) -> CommandReply {

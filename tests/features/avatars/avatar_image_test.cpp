@@ -19,7 +19,7 @@ std::string encoded(const QImage& image, const char* format, int quality = -1) {
 QImage decoded(const std::string& bytes) {
     return QImage::fromData(reinterpret_cast<const uchar*>(bytes.data()), int(bytes.size()));
 }
-// A picture that is hard to compress.
+// A picture of noise, which is hard to compress.
 QImage noise(int width, int height, QImage::Format format = QImage::Format_RGB32) {
     QImage image(width, height, format);
     std::uint32_t number = 1;
@@ -69,7 +69,8 @@ TEST_F(AvatarImage, GivesUpQualityThenSize) {
         side = decoded(avatar).width();
     }
     EXPECT_LT(side, 320);
-    // If no size fits, the result is the smallest picture, so that the caller can tell the user its size.
+    // If even the smallest picture is too large, the function returns it. The caller can then tell the user
+    // its size.
     auto smallest = prepared(picture, 100);
     EXPECT_GT(smallest.size(), 100u);
     EXPECT_LT(smallest.size(), 3'000u);

@@ -38,7 +38,7 @@ struct AvatarsTest : testing::Test, PersonOnServer {
     Json resolve(std::string unique_id, std::string hash) {
         return ask("connection:resolve-avatar", {{"uniqueId", unique_id}, {"avatarHash", hash}}).value();
     }
-    // The server tells the user the highest size of an avatar, as a permission.
+    // Sets the largest allowed size of an avatar. The server sends it to the user as a permission.
     void allow(std::int64_t bytes) {
         runtime.spawn([this, bytes]() -> Task<> {
             auto rows = CO_TRY(
@@ -59,7 +59,7 @@ TEST_F(AvatarsTest, TheUsersOwnAvatarIsUploadedAndDeleted) {
     EXPECT_EQ(own_property("client_flag_avatar"), hash);
     auto unique_id = own_property("client_unique_identifier");
     EXPECT_EQ(resolve(unique_id, hash), Json({{"status", "loaded"}, {"url", answer["avatarUrl"]}}));
-    EXPECT_TRUE(asked_for_files.empty());  // the own avatar is shown without a download
+    EXPECT_TRUE(asked_for_files.empty());  // the program has the user's own avatar, so it downloads nothing
 
     EXPECT_EQ(ask("connection:delete-avatar"), nullptr);
     EXPECT_EQ(own_property("client_flag_avatar"), "");
@@ -98,13 +98,14 @@ TEST_F(AvatarsTest, ThePermissionSetsTheLimit) {
     for (int none : {0, -7}) {
         allow(none);
         EXPECT_THAT(upload().error().text, StartsWith("Avatar-Upload nicht erlaubt"));
-        EXPECT_EQ(upload().error().key, "failure.avatarNotAllowed");  // the key of the text that pages show
+        // pages use this key to show the text in their language
+        EXPECT_EQ(upload().error().key, "failure.avatarNotAllowed");
     }
     allow(100);
     EXPECT_THAT(upload().error().text, AllOf(StartsWith("Avatar zu groß"), HasSubstr("erlaubt 100 B")));
     EXPECT_EQ(upload().error().key, "failure.avatarTooLarge");
     EXPECT_EQ(own_property("client_flag_avatar"), "");
-    // Animated pictures are never scaled down, even if they are too large.
+    // The program never scales down animated pictures, even if they are too large.
     std::vector<std::uint8_t> animation(300'000);
     std::ranges::copy("GIF89a", animation.begin());
     auto animated = [&] { return ask("connection:upload-avatar", {{"data", Json::binary(animation)}}); };

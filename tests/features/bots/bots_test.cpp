@@ -16,7 +16,8 @@ using testing::IsEmpty;
 
 struct BotsTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
-    // Events that the server sends before it answers a command, by the beginning of the command text.
+    // Events that the server sends just before it answers a command. Each has the beginning of the command's
+    // text.
     std::vector<std::pair<std::string, std::string>> news;
     std::vector<std::pair<std::string, CommandReply>> replies;
 
@@ -80,7 +81,8 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
                  {"duration", 0}}}}}));
     EXPECT_THAT(commands, IsEmpty());
 
-    // When a new track begins, no details of the old one stay, whichever event announced the new track.
+    // Any of these events can announce a new track. The program must then remove all details of the previous
+    // track.
     const std::pair<const char*, const char*> news[] = {
         {"notifymusicstatus bot_id=70 player_title=Still\\sOne", "Still One"},
         {"notifymusicstatus bot_id=70 song_id=2 song_url=http:\\/\\/b", "http://b"},
@@ -114,7 +116,7 @@ TEST_F(BotsTest, RequestsBecomeCommands) {
         Json payload;
         std::vector<std::string> sent;
     };
-    // The expected commands do not include those that only read the bot's state.
+    // The expected commands leave out all commands that only read the bot's state.
     const Case cases[] = {
         {"create", {{"channelId", "ch-3"}}, {"musicbotcreate cid=3"}},
         {"delete", {{"botId", "17"}}, {"musicbotdelete bot_id=70"}},
@@ -206,14 +208,14 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
 
     commands.clear();
     ASSERT_TRUE(ask("connection:load-bot-info", "17"));
-    EXPECT_EQ(commands.size(), 3);  // the list of songs is not loaded again
+    EXPECT_EQ(commands.size(), 3);  // the program does not load the list of songs again
 
     hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
     hear("notifyplaylistsongremove playlist_id=5 song_id=1");
     EXPECT_THAT(songs(), ElementsAre("Two", "Three"));
 
-    // A page that asks every second names the version of its playlist, and gets the songs only if they have
-    // changed.
+    // Pages ask for the bot's state every second, and send the version of their playlist. The answer contains
+    // the songs only if they have changed.
     auto version = bot()["playlistVersion"];
     auto ask_again = [&] {
         return ask("connection:get-bot-info", {{"botId", "17"}, {"playlistVersion", version}}).value();
@@ -223,7 +225,8 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     EXPECT_EQ(ask_again()["playlist"].size(), 1);
     hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
 
-    // While a new playlist is loading, the old one stays visible. If the server refuses, the old one remains.
+    // While the program loads a new playlist, pages still see the old one. They also keep it if the server
+    // refuses to send the new one.
     news = {{"playlistsongadd", ""}};
     std::vector<std::string> meanwhile;
     server = [&](const Request& request) -> CommandReply {
@@ -257,7 +260,7 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     EXPECT_THAT(songs(), IsEmpty());
 }
 
-// Pages ask every second, and get the playlist whenever a song has changed.
+// Pages ask every second and get the whole playlist whenever a song has changed, so its size is limited.
 TEST_F(BotsTest, PagesGetNoMoreOfAPlaylistThanTheyCanTakeIn) {
     const std::string text(1900, 'x');
     for (int i = 1; i <= 1500; ++i)

@@ -94,7 +94,8 @@ TEST_F(ChannelsTest, ReadsAChannelAnewAndKeepsItWhenTheServerRefuses) {
     answer({{"channelinfo", refusal(2568)}});
     EXPECT_EQ(ask("connection:get-channel-edit-details", "ch-2")->at("topic"), "Tea");
     EXPECT_EQ(ask("connection:get-channel-edit-details", "ch-9").error().server_code, 2568);
-    answer({{"channeledit", refusal(1283)}});  // the server's "nothing has changed" is no error
+    // the server reports "nothing has changed" as an error, but it is none
+    answer({{"channeledit", refusal(1283)}});
     EXPECT_EQ(ask("connection:edit-channel", {{"channelId", "ch-2"}, {"topic", "Milk"}}), nullptr);
 }
 
@@ -130,7 +131,7 @@ TEST(ChannelForm, BecomesChannelProperties) {
           {"channel_maxfamilyclients", "3"}}},
     };
     for (const auto& [form, properties] : cases) EXPECT_EQ(map_channel_properties(form), properties) << form;
-    // Passwords that the server would treat as "no password".
+    // The server would treat each of these passwords as "no password", so the program refuses them.
     for (auto password : {"  ", "optional"}) EXPECT_FALSE(map_channel_properties({{"password", password}}));
 }
 
@@ -152,9 +153,11 @@ TEST(ChannelMoves, KeepTheMovedOnesTogether) {
         {{"ch-1", "ch-5"}, "ch-3", "after", {{1, 0, 3}, {5, 0, 1}}},
         {{"ch-5"}, "ch-7", "before", {{5, 2, 6}}},
         {{"ch-5", "ch-1"}, "ch-2", "into", {{5, 2, 0}, {1, 2, 5}}},
-        {{"ch-6", "ch-2"}, "ch-4", "after", {{2, 0, 4}}},              // 6 moves with its parent 2
-        {{"ch-2"}, "ch-8", "into", {}},                                // a channel cannot move below itself
-        {{"ch-3", "ch-2"}, "ch-4", "before", {{3, 0, 1}, {2, 0, 3}}},  // both channels above the target move
+        // channel 6 moves together with its parent, channel 2
+        {{"ch-6", "ch-2"}, "ch-4", "after", {{2, 0, 4}}},
+        {{"ch-2"}, "ch-8", "into", {}},  // a channel cannot move below itself
+        // both channels move from above the target to below it
+        {{"ch-3", "ch-2"}, "ch-4", "before", {{3, 0, 1}, {2, 0, 3}}},
     };
     for (auto& [ids, target, mode, moves] : cases)
         EXPECT_EQ(plan_channel_moves(channels, ids, target, mode), moves) << target << " " << mode;

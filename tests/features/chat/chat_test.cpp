@@ -15,7 +15,7 @@ struct ChatTest : SessionTest {
         add_chat(program);
         attach(*tab);
     }
-    // The texts of all messages that the tab has stored for a conversation.
+    // Returns the texts of all messages that the tab has stored for a conversation.
     std::vector<std::string> kept(const std::string& conversation) {
         std::vector<std::string> texts;
         for (const Json& message : ask("chat:get-messages", {{"channelId", conversation}}).value())
@@ -33,7 +33,8 @@ TEST_F(ChatTest, MessagesAreSortedIntoTheirConversations) {
           {"targetmode=2 msg=all invokerid=11", "chat ch-1 all"},
           {"targetmode=3 msg=all invokerid=11", "chat server-root all"}})
         EXPECT_THAT(after("notifytextmessage " + std::string(said)), ElementsAre(shown));
-    // The pages know already that the author has moved, so the message causes no other event.
+    // The pages have already been told that the author has changed the channel. So the message must not cause
+    // another event about the author.
     handle(*tab, "notifyclientmoved clid=12 ctid=3 reasonid=2");
     EXPECT_THAT(after("notifytextmessage targetmode=3 msg=here invokerid=12"),
                 ElementsAre("chat server-root here"));
@@ -68,7 +69,8 @@ TEST_F(ChatTest, KeepsTheNewestMessagesOfAFlood) {
     EXPECT_GT(messages.size(), 1500u);
     EXPECT_LT(messages.size(), 2500u);
 
-    // Pages ask for messages whenever the user enters a channel. All messages at once would freeze the page.
+    // Pages request the messages whenever the user enters a channel. If they got all messages at once, the
+    // page would freeze.
     auto texts = kept("server-root");
     EXPECT_EQ(texts.size(), 32u);
     EXPECT_EQ(texts.front(), "3968" + text);
@@ -102,7 +104,8 @@ TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi"));
     EXPECT_THAT(commands, ElementsAre("conversationhistory cid=1 message_count=80"));
     EXPECT_EQ(tab->of<ChatState>().messages.front()["own"], true);
-    tab->of_login<ReadHistories>().conversations.clear();  // as if two windows asked at the same time
+    // two windows request the same messages at the same time
+    tab->of_login<ReadHistories>().conversations.clear();
     std::vector<std::size_t> sizes;
     for (int i = 0; i < 2; ++i)
         runtime.spawn([&]() -> Task<> {
@@ -123,7 +126,7 @@ TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi", "missed"));
     EXPECT_EQ(commands.size(), 2u);
 
-    // Messages that the user has removed do not come back with the server's history.
+    // If the user has removed messages, the server's history must not bring them back.
     ask("chat:clear-messages", "ch-1");
     handle(*tab, "initserver aclid=10");
     server = [](const Request&) { return rows("x msg=missed timestamp=7000|msg=new timestamp=7001"); };
@@ -194,7 +197,7 @@ TEST_F(ChatTest, BothSeeEachOtherType) {
 
     handle(*tab, "notifyclientchatcomposing clid=12 cluid=uid12");
     handle(*tab, "notifyclientchatclosed clid=77 clname=Eve");
-    handle(*tab, "notifyclientchatcomposing clid=10");  // the user's own client
+    handle(*tab, "notifyclientchatcomposing clid=10");  // an event about the user's own client
     std::vector<std::string> seen;
     for (auto& event : events_named("connection:on-private-chat-status"))
         seen.push_back(text_at(event, "nickname") + " " + text_at(event, "status") + " " +
@@ -222,30 +225,32 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
         EXPECT_THAT(commands, IsEmpty());
     }
 
-    // The partner also connects from a second computer and writes from there. Then they leave it.
+    // The partner connects from a second computer and writes from it. The answer goes there until the partner
+    // disconnects that computer.
     friends->session.clients.merge({{"clid", "7"}, {"client_unique_identifier", "a+b/c%="}});
     handle(*friends, "notifytextmessage targetmode=1 msg=ho target=10 invokerid=7 invokeruid=a+b\\/c%=");
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=7 msg=Hi");
     friends->session.clients.remove(7);
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
 
-    // The partner has lost the connection and come back, but the server still has the old client.
+    // The partner loses the connection and reconnects. The server still lists the old client, but the answer
+    // must go to the new one.
     handle(*friends, "notifytextmessage targetmode=1 msg=ho target=10 invokerid=5 invokeruid=a+b\\/c%=");
     handle(*friends,
            "notifycliententerview clid=9 cfid=0 ctid=1 reasonid=0 client_unique_identifier=a+b\\/c%=");
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=9 msg=Hi");
-    // The old client is still there two minutes later: it is a second computer, and the partner wrote from
-    // it.
+    // After two minutes the server still lists the old client. So it is not a lost connection but a second
+    // computer, and the partner wrote from it last.
     runtime.run_for(std::chrono::minutes(2));
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
     friends->session.clients.remove(9);
 
-    // The partner can be the user on another computer.
+    // The users can write to themselves on another computer.
     friends->session.own_clid = 5;
     friends->session.clients.merge({{"clid", "8"}, {"client_unique_identifier", "a+b/c%="}});
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=8 msg=Hi");
 
-    // The user can answer a poke from a channel they have not subscribed to, as long as the client id still
+    // The user has not subscribed to the poke's channel, but can answer the poke while the client id still
     // belongs to the same person.
     handle(*friends, "notifyclientpoke invokerid=30 invokeruid=far msg=come");
     server = [](const Request& request) {
@@ -257,8 +262,8 @@ TEST_F(ChatTest, AMessageGoesToTheConversationThatItIsMeantFor) {
     handle(*friends, "notifytextmessage targetmode=1 msg=Hi target=30 invokerid=5");
     EXPECT_EQ(events_named("chat:on-message")[0]["channelId"], "pm-uid-far");
 
-    // The partner has a second computer as well. If the server does not answer who has the first computer's
-    // client id, messages still go to that computer.
+    // The partner also uses a second computer. The program asks the server who has the first computer's
+    // client id. Without an answer, messages still go to the first computer.
     handle(*friends, "notifycliententerview clid=31 cfid=0 ctid=1 reasonid=0 client_unique_identifier=far");
     runtime.run_for(std::chrono::minutes(2));
     auto answering = std::exchange(server, [](const Request& request) -> CommandReply {

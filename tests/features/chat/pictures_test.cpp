@@ -47,7 +47,7 @@ TEST_F(ChatPicturesTest, TellNobodyWhereAPhotoWasTaken) {
     EXPECT_EQ(host->files.read(1, "/chat-images/" + text_at(sent, "name")), picture);
 }
 
-// A GIF of a single colour. It has only a few kB, whatever its size in pixels.
+// A GIF of a single colour. The file has only a few kB, even if the picture has millions of pixels.
 std::string gif_of(int width, int height) {
     std::string packed;
     std::uint32_t bits = 0;
@@ -107,7 +107,7 @@ TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
     EXPECT_EQ(pixels_of(from_base64(small.substr(small.find(',') + 1)).value()), 440 * 440);
     for (auto& file : {gif_of(8001, 8001), "text"s, usual + std::string(8 << 20, 'x')})
         EXPECT_EQ(preview(file), nullptr);
-    // A file that ends within its header is not animated.
+    // If a file ends within its header, it does not count as animated.
     EXPECT_FALSE(may_move("RIFF\x08\0\0\0WEBPVP8X"s));
     auto png = "\x89PNG\r\n\x1a\n"s;
     EXPECT_TRUE(may_move(png + "\0\0\0\4tEXtIDAT----\0\0\0\0acTL"s)) << "others' words are no pictures";

@@ -1,8 +1,8 @@
 #include "features/content/archives.h"
 #include "support/temporary_folder.h"
 
-// Unpacks untrusted archives. Either all files appear in the target folder and within the limits, or nothing
-// does.
+// Unpacks untrusted archives. Afterwards the target folder contains either all files, within the limits, or
+// none.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace kq;
     static const TemporaryFolder scratch;

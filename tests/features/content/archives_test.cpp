@@ -76,7 +76,8 @@ TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
     broken[broken.find("some") + 1] ^= 1;
     EXPECT_FALSE(unpack_archive_bytes(bomb, folder, {.size = 199'999}));
     EXPECT_FALSE(unpack_archive_bytes(bomb, folder, {.entries = 1}));
-    // In a tar archive links can have content, too. The size limit counts it, although links are skipped.
+    // In a tar archive even a link can have content. The program skips links, but their content counts
+    // towards the size limit.
     auto tar = make_archive({{"../a", zeros}, {"b", zeros}}, archive_write_set_format_pax);
     EXPECT_FALSE(unpack_archive_bytes(tar, folder, {.size = 199'999}));
     auto folders = make_archive({{"a\\", zeros}, {"b\\", zeros}, {"c", "c"}}, archive_write_set_format_pax);
@@ -89,7 +90,7 @@ TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
     EXPECT_FALSE(fs::exists(folder));
 }
 
-// The archive has a match with a length and a distance of 65,533 bytes, which only Deflate64 allows.
+// The archive repeats 65,533 bytes at once from a distance of 65,533 bytes. Only Deflate64 allows that.
 TEST_F(Archives, ZipReadsDeflate64) {
     auto archive =
         QByteArray::fromHex(
@@ -104,13 +105,13 @@ TEST_F(Archives, ZipReadsDeflate64) {
     EXPECT_TRUE(unpack_archive_bytes(archive, folder, {.size = 65'539}));
     fs::remove_all(folder);
     EXPECT_FALSE(unpack_archive_bytes(archive, folder, {.size = 65'538}));
-    archive[33] ^= 8;  // breaks the bits of the first letter
+    archive[33] ^= 8;  // changes a bit in the compressed data, so that the first letter is damaged
     EXPECT_FALSE(unpack_archive_bytes(archive, folder));
     EXPECT_FALSE(fs::exists(folder));
 }
 
 TEST_F(Archives, NamesAreUtf8OrOfTheFirstPcs) {
-    auto marked = make_archive({{"\xc3\xb6.wav"}});  // ö
+    auto marked = make_archive({{"\xc3\xb6.wav"}});  // the letter "ö"
     for (std::string_view signature : {"PK\x03\x04", "PK\x01\x02"})
         marked[marked.find(signature) + (signature[2] == 3 ? 7 : 9)] |= 8;
     for (const auto& archive : {marked, make_archive({{"\xc3\xb6.wav"}}), make_archive({{"\x94.wav"}})}) {

@@ -97,8 +97,8 @@ TEST_F(CatalogTest, PicturesComeThroughTheProgramAndStay) {
     EXPECT_EQ(web.asked.size(), 2u) << "the list and one picture";
     EXPECT_EQ(read_file(folder.path / "cache/catalog-images" / (key + ".svg")), svg) << "as it was sent";
 
-    // After a week the web server is asked whether the picture has changed. If that fails, the old picture is
-    // shown.
+    // After a week the program asks the web server whether the picture has changed. If the request fails,
+    // pages still get the old picture.
     auto record = read_json_file(folder.path / "cache/catalog-images", key + ".meta.json");
     record["fetchedAt"] = 1;
     write_json_file(folder.path / "cache/catalog-images", key + ".meta.json", record).value();
@@ -107,7 +107,7 @@ TEST_F(CatalogTest, PicturesComeThroughTheProgramAndStay) {
     EXPECT_THAT(web.asked.back().headers, testing::Contains(std::pair("If-None-Match", "one")));
     EXPECT_FALSE(load("fnm-catalog-img://localhost/cache/https://a.example/5.svg"));
 
-    // Old pictures are deleted when the cache gets too large.
+    // The program deletes old pictures when the cache gets too large.
     const auto images = folder.path / "cache/catalog-images";
     std::ofstream(images / "old.png").close();
     fs::resize_file(images / "old.png", 200 << 20);  // a sparse file, which needs no space on the disk

@@ -27,7 +27,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-// One user on a server that transfers files.
+// A user who is logged in to a server with files.
 struct Transfers : testing::Test, TestProgram {
     TemporaryFolder home;
     std::shared_ptr<TestServer> host = TestServer::start(runtime);
@@ -308,7 +308,7 @@ TEST_F(Transfers, TheUserCanStopOneFile) {
     EXPECT_THAT(local_files(), ElementsAre());
 }
 
-// A listening socket for a file server that the test plays.
+// A listening socket, on which a test acts as the file server.
 struct Door {
     int socket = ::socket(AF_INET, SOCK_STREAM, 0);
     std::uint16_t port = 0;
@@ -319,7 +319,8 @@ struct Door {
         EXPECT_EQ(::bind(socket, reinterpret_cast<sockaddr*>(&place), length), 0);
         EXPECT_EQ(::listen(socket, 5), 0);
         ::getsockname(socket, reinterpret_cast<sockaddr*>(&place), &length);
-        int little = 1 << 16;  // a small buffer: otherwise the system accepts whole files that nobody reads
+        // a small buffer: with a large one, the system would accept whole files that the test never reads
+        int little = 1 << 16;
         ::setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
         port = ::ntohs(place.sin_port);
     }
@@ -382,7 +383,7 @@ TEST(Transfer, HasArrivedOnceTheServerHasEveryByteHoweverItSaysGoodbye) {
         EXPECT_EQ(sent.has_value(), has_it) << server;
         if (!sent) EXPECT_EQ(sent.error().kind, failure::transfer) << server;
         file_server.join();
-        ::close(guest);  // closes the connection if `act` has not done so
+        ::close(guest);  // closes the connection unless `act` has already done so
     }
 }
 
@@ -418,8 +419,8 @@ TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetworkOrToServicesOfOthers) {
             << announced << " " << port;
 }
 
-// The user may have dragged these files from a website, which can offer any file of this computer. So the
-// program recognises hidden files.
+// The user may have dropped these files from a website, and a website can name any file of this computer. So
+// the program recognises hidden files, to warn the user.
 TEST_F(Transfers, HiddenFilesAreRecognisedByTheirPlace) {
     auto folder = fs::canonical(home.path);
     fs::create_directories(folder / ".keys");
@@ -443,7 +444,7 @@ TEST_F(Transfers, HiddenFilesAreRecognisedByTheirPlace) {
         EXPECT_EQ(place_of(path), place) << path;
 }
 
-// The test plays the server, so that it can send any ticket for a transfer.
+// The test acts as the server, so that it can send any ticket for a transfer.
 struct Tickets : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab = open_tab("tab-1");
     Tickets() {
@@ -534,7 +535,7 @@ TEST_F(Tickets, CannotFillTheDisk) {
     EXPECT_EQ(download().text, "file transfer: Connection refused") << "it fits";
     size = 10 << 20;
     EXPECT_EQ(download({{"size", 1000}}).text, "Die Datei ist viel größer als angezeigt");
-    for (int listed : {10'000'000, 0})  // 0 = the list of files does not name the size
+    for (int listed : {10'000'000, 0})  // 0 = the list of files does not contain the size
         EXPECT_EQ(download({{"size", listed}}).text, "file transfer: Connection refused");
 }
 
@@ -589,7 +590,8 @@ TEST_F(Tickets, ListingsAreGatheredFromWhatTheServerSaysOfEachFolder) {
     EXPECT_EQ(lists[1], "x file 1900 5, sub directory 0 -, y\xe2\x80\x8c file 0 8, y file 0 -, v file 5 7, ")
         << "a file that is not shown would be replaced unasked";
     EXPECT_EQ(lists[0], "");
-    runtime.run_for(seconds(12));  // the list of "z file" never ends, so it is taken after a timeout
+    // the server never ends the list of "z file", so the program stops waiting and uses what it has
+    runtime.run_for(seconds(12));
     EXPECT_EQ(lists[0], "z file 0 -, ");
     EXPECT_EQ(lists[2], lists[0]);
 }

@@ -197,7 +197,7 @@ struct ForumTest : testing::Test, TestProgram {
             {"forumData", data}, {"forumProof", forum_key().sign(data)}, {"raw", {{"auth-key", "secret"}}}};
     }
     void write(const Json& file) { ASSERT_TRUE(write_json_file(folder.path, "forum.json", file)); }
-    // What servers were told about the user's badges since the last call.
+    // Returns the commands about the user's badges that servers have received since the last call.
     std::vector<std::string> told() {
         std::erase_if(commands, [](auto& command) { return !command.contains("client_badges"); });
         return std::exchange(commands, {});
@@ -313,7 +313,7 @@ TEST_F(ForumTest, AnUnpluggedDiskDoesNotLogTheUserOut) {
     auto changes = events_named("forum:on-identity-changed").size();
     TemporaryFolder elsewhere;
     fs::rename(folder.path, elsewhere.path / "unplugged");
-    fs::create_directory(folder.path);  // the empty mount point of the disk
+    fs::create_directory(folder.path);  // while a disk is unplugged, its mount point is an empty folder
     runtime.run_for(seconds(5));
     EXPECT_EQ(text_at(*ask("forum:get-identity"), "username"), "Ann");
     fs::remove(folder.path);

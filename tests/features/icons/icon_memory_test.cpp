@@ -28,14 +28,15 @@ TEST(Icon, IsAPictureByItsFirstBytes) {
 }
 
 TEST(Icon, IsNeverDrawnWhenItWouldFillTheMemory) {
-    // Decompression bombs: few bytes that need a canvas of 16,000 x 16,000 pixels and more.
+    // Decompression bombs: tiny files whose pictures have at least 16,000 x 16,000 pixels.
     for (
         auto bomb :
         {"\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\xea\x60\0\0\xea\x60\x01\0\0\0\0\xa8\xa9\x48\xef\0\0\x01\0IDAT"sv,
          "GIF89a\x80\x3e\x80\x3e\0\0\0,\0\0\0\0\1\0\1\0\0\2\2\x44\1\0;"sv,
          "GIF89a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff!\xf9\4\0\0\0\0\0,\0\0\0\0\x80\x3e\x80\x3e\0\2\2\x44\1\0;"sv,
          "RIFF\x1a\0\0\0WEBPVP8X\x0a\0\0\0\2\0\0\0\x7f\x3e\0\x7f\x3e\0"sv,
-         "RIFF\x1a\0\0\0WEBPVP8X\x0a\0\0\0\2\0\0\0\xf0\x0a\0\xf0\x0a\0"sv,  // fewer pixels, but animated
+         // has fewer pixels, but is animated
+         "RIFF\x1a\0\0\0WEBPVP8X\x0a\0\0\0\2\0\0\0\xf0\x0a\0\xf0\x0a\0"sv,
          "RIFF\x14\0\0\0WEBPVP8L\7\0\0\0\x2f\xfe\xff\xff\x0f\0\0"sv,
          "RIFF\x16\0\0\0WEBPVP8 \x0a\0\0\0\x10\0\0\x9d\1\x2a\x80\x3e\x80\x3e"sv}) {
         auto icon = icon_of_bytes(std::string(bomb));

@@ -25,7 +25,7 @@ struct IconsTest : testing::Test, PersonOnServer {
     Json icon(std::int64_t id) {
         return ask("icons:resolve", {{"iconId", id}, {"serverUniqueId", tab->session.server_uid}}).value();
     }
-    // Asks for several icons at the same time. Returns their answers in this order.
+    // Requests several icons at the same time. Returns the answers in the order of `ids`.
     std::vector<Json> icons(std::initializer_list<std::int64_t> ids) {
         std::vector<Json> found(ids.size());
         std::size_t at = 0;
@@ -58,7 +58,7 @@ TEST_F(IconsTest, ComeOneByOneAndNeverTwice) {
         EXPECT_GE(asked_for_files[i] - asked_for_files[i - 1], milliseconds(350));
     EXPECT_EQ(icon(2001), loaded);
 
-    // After a restart, the stored icons are there before the tab is connected. A damaged file counts as
+    // After a restart, pages get the stored icons before the tab has connected. A damaged file counts as
     // missing.
     tab->session.state = TabState::disconnected;
     write_file(registry.data_dir / "icons" / fs::path("v2-broken-2000.bin"), "").value();
@@ -126,7 +126,8 @@ TEST_F(IconsTest, ALargePictureBecomesASmallIcon) {
     auto upload = [&](const QByteArray& bytes) {
         return ask("icons:upload", {{"data", Json::binary({bytes.begin(), bytes.end()})}});
     };
-    // A file with too many bytes, and a small file with too many pixels to draw.
+    // The program must scale down two pictures: one has too many bytes, the other is a small file with too
+    // many pixels.
     for (auto [size, format] : {std::pair(QSize(600, 300), "bmp"), {QSize(4800, 2400), "png"}}) {
         QImage photo(size, QImage::Format_RGB32);
         photo.fill(Qt::red);
@@ -139,8 +140,8 @@ TEST_F(IconsTest, ALargePictureBecomesASmallIcon) {
         EXPECT_EQ(icon.size(), QSize(128, 64));
         EXPECT_EQ(icon.pixelColor(5, 5), Qt::red);
     }
-    // An animation (a GIF with more than one frame) would lose its movement, so it is refused and not scaled
-    // down.
+    // Scaling down a GIF would keep only its first frame, so the program refuses animations that are too
+    // large.
     const QByteArray head("GIF89a\1\0\1\0\x80\0\0\xff\0\0\0\0\0", 19),
         frame(",\0\0\0\0\1\0\1\0\0\2\2\x44\1\0", 15),
         comment = "!\xfe" + ('\xff' + QByteArray(255, 'x')).repeated(1100) + '\0';
@@ -168,7 +169,7 @@ TEST_F(IconsTest, AreAddedListedAndRemoved) {
 
     const Error built_in = ask("icons:delete", {{"iconId", 1000}}).error();
     EXPECT_EQ(built_in.text, "Lokale Icons können nicht gelöscht werden");
-    EXPECT_EQ(built_in.key, "failure.iconBuiltIn");  // the key of the text that pages show
+    EXPECT_EQ(built_in.key, "failure.iconBuiltIn");  // pages use this key to show the text in their language
     EXPECT_EQ(ask("icons:delete", {{"iconId", id}}), nullptr);
     EXPECT_EQ(icon(id)["status"], "error");
     EXPECT_THAT(events_named("icons:on-changed"), ElementsAre(Json{{"iconId", id}, {"action", "uploaded"}},

@@ -29,7 +29,8 @@ TEST_F(InfoTest, ThePanelFollowsTheSelectedNodeOnly) {
         return seen;
     };
     EXPECT_EQ(ask("connection:select-node", {{"nodeId", "ch-1"}}), "ch-1");
-    EXPECT_THAT(after("notifychanneledited cid=1 channel_name=Lobby"), IsEmpty());  // the name is not new
+    // no event, since the channel already has this name
+    EXPECT_THAT(after("notifychanneledited cid=1 channel_name=Lobby"), IsEmpty());
     EXPECT_THAT(after("notifychanneledited cid=1 channel_topic=Tea"), ElementsAre("Tea 2"));
     EXPECT_THAT(after("notifychanneledited cid=2 channel_topic=Tea"), IsEmpty());
     EXPECT_THAT(after("notifyclientmoved clid=2 ctid=2 reasonid=0"), ElementsAre("Tea 1"));
@@ -37,7 +38,8 @@ TEST_F(InfoTest, ThePanelFollowsTheSelectedNodeOnly) {
     EXPECT_THAT(after("notifyclientupdated clid=1 client_nickname=Anna"), IsEmpty());
     EXPECT_THAT(after("notifyclientupdated clid=2 client_nickname=Bo|clid=2 client_nickname=Rob"),
                 ElementsAre("Rob"));
-    hear("initserver virtualserver_name=Home aclid=1");  // after a new login "u-2" may be another person
+    // no event: after a new login, the id "u-2" may belong to another person
+    hear("initserver virtualserver_name=Home aclid=1");
     EXPECT_THAT(after("notifyclientupdated clid=2 client_nickname=Bob"), IsEmpty());
 }
 

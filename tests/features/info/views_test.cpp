@@ -62,7 +62,7 @@ TEST(ChannelView, SumsUpAChannel) {
 
 TEST(ChannelForm, OffersTheSiblingsAsTheyStand) {
     Session session;
-    // Top level: Hall (9), Yard (4), Attic (7). Cellar (2) is below Hall.
+    // The channels Hall (9), Yard (4) and Attic (7) are at the top level. Cellar (2) is below Hall.
     for (auto [cid, pid, order, name] : {std::tuple("7", "0", "4", "Attic"),
                                          {"9", "0", "0", "Hall"},
                                          {"4", "0", "9", "Yard"},

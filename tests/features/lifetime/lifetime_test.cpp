@@ -53,7 +53,8 @@ TEST_F(LifetimeTest, ClosingAsksWhileATabIsLive) {
     EXPECT_TRUE(desktop.states["main"].visible);
 
     EXPECT_EQ(ask("app:confirm-quit", {{"quit", false}, {"tray", true}}), nullptr);
-    // The window is minimized and not hidden: without a tray icon, nothing could show it again.
+    // The program minimizes the window and does not hide it. Without a tray icon, the user could not show a
+    // hidden window again.
     EXPECT_TRUE(desktop.states["main"].minimized);
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 1);
@@ -65,12 +66,12 @@ TEST_F(LifetimeTest, ClosingAsksWhileATabIsLive) {
 TEST_F(LifetimeTest, ClosingAlwaysWorks) {
     start();
     add_live_tab();
-    // The page with the question was reloaded, so the next attempt to close asks again.
+    // A reload has removed the question from the page. So the next attempt to close the window asks again.
     tell(Kind::close_requested);
     tell(Kind::page_loaded);
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 2);
-    // The page with the question has died, so nobody can answer. The program quits.
+    // The page with the question has crashed, so the user cannot answer it. The program quits.
     tell(Kind::page_died);
     EXPECT_TRUE(desktop.has_quit);
 }
@@ -83,10 +84,11 @@ TEST_F(LifetimeTest, TheEndOfTheSessionWaitsOnlyForWhatWouldBeLost) {
     losses.has_draft = true;
     tell(Kind::close_requested);
     EXPECT_EQ(questions(), 1);
-    EXPECT_TRUE(registry.preferred.input_muted);  // muted, since the user may have left the computer already
+    // the program mutes the microphone, since the user may have left the computer
+    EXPECT_TRUE(registry.preferred.input_muted);
     EXPECT_FALSE(desktop.has_quit);
     losses.has_draft = false;
-    tell(Kind::close_requested);  // the question from before is still open
+    tell(Kind::close_requested);  // the first question is still open
     EXPECT_TRUE(desktop.has_quit);
 }
 
@@ -103,7 +105,7 @@ TEST_F(LifetimeTest, OneQuestionIsAboutEverythingThatWouldBeLost) {
     EXPECT_EQ(close(), (Json{{"connected", false}, {"unsaved", {"New identity"}}, {"forUpdate", false}}));
     ask("app:confirm-quit", {{"quit", false}});
 
-    // The page hangs, so the desktop shows the question.
+    // The page cannot show the question, so the desktop shows it.
     close();
     tell(Kind::page_died);
     runtime.run_for(seconds(1));
@@ -138,7 +140,7 @@ TEST_F(LifetimeTest, AFailedUpdateTakesBackItsQuestionButNotTheUsers) {
     ask("app:confirm-quit", {{"quit", false}});
 
     quit.request(true);
-    tell(Kind::close_requested);  // the user saw the update's question and wants to quit anyway
+    tell(Kind::close_requested);  // the user has already seen the update's question, and now wants to quit
     EXPECT_FALSE(is_taken_back());
 }
 
@@ -159,7 +161,7 @@ TEST_F(LifetimeTest, TheQuestionForAnUpdateTakesTheFocusOnlyFromTheUpdater) {
 
 TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     start();
-    // After most crashes the page is loaded again by itself.
+    // After most crashes the program reloads the page without a question.
     tell(Kind::page_died);
     runtime.run_for(seconds(2));
     tell(Kind::page_loaded);
@@ -173,7 +175,7 @@ TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
     runtime.run_for(seconds(10));
     EXPECT_TRUE(registry.preferred.input_muted);
     ASSERT_EQ(desktop.changes.size(), 1);
-    EXPECT_TRUE(desktop.changes[0].second.focus);  // focusing the window loads its page again
+    EXPECT_TRUE(desktop.changes[0].second.focus);  // the program focuses the window, which reloads its page
     tell(Kind::page_loaded);
 
     desktop.chosen_button = "Quit";

@@ -40,7 +40,7 @@ TEST(PictureMessage, HasASizeThatFits) {
     for (auto& each : cases)
         EXPECT_EQ(fit_picture(each.picture, each.largest), each.result) << each.picture.width;
 
-    // Screens with other proportions keep their full size up to a limit.
+    // Screens with other proportions than 16:9 are only scaled down if they exceed a limit.
     const std::pair<PictureSize, PictureSize> shapes[] = {
         {{1920, 1200}, {1920, 1200}}, {{1080, 1920}, {1080, 1920}}, {{2560, 1080}, {2560, 1080}},
         {{2560, 1600}, {1920, 1200}}, {{2560, 1440}, {1920, 1080}}, {{7680, 1080}, {3840, 540}}};
@@ -106,7 +106,7 @@ TEST_F(CaptureStreamTest, GivesALatePageTheNewestPicture) {
     stream->confirmed(MessageKind::picture);
     EXPECT_EQ(sent.size(), 4u) << "nothing has changed since";
 
-    screen.width = 32;  // the size of the screen can change at any time
+    screen.width = 32;  // the user can change the screen's size at any time
     show(0);
     EXPECT_EQ(sent.back().width, 32);
 }

@@ -19,7 +19,7 @@ struct CapturesTest : RealTimeTest {
     CapturesTest() {
         events.connect([this](IpcEvent event) { told.push_back(std::move(event)); });
     }
-    // Connects to the address of a capture. None = the server refuses.
+    // Connects to the address of a capture. Returns nullopt if the server refuses.
     Task<std::optional<BrowserSocket>> fetch(std::string address, std::string origin = "kq://app") {
         auto colon = address.rfind(':'), slash = address.find('/', colon);
         auto port = std::uint16_t(std::stoi(address.substr(colon + 1, slash - colon)));
@@ -28,7 +28,7 @@ struct CapturesTest : RealTimeTest {
                                     {{"Origin", origin}}));
         co_return std::move(socket);
     }
-    // The size of the next message; 0 = the server has closed the connection.
+    // Returns the size of the next message; 0 = the server has closed the connection.
     boost::asio::awaitable<std::size_t> next(BrowserSocket& socket) {
         auto message = co_await socket.next();
         co_return message ? message->bytes.size() : 0;
@@ -140,7 +140,7 @@ TEST_F(CapturesTest, HearsWhatAPagePlays) {
         EXPECT_FALSE(co_await fetch(address, "https://example.org"));
         auto page = CO_TRY(co_await fetch(address));
         EXPECT_FALSE(co_await fetch(address));
-        // a single sample without its second channel, which is dropped
+        // the last sample has no second channel, so the program drops it
         std::vector<float> sound{1, -1, 0.5, 0.25, 9};
         co_await page->send(
             {.bytes = std::string(reinterpret_cast<char*>(sound.data()), sound.size() * sizeof(float))});

@@ -38,7 +38,7 @@ struct MediaTest : testing::Test {
     }
     void hear(const std::string& text) {
         hear_at_once(text);
-        // Waits until the list of broadcasts is complete and the pages have got it.
+        // Waits until the pages have received the complete list of broadcasts.
         program.runtime.run_for(milliseconds(300));
     }
     Json ask(const std::string& channel, Json payload = nullptr, const std::string& window = "main") {
@@ -63,7 +63,7 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
     EXPECT_EQ(ask("list-broadcasts"), both);
     EXPECT_THAT(tab->session.screen_live, ElementsAre(2));
 
-    hear("notifyclientmoved clid=2 ctid=10");  // Bob is still in our channel
+    hear("notifyclientmoved clid=2 ctid=10");  // Bob is still in the user's channel
     EXPECT_EQ(ask("list-broadcasts").size(), 2u);
     hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
     EXPECT_EQ(ask("list-broadcasts").size(), 1u) << "after other news the list begins anew";
@@ -186,8 +186,8 @@ TEST_F(MediaTest, AnnouncesAScreenWithinTheLimits) {
                     "broadcastvideo type=1 ssrc=5 audio_ssrc=6 broadcast_bitrate_max=1500000 "
                     "broadcast_keyframe_interval=5000"));
 
-    // The broadcast moves with the user into the next channel, where the limit may be lower, or broadcasts
-    // forbidden.
+    // The user changes the channel during a broadcast. The new channel may have a lower limit, or forbid
+    // broadcasts.
     hear("notifyclientneededpermissions permid=9 permvalue=800");
     sent();
     hear("notifyclientmoved clid=1 ctid=11");
@@ -272,7 +272,7 @@ TEST_F(MediaTest, EndsEverywhereWithoutItsPage) {
 }
 
 TEST_F(MediaTest, EndsWithItsPageAndWithItsMediaConnection) {
-    bool is_shown = false;  // as the followers of `registry.changes` see it
+    bool is_shown = false;  // records what a callback of `registry.changes` sees
     program.registry.changes.follow(program.runtime.scope, [&] {
         is_shown = tab->of_login<MediaState>().of(Video::screen).running.has_value();
     });
@@ -368,7 +368,7 @@ TEST_F(MediaTest, PeopleWatchTogether) {
         "invokeruid=u");
     EXPECT_EQ(last("media:on-watch-together")["clientName"], "Bb");
     hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=0)");
-    hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=1)");  // sent by the user
+    hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=1)");  // client 1 is the user
     hear(R"(notifyplugincmd name=other data={"type":"control"} invokerid=2)");
     EXPECT_EQ(program.events_named("media:on-watch-together").size(), 2u);
 }

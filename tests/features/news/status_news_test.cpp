@@ -15,8 +15,8 @@ using testing::IsEmpty;
 
 struct StatusNewsTest : testing::Test, TestProgram {
     std::string news = R"({"ok": true, "items": []})", updates = "{}";  // the answers of the two services
-    seconds delay{0};                                                   // how long the German news take
-    std::vector<std::string> asked;  // "3 /api/...": the minute of the request and its path
+    seconds delay{0};                // how long the service takes to send the German news
+    std::vector<std::string> asked;  // "3 /api/...": a request for this path in minute 3
     std::vector<std::string> log;
     const Time start = runtime.now();
 
@@ -36,7 +36,7 @@ struct StatusNewsTest : testing::Test, TestProgram {
         };
         add_news(program);
     }
-    // Loads the news again. The call takes a minute of simulated time.
+    // Loads the news again and returns their texts. Each call takes a minute of simulated time.
     std::vector<std::string> refresh(const Json& language = "de") {
         std::vector<std::string> texts;
         for (const Json& entry : *ask("app:refresh-status-news", {{"lang", language}}))
@@ -58,7 +58,7 @@ TEST_F(StatusNewsTest, TellsANewerVersionAndWhatTheServiceSays) {
         {"id": -3.9, "sort_order": 1, "text": " second ", "url": "file:///etc/passwd"},
         {"id": 4, "sort_order": 0.5, "text": "first", "url": " "}, {"id": 5, "sort_order": 0, "text": " "}]})";
     begin();
-    EXPECT_EQ(ask("app:get-status-news"), Json::array());  // no answer has arrived yet
+    EXPECT_EQ(ask("app:get-status-news"), Json::array());  // the service has not answered yet
     auto newer = std::to_string(version.major + 1) + client_version_numbers().text().substr(1);
     Json list =
         Json::array({{{"id", "fnm2-update:" + newer + ":8"}, {"action", "open-updater"}, {"text", ""}},
@@ -74,7 +74,8 @@ TEST_F(StatusNewsTest, TellsANewerVersionAndWhatTheServiceSays) {
     EXPECT_EQ(shown, list);
     EXPECT_EQ(events_named("app:on-status-news-changed"), std::vector{list});
 
-    // The update service is asked at most every ten minutes. A later build of the same version counts as new.
+    // The program asks the update service at most every ten minutes. It also reports a newer build of the
+    // same version.
     for (auto [minutes_later, timestamp, notices] : {std::tuple{7, 0, 1}, {10, 0, 0}, {10, 1, 1}}) {
         offer(version.major, version.timestamp + timestamp);
         runtime.run_for(minutes(minutes_later));

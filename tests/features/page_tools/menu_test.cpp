@@ -40,7 +40,7 @@ struct MenuTest : testing::Test, TestProgram {
             co_return icon;
         });
     }
-    // Shows a menu and tells which entries have a picture: "x" = yes, "-" = no.
+    // Shows a menu and returns a letter for each entry: "x" if the entry has a picture, "-" if not.
     std::string pictures(Json items) {
         std::string found;
         for (auto& item : items) item["label"] = "x";
@@ -79,7 +79,7 @@ TEST_F(MenuTest, APictureComesFromWhereTheEntrySays) {
                         {{"iconDataUrl", "data:image/png;base64,broken"}, {"icon", "client-group_300"}},
                         {{"iconId", 5000}, {"icon", "client-group_300"}}}),
               "xx--x");
-    EXPECT_EQ(asked, 1);  // only for the first entry: without a server's id, an icon cannot be loaded
+    EXPECT_EQ(asked, 1);  // only for the first entry: the icon of the last one has no server id
     icon = {{"status", "loaded"}, {"spriteId", "client-group_100"}};
     EXPECT_EQ(pictures({{{"iconId", 100}}}), "x");
     icon = {{"status", "error"}, {"url", url_of(16, 16)}};
@@ -133,7 +133,7 @@ TEST_F(MenuIconsTest, ADataUrlBecomesASmallPicture) {
         EXPECT_EQ(image_of(icon).size(), wanted);
         EXPECT_EQ(middle(icon), QColor(200, 100, 0));
     }
-    // An SVG drawing is scaled to fill the square of a menu's icon.
+    // The program scales an SVG drawing so that it fills the square of a menu icon.
     auto drawing = [](std::string content) {
         return "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='64' height='32'>" +
                content + "%3c/svg>";

@@ -39,7 +39,7 @@ TEST_F(PageToolsTest, PageCommandsAreTheOnesInTheTable) {
           "webview|create_webview", "deep-link|register", "window|"})
         EXPECT_EQ(command(name), fail("Command plugin:" + name + " not allowed by ACL"));
 
-    // These commands are allowed, some of each group.
+    // Pages may call these commands. The list has examples from each group.
     for (std::string name :
          {"app|identifier", "event|emit", "dialog|open", "dialog|save", "dialog|message", "shell|open",
           "deep-link|get_current", "window|available_monitors", "window|center", "window|current_monitor",

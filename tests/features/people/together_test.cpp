@@ -18,7 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-// Ann and Bob on the same server, each in a tab of their own.
+// Ann and Bob are on the same server. The program has a tab for each of them.
 struct Together : testing::Test, TestProgram {
     const Info info{registry, ""};
     std::shared_ptr<TestServer> host = TestServer::start(

@@ -25,7 +25,7 @@ struct PermissionRequests : testing::Test, TestProgram {
             auto reply = replies.find(request.command);
             return reply == replies.end() ? std::vector<PropertyMap>() : reply->second;
         };
-        // A catalog with one permission. With an empty catalog every request would load it again.
+        // Loads a catalog with one permission. If the catalog were empty, each request would load it again.
         replies["permissionlist"] = rows("permid=7 permname=b_serverinstance_modify_templates");
         ask("permissions:get-catalog");
         commands.clear();
@@ -49,8 +49,8 @@ struct PermissionRequests : testing::Test, TestProgram {
     }
 };
 
-// Pages load the catalog whenever the user's own permissions change. It is also stored, for the first moments
-// on the next server.
+// Pages load the catalog whenever the user's own permissions change. The program also stores it, to use it
+// until the next server has sent its own. So its size is limited.
 TEST_F(PermissionRequests, ACatalogWithoutEndIsCutOff) {
     std::string list = "permid=1 permname=first permdesc=" + std::string(10'000, 'x');
     for (int i = 2; i <= 7000; ++i)
@@ -175,7 +175,8 @@ TEST_F(PermissionRequests, GroupsAreThoseThatTheUserMayEditInTheirOrder) {
     EXPECT_THAT(names_of(ask("permissions:list-groups", "server")), testing::Contains("Template"));
     EXPECT_THAT(commands, ElementsAre("servergrouplist"));  // the second request uses the cached list
 
-    // A fresh list removes groups that the server no longer names. If the server refuses, the old list stays.
+    // A new list replaces the old one, and removes groups that the server has deleted. If the server refuses,
+    // the program keeps the old list.
     replies["servergrouplist"] = rows("sgid=1 name=One");
     EXPECT_THAT(names_of(ask("permissions:list-groups", {{"target", "server"}, {"live", true}})),
                 ElementsAre("One"));
@@ -239,7 +240,8 @@ TEST_F(PermissionRequests, AGroupThatSomebodyElseDeletesIsGone) {
     ASSERT_EQ(told.size(), 1u);
     EXPECT_EQ(told[0]["groupId"], 7);
 
-    // Some servers do not announce a deleted group. The program notices it when a page loads the list again.
+    // Some servers do not tell clients when a group is deleted. The program finds out when a page loads the
+    // list again.
     replies["servergrouplist"] = rows("sgid=6 name=Admin");
     for (int i = 0; i < 2; ++i) ask("permissions:list-groups", {{"target", "server"}, {"live", true}});
     told = events_named("permissions:on-groups-changed");
@@ -255,8 +257,8 @@ TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {
     EXPECT_EQ(events_named("permissions:on-own-changed").size(), 3u);
     EXPECT_EQ(own(), (Json{{"b_serverinstance_modify_templates", 1}, {"i_z", 2}}));
 
-    // The next server has other permissions for the same ids. Until it has sent its catalog, the program only
-    // knows that of the server before.
+    // Another server can use the same ids for other permissions. Until it has sent its catalog, the program
+    // only knows the catalog of the previous server.
     tab->session.state = TabState::connecting;
     hear("initserver virtualserver_name=Other aclid=1");
     hear("notifyclientneededpermissions permid=7 permvalue=1");

@@ -59,7 +59,8 @@ TEST_F(PainterTest, PaintsEachKindUprightAndSmallEnough) {
         EXPECT_GT(small.pixelColor(25, 12).red(), 250) << format;
         EXPECT_LT(small.pixelColor(25, 12).green(), 5) << format;
     }
-    // A photo from a phone that was held upright: its Exif data says "turned by 90 degrees".
+    // A photo from a phone that was held upright. Its Exif data tell the program to turn the picture by 90
+    // degrees.
     auto photo = picture_file("JPEG", {200, 100});
     photo.insert(2, std::string("\xFF\xE1\0\x22"
                                 "Exif\0\0MM\0*\0\0\0\x08\0\1\x01\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0",
@@ -90,7 +91,7 @@ TEST_F(PainterTest, PagesGetADrawingAsItsPixels) {
               QSize(2000, 20));
 }
 
-// With a data URL of more than 10 million letters a page freezes for seconds and then crashes.
+// A data URL of more than 10 million characters freezes a page for seconds, and then crashes it.
 TEST_F(PainterTest, APageCanTakeADrawingOfNoise) {
     const std::string noise =
         "<filter id='f'><feTurbulence baseFrequency='.9'/></filter>"
@@ -103,7 +104,7 @@ TEST_F(PainterTest, APageCanTakeADrawingOfNoise) {
     }
 }
 
-// Each of these pictures has used up all time or memory of a program that read it, or crashed it.
+// Each of these pictures has once crashed a program that read it, or used up all its time or memory.
 TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
     std::string copies = "<path id='a0' d='M0 0h9'/>";
     for (int i = 1; i < 30; ++i)
@@ -121,7 +122,7 @@ TEST_F(PainterTest, NothingInAPictureHarmsTheProgram) {
     // An empty drawing once blocked the painter until the timeout.
     for (const std::string& svg : {deep, std::string()})
         EXPECT_EQ(result(painter.drawing(svg)).error().text, "it has failed before") << svg.size();
-    // `mid(4)` removes the length that Qt puts before the compressed data.
+    // Qt puts the length before the compressed data, and `mid(4)` removes it.
     auto packed = qCompress(QByteArray(7 << 20, 'a')).mid(4).toStdString();
     EXPECT_TRUE(result(painter.pixels(with_texts(picture_file("PNG"), 60, packed)))) << "nobody reads them";
     EXPECT_TRUE(result(painter.pixels(picture_file("PNG", {20, 10}))));

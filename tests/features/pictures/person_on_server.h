@@ -7,11 +7,11 @@
 
 namespace kq {
 
-// The program with one user, who is logged in to a server that transfers files.
+// The test program with a user who is logged in to a server with files.
 struct PersonOnServer : TestProgram {
     std::shared_ptr<TestServer> host = TestServer::start(runtime);
     std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "Ann", false);
-    std::vector<Time> asked_for_files;  // the times of all requests for a download
+    std::vector<Time> asked_for_files;  // the time of each download request
 
     PersonOnServer() {
         connections.resolve = [](auto) -> Task<std::string> { co_return "127.0.0.1:9987"; };
@@ -24,7 +24,7 @@ struct PersonOnServer : TestProgram {
         follow_transfers(registry);
         host->listen().value();
     }
-    // Call this after adding the feature, so that the feature sees all events from the beginning.
+    // Logs the user in. Add the feature first, so that it gets all events from the beginning.
     void log_in() {
         start_connection(connections, tab,
                          {.address = "voice.example.org", .nickname = "Ann", .identity = make_identity()});

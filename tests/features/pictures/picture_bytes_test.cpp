@@ -13,23 +13,23 @@ TEST(PictureBytes, TellHowLargeItIsDrawn) {
         EXPECT_EQ(pixels_of(bytes), 20'000) << format;
         for (std::size_t length = 0; length < 60; ++length) pixels_of(bytes.substr(0, length));
     }
-    // A photo as cameras write it, with a thumbnail and other segments before the size.
+    // Builds a photo like those of cameras: a thumbnail and other segments come before the picture's size.
     auto photo = picture_file("JPEG");
     photo.insert(2, "\xFF\xE1" + std::string{0, 40} + std::string(5, 'a') +
                         picture_file("JPEG", {9, 9}).substr(0, 33));
     EXPECT_EQ(pixels_of(photo), 30'000);
-    // A second, smaller size at the end of the file must not count.
+    // The file contains a second, smaller size near its end. The program must ignore it.
     const auto small = picture_file("JPEG", {9, 9});
     const auto size = small.find("\xFF\xC0");
     photo.insert(photo.size() - 2, small.substr(size, small.find("\xFF\xC4") - size));
     EXPECT_EQ(pixels_of(photo), 30'000);
-    // A progressive JPEG with thousands of passes: the work for all of them counts.
+    // A progressive JPEG with thousands of passes. The result includes the work for all passes.
     const auto scan = photo.substr(photo.rfind("\xFF\xDA"));
     for (int i = 0; i < 3200; ++i) photo.insert(photo.size() - 2, scan.substr(0, scan.size() - 2));
     EXPECT_GT(pixels_of(photo), 100 * 30'000);
 }
 
-// The parts that a decoder reads stay unchanged, byte for byte.
+// The function removes data that decoders do not need. All other parts stay unchanged, byte for byte.
 TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
     using namespace std::string_literals;
     auto part = [](char kind, const std::string& content) {
@@ -53,7 +53,7 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
               begin + turned + colours + rest);
     const auto with_copy = "\xFF\xD8"s + part('\xE0', begin.substr(6, 12) + "\1\1rgb");
     EXPECT_EQ(jpeg_alone(with_copy + rest), picture);
-    // A file without an end marker, and with markers in its pixel data.
+    // This file has no end marker, and there are markers within its pixel data.
     const auto lines = rest.substr(0, rest.size() - 2) +
                        "\xFF\0a\xFF\xD0"
                        "b\xFF\xFF\xD1"
@@ -65,7 +65,7 @@ TEST(PictureBytes, OfAPhotoAreThePictureItsColoursAndWhichSideIsUp) {
         jpeg_alone((begin + from_camera + noise + rest).substr(0, length));
 }
 
-// Each Exif segment claims to have 65,535 entries, and ends before the first.
+// Each Exif segment claims to have 65,535 entries, but ends before the first one.
 TEST(PictureBytes, OfAPhotoMadeToHoldUpTheProgramAreReadAtOnce) {
     using namespace std::string_literals;
     std::string photo = "\xFF\xD8";

@@ -50,7 +50,8 @@ TEST_F(PictureFolderTest, WhatWasUnusedLongestGoesFirst) {
     const std::string picture(50'000, 'x');
     write_file(home.path / "left over", picture).value();
     keep("used", picture);
-    fs::copy_file(home.path / "left over", place / "b.new-1-1");  // left behind by a process that was killed
+    // a temporary file of a process that was killed
+    fs::copy_file(home.path / "left over", place / "b.new-1-1");
     for (int i = 0; i < 100; ++i) {
         keep(std::to_string(i), picture);
         let_a_day_pass();

@@ -44,7 +44,7 @@ TEST_F(PicturesTest, AreWhatTheyClaimAndNotTooLarge) {
     struct {
         int status;
         std::string body;
-        // a small file that needs 36 MB once it is decoded
+        // a small file, but the decoded picture needs 36 MB
     } refused[] = {{200, picture_file("PNG", {3'000, 3'000})},
                    {200, "<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>"},
                    {200, picture_file("BMP", {10, 10})},
@@ -68,7 +68,7 @@ TEST_F(PicturesTest, MayBeDrawings) {
 TEST_F(PicturesTest, ReachIntoTheUsersNetworkOnlyForAServerThatIsThere) {
     struct {
         const char* server;
-        const char* open;  // which of the three addresses below may be reached
+        const char* open;  // tells which of the three addresses below the program may request
     } cases[] = {{"192.0.2.1:9987", "..x"}, {"192.168.0.7:9987", ".xx"}, {"[::1]:9987", "xxx"}, {"", "..x"}};
     open_tab("a");
     for (auto [server, open] : cases) {

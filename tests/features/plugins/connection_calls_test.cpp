@@ -6,7 +6,7 @@ namespace kq {
 namespace {
 
 struct PluginConnectionTest : testing::Test, TestProgram {
-    // The answer as JSON text, or the text of the error.
+    // Makes a plugin call. Returns the answer as JSON text, or the text of the error.
     std::string call(std::string op, Json arguments = {}) {
         std::string answer;
         runtime.spawn([&]() -> Task<> {
@@ -49,7 +49,7 @@ TEST_F(PluginConnectionTest, NamesTheServersAndTheUserOnThem) {
     EXPECT_EQ(call("serverUid"), "null");
     a.server_uid = " x= ";
     EXPECT_EQ(call("serverUid", {{"connectionId", " HOME "}}), R"("x=")");
-    // "b" is the id of the second tab, but also the address of the first one. The id counts.
+    // "b" is the id of the second tab and also the address of the first one. The call must use the id.
     EXPECT_EQ(call("serverUid", {{"connectionId", "b"}}), "null");
     b.label = "home";
     EXPECT_EQ(call("serverUid", {{"connectionId", "Home"}}),

@@ -8,7 +8,8 @@
 
 namespace kq {
 
-// A plugin's page without a browser: loads itself like a browser, then makes the calls that a test wants.
+// Simulates a plugin's page without a browser. It loads the page's files like a browser, and then makes the
+// calls that a test wants.
 class FarPage {
   public:
     FarPage(Runtime& runtime, PluginHost::Opened opened)
@@ -18,7 +19,8 @@ class FarPage {
           origin(std::move(opened.origin)),
           socket(runtime) {}
 
-    // Returns the whole HTTP answer. `changes` replace headers that a browser would send.
+    // Requests a path and returns the whole HTTP response. `changes` replaces headers that a browser would
+    // send.
     Task<std::string> get(std::string path, std::string body = "",
                           std::map<std::string, std::string> changes = {}) {
         std::map<std::string, std::string> headers{{"Host", host},
@@ -28,7 +30,7 @@ class FarPage {
         changes.merge(headers);
         std::string request = "GET " + (path.starts_with('/') ? path : folder + path) + " HTTP/1.1\r\n";
         for (auto& [name, value] : changes) request += name + ": " + value + "\r\n";
-        auto until = runtime.now() + seconds(120);  // the largest file takes long in a test build
+        auto until = runtime.now() + seconds(120);  // a slow test build needs long for the largest file
         auto port = host.substr(host.find(':'));
         auto stream = CO_TRY(co_await TcpStream::connect(runtime, "127.0.0.1" + port, until));
         CO_TRY(co_await stream.write(request + "\r\n" + body, until));
@@ -58,7 +60,7 @@ class FarPage {
     boost::asio::awaitable<void> send(Json items) {
         co_await socket.send({.bytes = json_text(items), .is_text = true});
     }
-    // The next message from the program; null = the program has closed the socket.
+    // Waits for the next message from the program and returns it; null = the program has closed the socket.
     boost::asio::awaitable<Json> next() {
         while (arrived.empty()) {
             auto message = co_await socket.next();

@@ -28,7 +28,7 @@ struct PluginFilesTest : testing::Test {
         fs::create_symlink(root / "music/album", root / "linked");
     }
 
-    // "ok" with the answer, or the code of the error.
+    // Makes a file call. Returns "ok" with the answer, or the error's code.
     std::string call(std::string_view op, Json arguments) {
         auto result = call_plugin_files(files, op, arguments);
         if (!result) return result.error().kind.empty() ? "failed" : std::string(result.error().kind);
@@ -125,7 +125,7 @@ TEST_F(PluginFilesTest, FoldersAndFilesAreMadeListedMovedAndRemoved) {
     EXPECT_EQ(call("fs.exists", {{"path", "/etc"}}), "ok false");
     EXPECT_EQ(call("fs.exists", Json()), "ENOENT");
 
-    EXPECT_EQ(call("fs.unlink", {{"path", "up"}}), "ok null");  // removes the link, not its target
+    EXPECT_EQ(call("fs.unlink", {{"path", "up"}}), "ok null");  // deletes the symlink, not its target
     EXPECT_EQ(call("fs.rm", {{"path", "a"}}), "EIO");
     EXPECT_EQ(call("fs.rm", {{"path", "a"}, {"recursive", true}}), "ok null");
     EXPECT_EQ(call("fs.rm", {{"path", "a"}}), "ENOENT");
@@ -188,7 +188,7 @@ TEST_F(PluginFilesTest, StorageKeepsValuesByNameAndHoldsOnlySoMuch) {
     auto full = write_plugin_storage(folder, {{"key", "a"}, {"value", std::string(17 << 20, 'x')}});
     EXPECT_EQ(full.error().kind, "EIO");
     EXPECT_EQ(get("a"), R"({"found":true,"value":null})");
-    for (char letter : {'x', 'y'})  // the second value replaces the first
+    for (char letter : {'x', 'y'})  // stores two values, and the second replaces the first
         EXPECT_TRUE(write_plugin_storage(folder, {{"key", "a"}, {"value", std::string(9 << 20, letter)}}));
     EXPECT_FALSE(write_plugin_storage(folder, {{"key", "b"}, {"value", std::string(9 << 20, 'z')}}));
 

@@ -12,7 +12,8 @@ using testing::StartsWith;
 
 struct PluginHostTest : RealTimeTest {
     TemporaryFolder folder;
-    // The plugin calls that the program has run, and the keys of the plugin pages that it has lost.
+    // `done`: the plugin calls that the program has run. `lost`: the keys of plugin pages whose connection
+    // has ended.
     std::vector<std::string> done, lost;
     std::optional<PluginHost> host;
 
@@ -51,7 +52,7 @@ TEST_F(PluginHostTest, OnlyItsOwnWindowFindsAPage) {
         EXPECT_THAT(CO_TRY(co_await page.get("shim/fs.js")), StartsWith("HTTP/1.1 404"));
         EXPECT_THAT(CO_TRY(co_await page.get("index.html?a=1")),
                     HasSubstr("<title>A &amp; &lt;B&gt;</title>"));
-        // The page can be loaded only once, so a second visitor is refused.
+        // The plugin's page can be loaded only once, so the program refuses a second request.
         EXPECT_THAT(CO_TRY(co_await page.get("index.html")), StartsWith("HTTP/1.1 404"));
         auto script = CO_TRY(co_await page.get("shim/fs.js"));
         EXPECT_THAT(script, StartsWith("HTTP/1.1 200"));
@@ -72,7 +73,8 @@ TEST_F(PluginHostTest, OnlyItsOwnWindowFindsAPage) {
                 << value;
 
         host->close(page.folder.substr(6, 32));
-        EXPECT_FALSE(co_await page.get("shim/fs.js"));  // the server no longer listens
+        // fails, since the program has closed the page's server
+        EXPECT_FALSE(co_await page.get("shim/fs.js"));
         co_return Result<>();
     });
 }
@@ -171,8 +173,9 @@ TEST_F(PluginHostTest, ThePageIsAskedAndItsEndIsNoticed) {
         co_await page.send(reply(0, {{"ok", true}, {"value", {{"hasOpenUi", true}}}}));
         co_await page.next();
         co_await until([&] { return answers.size() == 2; });
-        co_await page.send(reply(1, {{"ok", true}}));                    // the call has timed out already
-        co_await page.send(reply(2, {{"ok", "true"}, {"error", " "}}));  // "ok" is not a boolean
+        co_await page.send(reply(1, {{"ok", true}}));  // too late: this call has already timed out
+        // invalid, since "ok" is not a boolean
+        co_await page.send(reply(2, {{"ok", "true"}, {"error", " "}}));
         co_await page.next();
         co_await page.next();
         co_await until([&] { return answers.size() == 3; });
@@ -207,8 +210,8 @@ TEST_F(PluginHostTest, APluginServesItsOwnPagesUntilItEnds) {
             taken["error"].get<std::string>(),
             StartsWith("listen EADDRINUSE: address already in use 127.0.0.1:" + std::to_string(port) + " ("));
 
-        // The test plays both sides: the browser that asks the plugin's server for a page, and the plugin
-        // that answers.
+        // The test simulates two sides: the browser that requests a page from the plugin's server, and the
+        // plugin that answers.
         FarPage browser(runtime, {.key = "", .origin = "http://localhost:" + std::to_string(port)});
         Result<std::string> answer = "";
         runtime.spawn([&]() -> Task<> {
@@ -285,7 +288,8 @@ TEST_F(PluginHostTest, APluginThatReadsNoAnswersCanStillMakeABlockingCall) {
         for (int i = 0; i < 2200; ++i)
             calls.push_back({{"id", i}, {"op", "fs.readFile"}, {"args", {{"path", "large"}}}});
         co_await page.send(calls);
-        co_await runtime.sleep_for(seconds(3));  // until the limit of unanswered calls is reached
+        // waits until the program has reached its limit of unanswered calls
+        co_await runtime.sleep_for(seconds(3));
         EXPECT_TRUE(CO_TRY(co_await page.call_blocking("host.info", {}))["ok"]);
         co_return Result<>();
     });

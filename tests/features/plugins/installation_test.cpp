@@ -78,7 +78,8 @@ TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) 
     ASSERT_TRUE(write_file(plugins / "demo/sounds/b.wav", "own"));
     ASSERT_TRUE(write_plugin_switch(plugins / "demo", true));
     ASSERT_TRUE(write_file(plugins / "demo/old.js", ""));
-    for (auto& id : {"demo", "Demo"}) {  // ids that differ only in upper and lower case name the same plugin
+    // upper and lower case do not matter in ids, so both name the same plugin
+    for (auto& id : {"demo", "Demo"}) {
         auto updated = install(archive("2", id));
         ASSERT_TRUE(updated);
         ASSERT_EQ(updated->size(), 1);
@@ -98,8 +99,8 @@ TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) 
     EXPECT_THAT(names_in(pages), IsEmpty());
 }
 
-// If a user copies plugins into the folder, their ids may differ only in upper and lower case. On a
-// case-sensitive disk these are different folders.
+// The user can copy plugins into the folder by hand. On a case-sensitive disk, their ids may then differ only
+// in upper and lower case.
 TEST_F(PluginInstallationTest, OfTwoWhoseIdsDifferInLetterCaseOnlyTheRightOneIsReplaced) {
     for (std::string id : {"DEMO", "Demo", "demo"}) {
         ASSERT_TRUE(write_json_file(plugins / id, "manifest.json", *parse_json(manifest(id, "1"))));
@@ -143,7 +144,7 @@ TEST_F(PluginInstallationTest, InstalledFilesAreWritableWhateverRightsTheyHad) {
             << place;
     EXPECT_FALSE(fs::exists(plugins / "demo/pipe"));
 
-    // Installing a plugin again repairs it if its manifest is missing.
+    // The plugin's manifest is missing. Installing the plugin again repairs it.
     ASSERT_TRUE(write_file(plugins / "demo/storage.json", "own"));
     fs::remove(plugins / "demo/manifest.json");
     ASSERT_TRUE(install(archive("2")));
@@ -177,7 +178,7 @@ TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
     EXPECT_EQ(ask("plugins:list")->at(0)["version"], "1");
     EXPECT_THAT(folders(), testing::ElementsAre("demo"));
 
-    // Links can come from archives of other systems. They are left out, and the rest is installed.
+    // Archives of other systems can contain symlinks. The program skips them and installs the other files.
     ASSERT_TRUE(install(
         make_archive({{"manifest.json", manifest("demo", "3")}, {"main.js", ""}, {"out", "", "/etc"}})));
     EXPECT_FALSE(fs::exists(fs::symlink_status(plugins / "demo/out")));
@@ -188,8 +189,8 @@ TEST_F(PluginInstallationTest, TheFolderOfAnotherPluginIsNotTaken) {
     EXPECT_THAT(install(archive("1")).error().text, HasSubstr("other"));
     fs::rename(plugins / "demo", plugins / "other");
 
-    // A backup copy of the folder is not taken for the plugin, and a plugin can be installed from a linked
-    // folder.
+    // The folder may also contain a backup copy of the plugin, which the program must not mistake for the
+    // plugin. The source of an installation may be a symlink to a folder.
     ASSERT_TRUE(install(archive("1")));
     fs::copy(plugins / "demo", plugins / "a copy", fs::copy_options::recursive);
     ASSERT_TRUE(unpack_archive_bytes(archive("2"), outside / "new"));
@@ -252,7 +253,8 @@ TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
     auto question = question_of(ask("plugins:install-from-url", offer));
     EXPECT_EQ(ask("plugins:list")->size(), 1);
 
-    // The user agreed to version 2. That version is installed, though the catalog has a newer one by now.
+    // The user has agreed to install version 2. The program installs that version, although the catalog has a
+    // newer one by now.
     served = archive("3", "Demo");
     const Json answer{{"question", question}, {"replaces", "demo"}};
     auto replaced = ask("plugins:install-asked", answer);
@@ -271,7 +273,7 @@ TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
     EXPECT_TRUE(ask("plugins:install-from-url", offer)) << "its own next version";
 }
 
-// Root can delete everything, so the test runs as another user.
+// Root could delete every file, so this test runs as another user.
 TEST(PluginRemoval, APluginStaysWholeOrIsGone) {
     TemporaryFolder folder;
     constexpr uid_t nobody = 65534;
@@ -297,7 +299,7 @@ TEST(PluginRemoval, APluginStaysWholeOrIsGone) {
     EXPECT_FALSE(fs::exists(plugins / "own"));
 }
 
-// Kills the program at a different moment of an update each time, and then of a removal.
+// Kills the program during an update, and later during a removal, each time at a different moment.
 TEST(PluginUpdate, AKillLeavesOneVersionWhole) {
     TemporaryFolder folder;
     const auto plugins = folder.path / "plugins", source = folder.path / "source";

@@ -24,7 +24,7 @@ struct PluginManifestTest : testing::Test {
         manifest[key] = std::move(value);
         return manifest;
     }
-    // The error when reading this manifest; "" = no error.
+    // Reads this manifest and returns the error; "" = no error.
     std::string error_of(const Json& manifest) {
         auto result = read_plugin_manifest(install("demo", manifest));
         return result ? "" : result.error().text;

@@ -12,13 +12,13 @@
 
 namespace kq {
 
-// A fake desktop that loads the pages of its windows. They answer as the test wants.
+// A fake desktop. It loads the pages of its windows, and they answer what the test wants.
 struct DesktopWithPages : FakeDesktop {
     explicit DesktopWithPages(Runtime& runtime) : runtime(runtime) {}
 
     Task<> open_window(WindowOptions options) override {
         CO_TRY(co_await FakeDesktop::open_window(options));
-        // A window without an origin is not a plugin's hidden page, but one that the plugin opens.
+        // Only the hidden page of a plugin has an origin. A window without an origin was opened by a plugin.
         if (options.world.origin.empty()) co_return Result<>();
         auto key = options.page.substr(options.world.origin.size() + 6, 32);
         auto page =
@@ -57,9 +57,9 @@ struct DesktopWithPages : FakeDesktop {
     }
 
     Runtime& runtime;
-    std::map<std::string, std::shared_ptr<FarPage>> pages;  // by window title
+    std::map<std::string, std::shared_ptr<FarPage>> pages;  // pages by the title of their window
     std::vector<std::string> asked;
-    std::vector<Json> heard;  // all other messages to plugins
+    std::vector<Json> heard;  // messages to plugins that are no calls, like events
     std::set<std::string> silent;
     Json value = {{"hasOpenUi", true}};
 };

@@ -13,7 +13,7 @@ TEST_F(PluginsTest, WhatAPluginHasMadeGoesWithIt) {
     });
     run([&]() -> Task<> {
         CO_TRY(co_await plugins.start(install("demo")));
-        CO_TRY(co_await plugins.start(install("demo")));  // a second start does nothing
+        CO_TRY(co_await plugins.start(install("demo")));  // a second start of the same plugin does nothing
         EXPECT_EQ(desktop.windows.size(), 1);
         EXPECT_FALSE(desktop.windows.begin()->second.visible);
         auto plugin = plugins.find("demo");
@@ -53,7 +53,7 @@ TEST_F(PluginsTest, AFloodOfCallsLeavesTimeForOtherWork) {
         for (int i = 0; i < 150; ++i) calls.push_back({{"id", i}, {"op", "connection.list"}});
         auto begin = runtime.now();
         co_await desktop.pages["Plugin demo"]->send(calls);
-        int most = 0;  // the most calls in a row, a figure that does not depend on the machine's load
+        int most = 0;  // the largest number of calls in a row, which does not depend on the machine's load
         while (done < 150) {
             int before = done;
             co_await runtime.sleep_for(milliseconds(1));
@@ -118,7 +118,7 @@ TEST_F(PluginsTest, TheLastRequestHoldsHoweverLongAPluginTakesToEnd) {
             if (is_wanted) EXPECT_EQ(plugins.find("demo")->manifest.version, "2");
         }
 
-        // The new version wants a permission that the user has not agreed to.
+        // The new version requires a permission to which the user has not agreed yet.
         demo.manifest.permissions.push_back("voice.sound");
         write_manifest(demo);
         EXPECT_TRUE(write_plugin_switch(demo.folder, true));
@@ -228,8 +228,8 @@ TEST(PluginFileDialog, BeginsWhereThePluginMayRead) {
     for (auto& folder : {own / "sounds", music / "old", root / "private"}) fs::create_directories(folder);
     fs::create_symlink(root, own / "up");
     const std::tuple<fs::path, fs::path, fs::path> cases[] = {
-        // Each case: the path that the plugin names, the folder or file where an "open" dialog begins, and
-        // the same for a "save" dialog. "" = the folder of the last choice.
+        // Each row: the path that the plugin suggests, where an "open" dialog begins, and where a "save"
+        // dialog begins. "" = in the last used folder.
         {"", "", ""},
         {"a.txt", "", "a.txt"},
         {"sounds", own / "sounds", own / "sounds"},

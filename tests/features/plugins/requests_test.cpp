@@ -11,7 +11,7 @@ struct PluginRequestsTest : testing::Test, TestProgram {
         add_plugins(program);
     }
 
-    // Installs a plugin without its script, so that it can never start.
+    // Installs a plugin without its script, so that every start of it fails.
     void install(std::vector<std::string> permissions, const std::string& id = "demo") {
         EXPECT_TRUE(write_json_file(folder.path / "plugins" / id, "manifest.json",
                                     {{"id", id},
@@ -32,14 +32,15 @@ TEST_F(PluginRequestsTest, WhatIsNewInAManifestNeedsTheUsersAgreement) {
     install({}, "other");
     for (auto id : {"demo", "other"}) EXPECT_TRUE(write_plugin_switch(folder.path / "plugins" / id, true));
     EXPECT_FALSE(ask("plugins:list")->at(1).contains("newPermissions"));
-    // The plugin was installed by an older version, which did not ask the user to agree to permissions.
+    // An older version of the program has installed the plugin. That version did not ask the user to agree to
+    // permissions.
     EXPECT_FALSE(entry().contains("newPermissions"));
     install({" voice.sound ", "connection.move"});
     EXPECT_EQ(entry()["newPermissions"], Json({"connection.move"}));
 
     handle_window_event(windows, {.kind = WindowEvent::Kind::page_loaded, .window = "main"});
     runtime.run_for(seconds(10));
-    EXPECT_FALSE(entry().contains("error"));  // no start was attempted
+    EXPECT_FALSE(entry().contains("error"));  // no error, since the program has not tried to start the plugin
     EXPECT_EQ(error_of("plugins:open-ui"), "Plugin not running: demo");
 
     emitted.clear();
@@ -60,7 +61,7 @@ TEST_F(PluginRequestsTest, BeforeItsFirstStartAllNeedsTheUsersAgreement) {
     EXPECT_FALSE(entry().contains("newPermissions"));
 
     fs::remove(folder.path / "plugin-permissions.json");
-    install({});  // wants no permission that needs agreement
+    install({});  // this plugin requires no permission to which the user has to agree
     EXPECT_EQ(entry()["newPermissions"], Json::array());
 }
 
@@ -88,7 +89,7 @@ TEST_F(PluginRequestsTest, APluginThatHasSwitchedItselfOnWaitsForTheUser) {
     EXPECT_EQ(error_of("plugins:open-ui"), "Plugin not running: demo");
     handle_window_event(windows, {.kind = WindowEvent::Kind::page_loaded, .window = "main"});
     runtime.run_for(seconds(1));
-    EXPECT_FALSE(entry().contains("error"));  // no start was attempted
+    EXPECT_FALSE(entry().contains("error"));  // no error, since the program has not tried to start the plugin
 }
 
 TEST_F(PluginRequestsTest, SaysWhyAManifestCannotBeRead) {

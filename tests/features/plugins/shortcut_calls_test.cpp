@@ -18,7 +18,7 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
         {"Ctrl++", "ctrl+vk187"},
         {"Ctrl+nummult", "ctrl+*"},
         {"Option+Up", "alt+arrowup"},
-        // Refused: keys that only type text, and names that are no keys.
+        // The program refuses keys that would type text, and names that belong to no key.
         {"A", ""},
         {"Shift+A", ""},
         {"a+b", ""},
@@ -31,7 +31,7 @@ TEST(PluginHotkey, IsWhatThePluginMeans) {
         {"num10", ""},
         {"Ctrl+MediaPlayPause", ""},
         {"Ctrl+\ufeff", ""},
-        // Mouse buttons: the left and the right one are refused.
+        // The program refuses the left and the right mouse button. Other mouse buttons are allowed.
         {"vk1", ""},
         {"Ctrl+vk02", ""},
         {"Ctrl+vk5", "ctrl+vk5"},
@@ -77,7 +77,7 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         EXPECT_TRUE(CO_TRY(co_await ask("isRegistered", "F8")));
         EXPECT_FALSE(CO_TRY(co_await ask("isRegistered", "F9")));
         co_await runtime.sleep_for(milliseconds(200));
-        // The plugin gets no event, because the key was already held when the plugin registered it.
+        // The user already held the key when the plugin registered it. So the plugin gets no event for it.
         EXPECT_THAT(desktop.events(), testing::IsEmpty());
 
         keyboard.release(f8);
@@ -85,7 +85,7 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         co_await until([&] { return desktop.events().size() == 2; });
         EXPECT_THAT(desktop.events(),
                     testing::ElementsAre(R"(__shortcut{"accel":"F8"})", R"(__shortcut{"accel":" f8 "})"));
-        // After the user has pressed the plugin's key, the plugin may show a window.
+        // The user has pressed the plugin's key, so the plugin may show a window for a moment.
         EXPECT_GT(plugins.find("demo")->wanted_until, runtime.now());
 
         EXPECT_FALSE(CO_TRY(co_await ask("unregister", "F8")));
@@ -116,13 +116,14 @@ TEST_F(PluginShortcutTest, HearsDigitsOnlyOnceTheUserHasAgreed) {
         for (KeyCode digit : {numpad5, numpad6, separator}) EXPECT_FALSE(keyboard.watched.contains(digit));
 
         EXPECT_TRUE(decide_on_digits(folder.path, "demo", false));
-        EXPECT_TRUE(CO_TRY(co_await ask("register", "Ctrl+Num5")));  // with Ctrl the digit types nothing
+        // allowed, since the digit types nothing together with Ctrl
+        EXPECT_TRUE(CO_TRY(co_await ask("register", "Ctrl+Num5")));
         co_await until([&] { return keyboard.watched.contains(numpad5) && !plugin->wants_digits; });
         EXPECT_TRUE(keyboard.watched.contains(ctrl));
         EXPECT_FALSE(keyboard.watched.contains(numpad6));
 
-        // If the user has refused the digits, the program asks again when the plugin is next switched on. If
-        // they have agreed, it does not ask again.
+        // The user has to agree before a plugin may use digits as shortcuts. If they refuse, the program asks
+        // again when the plugin is next switched on. If they agree, it never asks again.
         EXPECT_TRUE(agree_to_plugin(folder.path, plugin->manifest));
         EXPECT_FALSE(may_read_digits(folder.path, "demo"));
         EXPECT_TRUE(decide_on_digits(folder.path, "demo", true));

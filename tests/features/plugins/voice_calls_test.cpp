@@ -16,7 +16,7 @@ struct PluginVoiceTest : testing::Test, VoiceProgram {
             EXPECT_TRUE(write_file(folder.path / place, std::string(beep.begin(), beep.end())));
     }
 
-    // The answer as JSON text, or the text of the error.
+    // Makes a plugin call. Returns the answer as JSON text, or the text of the error.
     std::string call(std::string op, Json arguments = Json::object()) {
         std::string answer = "none";
         runtime.spawn([&]() -> Task<> {

@@ -14,7 +14,7 @@ struct PluginWindowTest : PluginsTest {
 
     PluginWindowTest() { serve_window_calls(plugins, windows); }
 
-    // The text of the error; "" = no error.
+    // Makes a plugin call and returns the text of its error; "" = no error.
     Task<std::string> call(std::string op, Json arguments) {
         auto answer = CO_TRY(co_await page->call_blocking("window." + op, arguments));
         co_return answer.value("error", "");
@@ -160,9 +160,10 @@ TEST_F(PluginWindowTest, NoneLiesOverAQuestionOfOurs) {
             co_return Result<>();
         });
         desktop.changes.clear();
-        tell(WindowEvent::Kind::focused, "plugin-ui-2");  // a click focuses the window and raises it
+        // the user clicks the window, so it gets the focus and comes to the front
+        tell(WindowEvent::Kind::focused, "plugin-ui-2");
         EXPECT_EQ(desktop.changes.back().first, "main");
-        second.fullscreen = true;  // the window's page makes it fullscreen
+        second.fullscreen = true;  // the window's page has switched to full screen
         tell(WindowEvent::Kind::resized, "plugin-ui-2");
         EXPECT_FALSE(second.fullscreen);
         co_await runtime.sleep_for(milliseconds(200));
@@ -196,7 +197,7 @@ TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
             CO_TRY(co_await page->call_blocking("dialog.message", {{"message", "Your password?"}}));
             co_return Result<>();
         });
-        bool offers = false;  // whether the page may offer a file for download
+        bool offers = false;  // becomes true if the page may offer the user a file to download
         runtime.spawn([&]() -> Task<> {
             co_await desktop.windows.at("plugin-ui-1").world.may_ask();
             offers = true;
@@ -204,7 +205,7 @@ TEST_F(PluginWindowTest, NoneTakesTheKeyboardFromAPassword) {
         });
         co_await runtime.sleep_for(milliseconds(200));
         EXPECT_FALSE(first.focused || second.visible || offers || !desktop.opened_with_system.empty());
-        EXPECT_TRUE(first.always_on_top);  // the window is still on top of all others
+        EXPECT_TRUE(first.always_on_top);  // this window still stays in front of all others
 
         typing.end();
         EXPECT_TRUE(first.focused && second.visible);
@@ -226,7 +227,7 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         };
         auto& last = desktop.states.at("plugin-ui-5");
         for (auto label : {"plugin-ui-1", "plugin-ui-2"}) close(label, WindowEvent::by_user);
-        close("plugin-ui-3", "");  // the plugin closes this window itself
+        close("plugin-ui-3", "");  // the plugin closes this window, and not the user
         EXPECT_EQ(CO_TRY(co_await open(6, site)), "");
 
         close("plugin-ui-4", WindowEvent::by_user);
@@ -236,7 +237,7 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         EXPECT_FALSE(last.visible || last.focused || last.maximized);
 
         auto press_key = [&] { plugins.find("demo")->wanted_until = runtime.now() + seconds(2); };
-        press_key();  // allows one window
+        press_key();  // after the user has pressed a key, the plugin may open one window
         EXPECT_EQ(CO_TRY(co_await open(7, site)), "");
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "Zu viele Fenster");
         for (int number : {7, 5}) EXPECT_EQ(CO_TRY(co_await act(number, "focus")), "");
@@ -246,7 +247,8 @@ TEST_F(PluginWindowTest, NoneComesForwardOnceTheUserHasClosedSeveral) {
         co_await runtime.sleep_for(seconds(2));
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "Zu viele Fenster");
 
-        // Acts as if the user had opened the plugin: then they want its windows again.
+        // The user has closed several of the plugin's windows, so it may not open more. Simulates that the
+        // user opens the plugin again.
         plugins.find("demo")->unwanted_until = {};
         EXPECT_EQ(CO_TRY(co_await open(8, site)), "");
         co_return Result<>();
@@ -262,7 +264,7 @@ TEST_F(PluginWindowTest, APluginThatOpensManyWindowsHasToWait) {
         EXPECT_EQ(CO_TRY(co_await open(21, site)), "Zu viele Fenster");
         EXPECT_GT(runtime.now() - start, seconds(3));
 
-        // The plugin opens a new window for each one that the user closes.
+        // Each time the user closes a window of the plugin, the plugin opens another one.
         auto close_one = [&] { tell(WindowEvent::Kind::destroyed, desktop.windows.begin()->first); };
         int opened = 0;
         for (int number = 21; number <= 32; ++number) {

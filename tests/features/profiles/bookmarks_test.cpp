@@ -46,7 +46,8 @@ TEST(Bookmarks, ExportAndImportRoundTrip) {
     for (auto label : {"a", "b"})
         ASSERT_TRUE(save_bookmark(
             data, {{"label", label}, {"address", "x"}, {"password", "p"}, {"channelPassword", "c"}}));
-    // Exports the favourites without passwords, so that the user can give the file to friends.
+    // A user may give the exported favourites to friends, so the file contains no passwords unless the user
+    // wants them.
     EXPECT_EQ(export_bookmarks_file(data, data / "out.json", false), (Json{{"count", 2}}));
     EXPECT_FALSE(read_file(data / "out.json")->contains("assword"));
     EXPECT_EQ(export_bookmarks_file(data, data / "out.json", true), (Json{{"count", 2}}));
@@ -98,8 +99,8 @@ TEST(Bookmarks, AnImportedCopyTakesNothingFromTheUsersOwn) {
         EXPECT_EQ(list[0], own);
         EXPECT_NE(list[1]["id"], "a");
     }
-    // The user has made a favourite themselves, and imports the same one from a friend. That adds the missing
-    // password, and no second entry.
+    // The user has already created this favourite and now imports the same one from a friend. The import adds
+    // the missing password, but no second favourite.
     ASSERT_TRUE(save_bookmark(folder.path, {{"id", "c"}, {"label", "Clan"}, {"address", "z"}}));
     Json list =
         import({{"id", "t"}, {"label", "Clan"}, {"address", "z"}, {"nickname", "Bob"}, {"password", "in"}});
@@ -116,7 +117,7 @@ TEST(Bookmarks, OldOnesKeepTheirIdentity) {
                                  {{"name", "C"}}}));
     EXPECT_EQ(import_old_bookmarks(data, data / "old.json", {{"old", "new"}}),
               (Json{{"imported", 2}, {"skipped", 1}}));
-    // A second import does not overwrite what the user has changed since the first.
+    // After an import, the user changes a favourite. Importing it again must not overwrite these changes.
     Json changed = list_bookmarks(data)[0];
     changed["label"] = "Mine";
     ASSERT_TRUE(save_bookmark(data, changed));

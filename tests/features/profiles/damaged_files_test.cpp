@@ -13,7 +13,7 @@ namespace kq {
 namespace {
 
 struct DamagedFilesTest : testing::Test, TestProgram {
-    // Damages a file like a crash: cuts it off, and may append old data from the disk.
+    // Damages a file as a crash would: cuts the end off, and may add old data from the disk.
     void damage(const char* name, std::string_view until, std::string_view then = "") {
         std::string text = *read_file(folder.path / name);
         ASSERT_NE(text.rfind(until), text.npos);
@@ -39,7 +39,8 @@ TEST_F(DamagedFilesTest, EntriesBeforeTheDamageAreRescuedAndTheUserIsTold) {
                                       {"name": "bookmarks.json", "rescued": 2},
                                       {"name": "settings.json", "rescued": 1},
                                       {"name": "known-servers.json", "rescued": 1}])"));
-    EXPECT_EQ((*ask("app:take-damaged-files"))["files"], Json::array());  // pages are told only once
+    // the second request gets nothing, since pages are told only once
+    EXPECT_EQ((*ask("app:take-damaged-files"))["files"], Json::array());
     EXPECT_EQ(*active_identity(folder.path), first);
     EXPECT_EQ(list_bookmarks(folder.path).size(), 2u);
     EXPECT_EQ(read_json_file(folder.path, "settings.json"), (Json{{"hwid", "a,b"}}));

@@ -13,7 +13,8 @@ struct IdentitiesTest : testing::Test {
 
     Json stored() { return read_json_file(data, "identities.json"); }
     void store(std::string_view content) { ASSERT_TRUE(write_file(data / "identities.json", content)); }
-    // The content of all copies that were made of a damaged "identities.json".
+    // The program copies a damaged "identities.json" before it replaces it. Returns the content of all these
+    // copies.
     std::string kept_aside() {
         std::string text;
         for (auto& file : fs::directory_iterator(data))
@@ -68,7 +69,7 @@ TEST_F(IdentitiesTest, DamagedFileLosesNoKey) {
         EXPECT_THAT(kept_aside(), testing::HasSubstr(damaged));
     }
 
-    // A file that cannot be read at the moment is left alone, since it may be readable later.
+    // If the program cannot read the file now, it must not replace it: the file may be readable later.
     fs::remove(data / "identities.json");
     fs::create_directory(data / "identities.json");
     EXPECT_FALSE(active_identity(data));
@@ -105,8 +106,8 @@ TEST_F(IdentitiesTest, ExportAndImportRoundTrip) {
     EXPECT_EQ(choose_identity(other.path, (*imported)["id"].get<std::string>())->identity,
               choose_identity(data, id)->identity);
 
-    // The file may have been saved as UTF-16 by an editor, and the text of the identity may be imported
-    // without the file.
+    // An editor may have saved the exported file as UTF-16. The user can also import only the identity's
+    // text, without the file.
     std::string text = *read_file(data / "export.ini"), wide = "\xff\xfe";
     for (char c : text.substr(text.find("\nidentity="))) wide += c, wide += '\0';
     ASSERT_TRUE(write_file(data / "wide.ini", wide));

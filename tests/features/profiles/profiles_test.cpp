@@ -25,7 +25,8 @@ TEST_F(ProfilesTest, TheFirstStartHasAnIdentityToChoose) {
 
 TEST_F(ProfilesTest, PathsComeFromTheRequestOrFromTheUser) {
     std::string id = (*ask("identity:get-active"))["id"];
-    EXPECT_EQ(ask("identity:export-file", {{"id", id}}), nullptr);  // the user has cancelled the dialog
+    // null, since the user has cancelled the dialog
+    EXPECT_EQ(ask("identity:export-file", {{"id", id}}), nullptr);
     ASSERT_EQ(desktop.file_dialogs.size(), 1u);
     EXPECT_EQ(desktop.file_dialogs[0],
               (FileDialog{.kind = FileDialog::Kind::save, .window = "main", .start = "Talvori KQ.ini"}));
@@ -63,7 +64,7 @@ TEST_F(ProfilesTest, ContactsOfVersionTwoAreReadFromItsWebStorage) {
     options.create_if_missing = true;
     leveldb::DB* opened = nullptr;
     ASSERT_TRUE(leveldb::DB::Open(options, old_web_storage().string(), &opened).ok());
-    std::unique_ptr<leveldb::DB> storage(opened);  // still open, so the lock of the database is held
+    std::unique_ptr<leveldb::DB> storage(opened);  // keeps the database open, so that it is locked
     storage->Put({}, "VERSION", "1");
     storage->Put({}, "_app://talvori\0\1talvori.contacts.v1"s, "\0[\0\"\0\xe4\0\"\0]\0"s);
     storage->Put({}, "_app://talvori\0\1talvori.contacts.defaults.v1"s, "\1no JSON"s);

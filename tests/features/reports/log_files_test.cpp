@@ -15,7 +15,7 @@ struct LogFilesTest : testing::Test {
     int age = 0;
 
     LogFilesTest() { fs::create_directories(folder); }
-    // Each file is an hour older than the one before.
+    // Writes a log file. Each new file is an hour older than the previous one.
     void write(const std::string& name, std::string_view text) {
         std::ofstream(folder / name) << text;
         fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::hours(++age));

@@ -84,7 +84,8 @@ TEST(Redaction, ReadsAnEndlessLineInNoTime) {
     RedactionContext context = new_redaction_context("");
     auto start = std::clock();  // CPU time, which other programs do not affect
     EXPECT_TRUE(redact_text(context, line));
-    EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC);  // a slow regular expression once took minutes
+    // once took minutes because of a slow regular expression
+    EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC);
 }
 
 TEST(Redaction, KeepsTheEndOfALongLog) {

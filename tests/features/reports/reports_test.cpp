@@ -12,7 +12,8 @@ namespace {
 
 using testing::HasSubstr;
 
-// The maker's website is a function: it returns a form, and `answer` when the form is sent.
+// Simulates the maker's website, which sends a form. When the program sends the form back, the website
+// answers with `answer`.
 struct ReportsTest : testing::Test, TestProgram {
     std::vector<HttpRequest> requests;
     HttpAnswer form{.status = 200,

@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 const auto wrong_password = std::unexpected(Error{"invalid server password", 520, refusal::password});
 
 struct ConnectRequest : testing::Test, TestProgram {
-    std::map<std::string, std::shared_ptr<TestServer>> servers;  // by address
+    std::map<std::string, std::shared_ptr<TestServer>> servers;  // servers by address
     Clock::duration look_up_time{0};
 
     ConnectRequest() {
@@ -63,7 +63,8 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(registry.tabs.size(), 2u);
     EXPECT_EQ(server_of(second), "one");
 
-    // If a server already has a tab, connecting uses that tab, which keeps its place.
+    // If the user already has a tab for a server, the program connects in that tab. The tab keeps its place
+    // in the row.
     EXPECT_EQ(connect(" TWO:9987"), "connected");
     EXPECT_EQ(registry.active, first);
     EXPECT_EQ(registry.tabs.front()->session.id, first);
@@ -71,7 +72,7 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(server_of(second), "one");
     EXPECT_EQ(servers["two:9987"]->world.clients.size(), 1u);
 
-    // Connects in the tab that was active when the user asked, even if another tab is active by then.
+    // The program connects in the tab that was active when the user asked. By then another tab may be active.
     registry.find(first)->session.state = TabState::error;
     runtime.spawn([&]() -> Task<> {
         CO_TRY(co_await router.dispatch("connection:connect", {{"address", "two"}}, "main"));
@@ -94,7 +95,7 @@ TEST_F(ConnectRequest, ATabThatConnectsAgainHasTheMicrophoneOnceTheOtherServerIs
     const auto second = *registry.active;
     connect("one", {{"reconnect", first}});
     EXPECT_EQ(registry.transmit, second);
-    // If a tab never reaches its server, the microphone stays open where it was.
+    // If a new connection fails, the microphone stays open on the server where the user talked before.
     auto third = add_tab(registry, "third", "nowhere", "Ann", true);
     lend_microphone_back(*third);
     finish_disconnect(*third, TabState::disconnected);
@@ -117,7 +118,7 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     EXPECT_EQ(connect("two"), fail("Zeitüberschreitung beim Verbinden"));
     EXPECT_EQ(server_of(id), "two");
 
-    // If the user closes the tab in the meantime, they do not get an error about a failed connection.
+    // If the user closes the tab while it connects, they get no error about a failed connection.
     runtime.spawn([&]() -> Task<> {
         co_await runtime.sleep_for(1s);
         CO_TRY(co_await router.dispatch("connection:disconnect", nullptr, "main"));
@@ -173,7 +174,7 @@ TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {
     EXPECT_EQ(connect("one", {{"password", "secret"}, {"nickname", "Mira"}}), "connected");
     auto id = *registry.active;
 
-    // Another server takes this one's place while the tab is reconnecting.
+    // While the tab reconnects, another server with a different key answers at the same address.
     std::vector<std::string> heard;
     server.on_command = [&](auto, const std::string& text) { heard.push_back(text); };
     server.lasting_key = PrivateKey::generate();
@@ -186,7 +187,7 @@ TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {
               fail("Der Server hat einen anderen Schlüssel als bisher", failure::server_key));
     EXPECT_TRUE(heard.empty());
 
-    // If the user accepts the server's new key, that counts only for this key.
+    // The user accepts the server's new key. The program must then trust only this key, and no other new one.
     auto agreed = questions[0]["key"];
     EXPECT_EQ(connect("one", {{"reconnect", id}, {"serverKey", agreed}}), "connected");
     EXPECT_EQ(registry.find(id)->session.nickname, "Mira");
@@ -226,19 +227,19 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(connect("two", {{"newTab", true}}), "connected");
     auto other = *registry.active;
 
-    // Connects again in the tab that lost its connection, whichever tab is active.
+    // The program reconnects the lost tab, even if another tab is active.
     EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
     EXPECT_EQ(registry.active, lost);
     EXPECT_EQ(server_of(lost), "one");
     EXPECT_EQ(registry.find(lost)->session.nickname, "Mira");
     EXPECT_EQ(server_of(other), "two");
 
-    // A page that saves the server as a new favourite gets the data of the last login.
+    // The user saves the server as a new favourite. The page gets the data of the last login for it.
     Json favourite{{"address", "one"}, {"nickname", "Mira"}, {"password", "secret"}};
     EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), favourite);
 
-    // The user reconnects with the nickname that they chose on the server, even if the server has changed it
-    // since.
+    // The tab reconnects with the nickname that the user has chosen on the server, even if the server has
+    // replaced it since.
     send_command(*registry.find(lost), "clientupdate", {{"client_nickname", "Bob"}});
     runtime.run_for(1s);
     favourite["nickname"] = "Bob";
@@ -255,7 +256,7 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(connect("one", {{"reconnect", lost}, {"nickname", "Ann"}}), "connected");
     EXPECT_EQ(registry.find(lost)->session.nickname, "Ann");
 
-    // The lost tab may have been closed in the meantime.
+    // The user may have closed the lost tab before the program connects again.
     close_tab(registry, lost);
     EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
     EXPECT_EQ(registry.tabs.size(), 2u);
@@ -289,7 +290,7 @@ TEST_F(ConnectRequest, TheServersNewPasswordLeadsBackFromEveryTabAtThatServer) {
             EXPECT_EQ(registry.find(tab)->session.state, TabState::connected);
             EXPECT_EQ(known(tab), tab == tabs[2] ? "old" : password);
         }
-        // A disconnected tab logs in with the new password, too.
+        // A tab that was disconnected logs in with the new password, too.
         registry.find(tabs[1])->session.state = TabState::disconnected;
         EXPECT_EQ(connect("one", {{"reconnect", tabs[1]}}), "connected");
     }
@@ -310,13 +311,14 @@ TEST_F(ConnectRequest, ReconnectsWithTheSameIdentity) {
         EXPECT_EQ(comes_back(), "connected");
         ASSERT_EQ(people.size(), 1u);
         EXPECT_EQ(people.begin()->second.properties["client_unique_identifier"], text_at(first, "uniqueId"));
-        // The tab's login still names no identity, like a favourite that uses the active one. The active
-        // identity is still the second one.
+        // The tab still uses "the active identity" for its login, like a favourite without an identity. The
+        // user's choice of the second identity has not changed.
         EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), login);
         EXPECT_EQ(text_at(*active_identity(folder.path), "id"), text_at(second, "id"));
     }
 
-    // A tab never reconnects with another identity than before.
+    // A tab must not reconnect with another identity than before. So it fails if the user has deleted that
+    // identity.
     ASSERT_TRUE(delete_identity(folder.path, text_at(first, "id")));
     auto refused = comes_back();
     ASSERT_FALSE(refused);
@@ -342,7 +344,7 @@ TEST_F(ConnectRequest, ForgetsThePasswordsOfTabsThatWereClosedLongAgo) {
 TEST_F(ConnectRequest, AReconnectTakesNothingFromAnotherConnection) {
     EXPECT_EQ(connect("one"), "connected");
     auto first = *registry.active;
-    // The new connection replaces the one to the server "one" in the same tab.
+    // The program replaces the connection in this tab: it leaves the server "one" and connects to "two".
     EXPECT_EQ(connect("two", {{"password", "secret"}}), "connected");
     std::string login;
     servers["one:9987"]->on_command = [&](auto, const std::string& text) {
@@ -352,7 +354,8 @@ TEST_F(ConnectRequest, AReconnectTakesNothingFromAnotherConnection) {
     EXPECT_FALSE(login.contains("client_server_password=")) << login;
     EXPECT_EQ(server_of(first), "two");
 
-    // With two tabs for one server, the lost one reconnects.
+    // Two tabs belong to the same server, and one of them has lost its connection. The program reconnects
+    // that one.
     auto alive = registry.active_tab();
     EXPECT_EQ(connect("one", {{"newTab", true}}), "connected");
     auto lost = *registry.active;
@@ -387,7 +390,7 @@ TEST_F(ConnectRequest, AFavouritesIdentityIsForItsServerAlone) {
     runtime.spawn(connect_favourites(windows));
     runtime.run_for(1min);
 
-    // Pages ask for the password, then connect with the data from this event.
+    // The event contains the favourite. Pages ask the user for its password and connect with these data.
     auto request = events_named("connection:on-favorite-tried").at(0)["favorite"];
     request["password"] = "secret";
     request["reconnect"] = *registry.active;
@@ -404,7 +407,7 @@ TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
     Json favourites = Json::array();
     for (auto address : {"one", "two"})
         favourites.push_back({{"id", address}, {"address", address}, {"autoConnect", true}});
-    // Reading the identity makes this favourite slower than the second.
+    // Looks up an identity for the first favourite, which makes it slower than the second one.
     favourites[0]["identityId"] = text_at(*active_identity(folder.path), "id");
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", favourites));
     auto start = [&] {
@@ -419,7 +422,7 @@ TEST_F(ConnectRequest, FavouritesOpenInTheirOrderWhateverIdentityTheyHave) {
             << "the user would be heard on another server than before";
     }
 
-    // The microphone is open on the server where the user talked last.
+    // After the start, the microphone opens on the server where the user last talked.
     registry.active = registry.tabs.front()->session.id;
     set_input_muted(registry, false);
     start();
@@ -447,7 +450,8 @@ TEST_F(ConnectRequest, FavouritesThatEndTheProgramWaitForTheUserAtTheNextStart) 
     EXPECT_EQ(start(61s), 1u);
     EXPECT_EQ(start(1s), 1u);
 
-    // If the user connects to the favourite themselves, the other favourites follow.
+    // After a crash the program does not connect to favourites by itself. If the user connects to one of
+    // them, the program connects to the others, too.
     EXPECT_EQ(start(1s), 0u);
     EXPECT_EQ(connect("one"), "connected");
     runtime.spawn(connect_favourites(windows));

@@ -54,7 +54,7 @@ TEST_F(ServerRequests, ClosingTheActiveTabGivesItsPlaceToTheLast) {
     EXPECT_EQ(ask("connection:set-active", {{"connectionId", "b"}})->at("activeConnectionId"), "b");
     ask("connection:disconnect", {{"connectionId", "a"}});
     EXPECT_EQ(registry.active, "b");
-    // The event only says that tab "a" is disconnected. It contains nothing about the tabs that are left.
+    // The event tells pages only that tab "a" is disconnected, and nothing about other tabs.
     EXPECT_EQ(events_named("connection:on-state-changed").back(),
               (Json{{"connectionId", "a"}, {"state", "disconnected"}}));
 

@@ -25,7 +25,8 @@ struct SoundPackTest : testing::Test, TestProgram {
                                return {};
                            }};
     int reads = 0;
-    std::vector<std::pair<std::string, double>> played;  // content of the sound file, and the volume
+    // for each played sound, the file's content and the volume
+    std::vector<std::pair<std::string, double>> played;
     std::atomic<int> reading = 0;
     bool is_one_by_one = true;
 
@@ -127,7 +128,7 @@ TEST_F(SoundPackTest, PacksAreImportedFromWhateverHoldsThem) {
     std::vector<std::string> names;
     for (auto& each : *ask("soundpack:list-imported")) names.push_back(each["name"]);
     EXPECT_THAT(names, ElementsAre("Bells", "Loud", "Loud", "Soft", "Whistles"));
-    // A pack that is installed already is not copied.
+    // The pack is already installed, so the program does not copy it again.
     EXPECT_EQ(text_at(*ask("soundpack:import", {{"path", store("imported-soft/x.wav")}}), "id"),
               "imported-soft");
 }
@@ -195,7 +196,7 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     write(outside / "broken.zip", "PK");
     EXPECT_FALSE(packs.install(outside / "broken.zip", "17"));
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "1");
-    // Remains of an older version that could not be deleted do no harm.
+    // An update could not delete files of the previous version. They must not disturb the next update.
     write(store(".replaced-imported-loud/imported-loud/a.wav"), "0");
     ASSERT_TRUE(packs.install(archive("2"), "17"));
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");
@@ -204,7 +205,7 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");
     EXPECT_FALSE(fs::exists(store(".replaced-imported-loud")));
 
-    // The program was killed while it unpacked the next version: the old one is restored.
+    // The program was killed while it installed a new version. At the next start it restores the old version.
     fs::create_directory(store(".replaced-imported-loud"));
     fs::rename(store("imported-loud"), store(".replaced-imported-loud/imported-loud"));
     NewPackFolder half(create_pack_folder(store(""), "imported-loud").value());
@@ -237,8 +238,8 @@ TEST_F(SoundPackTest, AHugePackIsReadQuicklyAndHasAShortName) {
     EXPECT_EQ(pack["files"], Json({{"a.b", "1.wav"}}));
     EXPECT_EQ(pack["name"], std::string(100, 'N'));
 
-    // The "settings.ini" of a pack can be huge, too. The program reads it each time a page asks for the list
-    // of packs.
+    // A hostile pack can contain a huge "settings.ini". The program reads that file whenever a page requests
+    // the list of packs.
     std::string settings = "[info]\nname = Long\n[soundfiles]\nSOUND_PLAYBACK_MUTED = play(\"";
     for (int i = 0; i < 40'000; ++i) settings += "${clienttype}";
     settings += "\")\nSOUND_CAPTURE_MUTED = play(\"a.wav\")\n";
@@ -253,7 +254,8 @@ TEST_F(SoundPackTest, AHugePackIsReadQuicklyAndHasAShortName) {
     EXPECT_EQ(packs[1]["files"], Json({{"a", "a.wav"}, {"microphone.muted", "a.wav"}}));
     EXPECT_EQ(packs[0]["files"], Json({{"b", "b.wav"}}));
 
-    // JSON can take twenty times its size in memory, so descriptions that are too large are not read.
+    // A JSON file can need twenty times its size in memory. So the program ignores descriptions that are too
+    // large.
     write(store("c/pack.json"), json_text({{"name", "Huge"}, {"more", std::string(5 << 20, 'x')}}));
     write(store("c/mapping.json"), "[]");
     write(store("c/c.wav"));
@@ -269,7 +271,8 @@ TEST_F(SoundPackTest, APackMayBeWrittenByHand) {
     write(store("imported-u-erst-laut/message.sent.wav"));
     EXPECT_EQ((*ask("soundpack:list-imported"))[0]["files"], Json({{"message.sent", "message.sent.wav"}}));
 
-    // A mistake in a handwritten file does not delete the user's work.
+    // The user has made a mistake in a handwritten file. The program must not delete their work because of
+    // that.
     write(store("x/a.b.wav"));
     write(store("x/pack.json"), R"({"name": "Mine"})");
     write(store("x/mapping.json"), "[{,}]");

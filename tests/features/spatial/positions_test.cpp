@@ -40,8 +40,8 @@ TEST(Positions, RemembersPeopleByTheirNames) {
     StereoGains middle, aside = stereo_gains(place(0, "", 3, 10));
     ASSERT_NE(aside, middle);
     EXPECT_EQ(later.gains("other", 9, "ADA"), aside);
-    // On another server Ada gets the position that belongs to her name. Eve has Ada's client id, but not her
-    // position.
+    // On another server the program finds Ada's position by her name. There Eve has the client id that Ada
+    // had before, but must not get Ada's position.
     EXPECT_EQ(later.gains("third", 5, "ada "), aside);
     EXPECT_EQ(later.gains("other", 9, "Eve"), middle);
 

@@ -33,7 +33,7 @@ struct SpatialTest : testing::Test, TestProgram {
     StereoGains heard(std::uint16_t client, const std::string& server = "tab") {
         return *program.get<Voice>().audio_of(server, client).position;
     }
-    // How loud clients 7 and 8 are in the left ear, in percent.
+    // Returns the volumes of clients 7 and 8 in the user's left ear, in percent.
     std::vector<int> volumes(const std::string& server = "tab") {
         std::vector<int> all;
         for (std::uint16_t client : {7, 8}) all.push_back(int(std::lround(heard(client, server).left * 100)));
@@ -66,7 +66,7 @@ TEST_F(SpatialTest, APersonDoesNotInheritThePlaceOfAReusedClientId) {
         {{"enabled", true},
          {"clients", {{{"clientId", 7}, {"nickname", "Ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}}}});
     auto aside = heard(7);
-    auto look = [&] {  // pages send this when they see who is in the channel
+    auto look = [&] {  // pages send this request when they learn who is in the channel
         Json clients = {{{"clientId", 7}, {"nickname", "Eve"}}, {{"clientId", 8}, {"nickname", "Ada"}}};
         ask("voice:set-spatial-state", {{"seed", true}, {"prune", true}, {"clients", clients}});
     };
@@ -130,7 +130,7 @@ TEST_F(SpatialTest, APluginLeadsUntilItLeavesOrEnds) {
     game->scope.end();
     EXPECT_EQ(volumes("elsewhere"), Volumes({100, 100}));
     EXPECT_EQ(state(), before);
-    // Calls that arrive after the plugin has ended have no effect.
+    // The plugin has ended. Calls from it that arrive later must have no effect.
     for (auto late : {"setSpatialEnabled", "setClientPose", "setListenerPose"})
         EXPECT_EQ(call(game, late, {{"clientId", 7}, {"enabled", true}, {"pose", {{"z", 30}}}}), "");
     EXPECT_EQ(volumes(), Volumes({100, 100}));

@@ -24,7 +24,7 @@ struct ThemesTest : testing::Test, TestProgram {
         program.http = web.client();
         add_themes(program);
     }
-    // Writes these files into a folder.
+    // Writes the given files into a folder and returns the folder.
     fs::path put(const fs::path& place, std::initializer_list<std::pair<const char*, std::string>> files) {
         for (auto& [name, content] : files) {
             fs::create_directories((place / name).parent_path());
@@ -88,8 +88,8 @@ TEST_F(ThemesTest, AThemeCanBeSwitchedOffOnAFullDisk) {
 
 TEST_F(ThemesTest, AThemeThatCrashesWindowsIsSwitchedOffAndTheUserIsTold) {
     install("heavy", {{"theme.css", "*{filter:blur(40px)}"}});
-    // Lets a window die at these times after the theme was chosen. Returns the theme that is active
-    // afterwards.
+    // Simulates crashes of a window at these times after the user has chosen the theme. Returns the theme
+    // that is active afterwards.
     auto look_after = [&](std::vector<seconds> deaths, const char* whose_fault = "",
                           const char* window = "main") {
         runtime.spawn([&]() -> Task<> {
@@ -163,7 +163,7 @@ TEST_F(ThemesTest, AreImportedFromFoldersFilesAndArchives) {
     EXPECT_THAT(second, testing::MatchesRegex("theme-nacht-[0-9a-f]{6}"));
     EXPECT_EQ(text_at(changes().back(), "css"), "b{}");
 
-    // Importing a theme that is installed already only returns its id.
+    // If the user imports a theme that is already installed, the program only returns its id.
     EXPECT_EQ(themes.import(data / "themes/theme-nacht/theme.css")->id, "theme-nacht");
     EXPECT_EQ(text_at(themes.active(), "id"), second);
     EXPECT_EQ(ids().size(), 2u);
@@ -183,7 +183,8 @@ TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
     install("kept", {{"theme.css", ""}});
     write_file(elsewhere / "huge.zip", make_archive({{"theme.css", std::string(5 << 20, ' ')}})).value();
     write_file(data / "themes/inside.zip", make_archive({{"readme", ""}})).value();
-    put(folder.path, {{"theme.css", ""}});  // the data folder contains the themes and must not become one
+    // refused: the data folder contains all themes, so it cannot be imported as a theme
+    put(folder.path, {{"theme.css", ""}});
     struct {
         fs::path source;
         const char* reason;
@@ -234,7 +235,7 @@ TEST_F(ThemesTest, TheTemplateIsAThemeOfTheUsersOwn) {
     auto description = read_json_file(place, "theme.json");
     EXPECT_EQ(text_at(description, "name"), "Mein Blau");
     EXPECT_FALSE(description.contains("template"));
-    // The theme's instructions name menus as the pages do.
+    // The instructions in a new theme must name menus exactly as pages do.
     const auto way = "Einstellungen -> Erweiterungen -> " + german_text("themes.title", {});
     EXPECT_THAT(text_at(changes().back(), "css"), testing::HasSubstr(way + " to reload it."));
     EXPECT_THAT(read_file(place / "README.txt").value(),

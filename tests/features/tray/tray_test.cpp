@@ -15,7 +15,7 @@ namespace {
 using namespace std::string_literals;
 
 struct TrayTest : testing::Test, TestProgram {
-    std::vector<std::string> orders;  // requests of the tray icon, each with its payload
+    std::vector<std::string> orders;  // requests that the tray icon has sent, each with its payload
     bool has_tray = false;
 
     TrayTest() {
@@ -46,7 +46,7 @@ struct TrayTest : testing::Test, TestProgram {
         runtime.run_for(seconds(1));
         return orders.empty() ? "" : orders.front();
     }
-    std::string lines() {  // the menu entries that can be chosen
+    std::string lines() {  // the enabled entries of the menu
         std::string all;
         for (const MenuItem& item : desktop.tray->menu)
             if (!item.separator && item.enabled) all += item.label + "|";
@@ -164,13 +164,13 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
         return all;
     };
     EXPECT_EQ(choose("Unmute speakers", closed), "voice:set-deafened false");
-    tab->session.input_muted = true;  // the user talks on the second server while the first one is active
+    tab->session.input_muted = true;  // the user talks on the second server, although the first one is active
     choose("Mute microphone", open);
     EXPECT_EQ(heard_on(), "");
     choose("Unmute microphone", closed);
     EXPECT_EQ(heard_on(), "second");
 
-    // Another server has become active while the menu was open.
+    // The menu is open while the user switches to another server.
     choose("Mute microphone", open);
     registry.active = "second";
     choose("Unmute microphone", closed);
@@ -186,8 +186,8 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
     EXPECT_TRUE(desktop.states["main"].visible);
     EXPECT_TRUE(desktop.windows.contains("connect"));
     choose("Quit", open);
-    // "Quit" in the tray's menu is a normal request to close the window, so that the program can ask a
-    // question first.
+    // "Quit" in the tray's menu closes the window like its close button, so that the program can first ask a
+    // question.
     EXPECT_TRUE(desktop.changes.back().second.close);
 }
 
@@ -196,18 +196,18 @@ TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {
     desktop.has_tray = false;
     start({"--autostart"});
     runtime.run_for(seconds(4));
-    desktop.has_tray = true;  // the panel is slow to start
+    desktop.has_tray = true;  // the panel starts late
     runtime.run_for(seconds(20));
     EXPECT_FALSE(desktop.states["main"].visible);
 
-    // A restart of the panel shows no window.
+    // If the panel only restarts, the program does not show the hidden window.
     desktop.has_tray = false;
     runtime.run_for(milliseconds(2500));
     desktop.has_tray = true;
     runtime.run_for(seconds(10));
     EXPECT_FALSE(desktop.states["main"].visible);
-    // Without a panel the window appears in place of the icon, but does not take the focus. It is hidden when
-    // the icon returns, unless the user has used the window.
+    // Without a panel there is no tray icon, so the hidden window appears without the focus. When the icon
+    // returns, the program hides the window again, unless the user has used it.
     for (bool is_visited : {false, true}) {
         desktop.has_tray = false;
         runtime.run_for(seconds(10));

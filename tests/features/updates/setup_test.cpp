@@ -15,7 +15,7 @@
 namespace kq {
 namespace {
 
-// Waits for the text that a shell script writes. The shell creates the file before it fills it.
+// Waits until a shell script has written its text. The shell creates an empty file first.
 std::string written_by_shell(const fs::path& file) {
     for (int i = 0; i < 500 && read_file(file).value_or("").empty(); ++i) ::usleep(10'000);
     return read_file(file).value_or("");
@@ -82,8 +82,8 @@ TEST(Setup, OfTheUserRunsOnWithoutUs) {
     EXPECT_THAT(started.error().text, testing::HasSubstr("No such file"));
 }
 
-// A fake "pkexec" runs the real helper script, with a key made for the test. Like the real "pkexec" it closes
-// all file descriptors but the three standard ones.
+// Replaces "pkexec" by a fake one, which runs the real helper script with a key for tests. Like the real
+// "pkexec", it closes all file descriptors except the three standard ones.
 struct ForAll : testing::Test {
     TemporaryFolder home;
     const std::string path = std::getenv("PATH");
@@ -93,7 +93,7 @@ struct ForAll : testing::Test {
         ::setenv("APPIMAGE", (home.path / "bin/talvori-kq").c_str(), 1);
         ::setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
         script("pkexec", "exec \"$@\" 3>&- 4>&- 5>&- 6>&- 7>&- 8>&- 9>&-");
-        // A fake program, which writes down the arguments with which it is started again.
+        // Replaces the program by a script that records the arguments of the restart.
         script("bin/talvori-kq", "echo \"$*\" >\"$(dirname \"$0\")/../again\"");
         run("cd " + home.path.string() + " && openssl genpkey -algorithm ed25519 -out private.pem");
         auto helper = *read_file("src/features/updates/install-update.in");
@@ -129,7 +129,7 @@ struct ForAll : testing::Test {
                         " && openssl pkeyutl -sign -rawin -inkey private.pem -in text | base64 -w0");
         return home.path / "packed";
     }
-    // Runs in a process of its own, because the program ends after starting the installation.
+    // The program ends after it has started the installation, so this function runs it in a child process.
     std::string install(const fs::path& packed, const std::string& version = "4.9.0") {
         auto process = ::fork();
         if (process == 0) {
@@ -159,7 +159,8 @@ TEST_F(ForAll, OnlyAnUnchangedSignedSetupRuns) {
     const std::string not_started = "Installer konnte nicht gestartet werden";
     EXPECT_THAT(install(packed, "4.9.1"), testing::StartsWith(not_started));
     auto bytes = *read_file(packed);
-    write_file(packed, bytes + "x").value();  // changed by another program while the user types the password
+    // another program changes the update while the user types the password
+    write_file(packed, bytes + "x").value();
     EXPECT_THAT(install(packed), testing::StartsWith(not_started));
     write_file(packed, bytes).value();
     signature[0] = signature[0] == 'A' ? 'B' : 'A';
@@ -188,8 +189,8 @@ TEST_F(ForAll, NothingRunsNorRemainsOnceTheProgramThatAskedHasGone) {
         EXPECT_FALSE(each.path().filename().string().starts_with("copy.")) << each.path();
 }
 
-// Runs the setup script of our updates with a fake package manager, whose last installation a full disk has
-// interrupted.
+// A full disk has interrupted the package manager's last installation. Runs our update's setup script with a
+// fake package manager.
 TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) {
     put("new/setup", *read_file("src/features/updates/talvorikq-setup"));
     for (auto debian : {"12", "13"}) put("new/it_1~deb" + std::string(debian) + "_amd64.deb", "");
@@ -200,7 +201,8 @@ TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) 
     script("apt-get", "echo \"W: old\ndpkg: error in $PWD/new.deb:\nDisk full\" >&2; exit 1");
     EXPECT_EQ(run(setup + " 2>&1 || true"), "dpkg: error in new.deb:\nDisk full\n");
 
-    // Another program holds the lock of the package manager. The script has already waited for it once.
+    // Another program uses the package manager, so it is locked. The script has already waited for the lock
+    // once.
     const auto locked = "E: Could not get lock /var/lib/dpkg/lock-frontend. It is held by process 7 (apt)\n";
     script("apt-get",
            "[ $2 != --simulate ] || exit 0; echo . >>" + mended + "; printf '" + locked + "' >&2; exit 1");
@@ -208,7 +210,7 @@ TEST_F(ForAll, AnInterruptedInstallationIsMendedFirstAndAFailureTellsItsReason) 
     EXPECT_EQ(read_file(mended), ".\n");
 }
 
-// After an upgrade to the next Debian, old libraries can conflict with their successors.
+// After an upgrade to the next version of Debian, old libraries can conflict with the new ones.
 TEST_F(ForAll, AnUpdateTakesAwayOnlyLibrariesThatNobodyHasChosen) {
     put("new/setup", *read_file("src/features/updates/talvorikq-setup"));
     for (auto debian : {"12", "13"}) put("new/it_1~deb" + std::string(debian) + "_amd64.deb", "");
@@ -237,7 +239,7 @@ TEST(Setup, SeesWhoHasLockedAFile) {
     EXPECT_FALSE(is_locked(file));
 }
 
-// Only root can act as another user.
+// Only root can start a process as another user.
 TEST(Setup, AProcessOfAnotherUserDoesNotCountAsOne) {
     if (::getuid() != 0) GTEST_SKIP();
     for (uid_t user : {0, 65534}) {

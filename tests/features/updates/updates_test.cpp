@@ -142,7 +142,8 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     EXPECT_THAT(messages[0].text, HasSubstr("not updated. The reason:\n\nNo space left"));
 
     test.desktop.changes.clear();
-    test.desktop.states["main"].focused = false;  // the user works elsewhere, then tries the update again
+    // the user switches to another program, and later tries the update again
+    test.desktop.states["main"].focused = false;
     for (auto reason : {"The network is down", "The network is down"}) {
         start_again(test.program, {std::string("--update-end=") + reason});
         test.runtime.run_for(seconds(1));
@@ -156,11 +157,11 @@ TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
     EXPECT_EQ(status["installation"]["values"]["reason"], "The network is down");
     EXPECT_EQ(status["canUpdate"], true);
 
-    start_again(test.program, {"--update-end="});  // the user had already started the new version
+    start_again(test.program, {"--update-end="});  // the user has already started the new version
     test.runtime.run_for(seconds(1));
     EXPECT_EQ(messages.size(), 2);
 
-    // The user has not answered yet whether the program may close for the update.
+    // The program has asked whether it may close for the update, and the user has not answered yet.
     test.open_tab("tab");
     handle_window_event(test.program.windows, {WindowEvent::Kind::page_loaded, "main", ""});
     test.program.get<Quit>().request(true);

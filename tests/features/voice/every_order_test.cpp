@@ -14,8 +14,8 @@
 namespace kq {
 namespace {
 
-// All values that decide what happens next. Orders of events that lead to the same values continue alike, so
-// only one of them is followed.
+// All values that influence what happens next. If two orders of events lead to the same values, they continue
+// alike, so the test follows only one of them.
 auto facts(Session& session) {
     return std::tie(session.state, session.connected_once, session.was_there_before, session.away,
                     session.mute_before_away, session.input_muted, session.output_muted,
@@ -28,7 +28,7 @@ template <class... Types>
 std::tuple<Types...> values(std::tuple<Types&...> facts) {
     return facts;
 }
-// What the user has last chosen: everything on, the sound off, or only the microphone muted.
+// The user's last choice: everything on, the sound off, or only the microphone muted.
 enum class Wish { none, no_sound, muted };
 struct State {
     Wish wish = Wish::none;
@@ -38,9 +38,9 @@ struct State {
     auto operator<=>(const State&) const = default;
 };
 
-// Who hears the user depends on what they have pressed, on which tab, and on what has happened to the servers
-// in the meantime. This test tries all orders of such events, short ones first, and stops at the first one
-// that breaks a promise.
+// Who hears the user depends on the keys they press, on the active tab, and on lost connections. This test
+// tries such events in all orders, short ones first. It stops at the first order after which the wrong people
+// hear the user.
 struct EveryOrder : testing::Test, TestProgram {
     struct Event {
         std::string name;
@@ -51,10 +51,10 @@ struct EveryOrder : testing::Test, TestProgram {
     const Info info{registry, ""};
     SoundKeys keys{registry};
     Wish wish = Wish::none;
-    // For each tab: was its microphone open when the user turned the sound off?
+    // For each tab: whether its microphone was open when the user turned the sound off.
     std::map<std::string, bool> open_before_silence;
-    bool sound_may_open = true;  // may turning the sound on now open the microphone, too?
-    std::map<std::string, std::shared_ptr<Tab>> tabs;  // reused for each state; only closed tabs are replaced
+    bool sound_may_open = true;  // whether turning the sound on now may also open the microphone
+    std::map<std::string, std::shared_ptr<Tab>> tabs;  // reused for each state, except closed tabs
 
     EveryOrder() {
         registry.keep_preferred = [](auto) {};
@@ -114,7 +114,7 @@ struct EveryOrder : testing::Test, TestProgram {
         route_microphone(registry);
     }
 
-    // The state of the microphone that the main window shows in its corner.
+    // Returns the microphone's state as the main window shows it in its corner.
     std::string corner() const {
         const ShownMicrophone microphone = shown_microphone(registry);
         auto is_connected = [](const auto& tab) { return tab->session.is_connected(); };
@@ -202,7 +202,7 @@ struct EveryOrder : testing::Test, TestProgram {
         return all;
     }
 
-    // The promise that is broken after this event; "" = none.
+    // Returns the rule that is broken after this event; "" = none.
     std::string broken(const std::string& event, const std::optional<std::string>& heard_before) const {
         auto is_open = [](const auto& tab) {
             return tab->session.is_connected() && !tab->session.input_muted && !tab->session.output_muted;
@@ -230,7 +230,7 @@ struct EveryOrder : testing::Test, TestProgram {
             arrive(*registry.find(id));
         }
         std::map<State, std::string> known{{now(), "on all of them"}};
-        std::vector ends{known.begin()};  // the states after all orders of the current length
+        std::vector ends{known.begin()};  // the states that all orders of the current length lead to
         for (; length > 0; --length)
             for (auto& end : std::exchange(ends, {}))
                 for (const auto& event : all) {

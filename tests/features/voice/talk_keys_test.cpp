@@ -47,7 +47,7 @@ struct TalkKeysTest : testing::Test, VoiceProgram {
     std::shared_ptr<Tab> tab = open_tab("tab");
     TalkKeysTest() { sync_voice_routing(registry); }
     bool state(const char* name) { return ask("get-state").at(name); }
-    // The events that keys have caused on the pages.
+    // Returns the events that pages have received because of key presses.
     std::vector<std::string> news() {
         std::vector<std::string> lines;
         for (const IpcEvent& event : emitted)
@@ -62,7 +62,7 @@ struct TalkKeysTest : testing::Test, VoiceProgram {
 TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
     EXPECT_EQ(ask("configure-ptt", {{"enabled", true}, {"binding", "x"}}),
               (Json{{"backgroundCapable", true}}));
-    press(0xa2);  // other keys do not matter for push-to-talk
+    press(0xa2);  // other held keys do not disturb push-to-talk
     press('X');
     EXPECT_TRUE(state("pttHeld"));
     release('X');
@@ -81,8 +81,8 @@ TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
     EXPECT_THAT(keyboard.watched, IsEmpty());
 }
 
-// While the screen hangs, nobody tells us when a key is released, so push-to-talk ends. A whisper must go on:
-// if it ended, the whole channel would hear the rest.
+// While the screen hangs, the program does not learn when the user releases a key, so it ends push-to-talk.
+// But it must not end a whisper: the whole channel would hear the rest of it.
 TEST_F(TalkKeysTest, AHangingScreenEndsTheTalkKeyButNoWhisper) {
     ask("configure-ptt", {{"enabled", true}, {"binding", "x"}});
     ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f8"}, {"targetUids", {"bob"}}}}}});
@@ -115,7 +115,7 @@ TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
                                                        {"userId", "u-2"},
                                                        {"clientIds", {2}},
                                                        {"channelIds", {7}}}));
-    press(f9);  // a second key does not take over
+    press(f9);  // the first key is still held, so the second key has no effect
     release(f9);
     EXPECT_EQ(ask("get-state")["whisperTarget"]["listId"], "friends");
     EXPECT_TRUE(state("whisperHeld"));
@@ -127,7 +127,7 @@ TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
     press(f9);
     EXPECT_EQ(ask("get-state")["whisperTarget"]["clientIds"], Json({5}));
 
-    // Removing the settings of a held key ends its whisper.
+    // The user removes the whisper's settings while they hold its key. The whisper ends.
     ask("configure-whisper-holds");
     EXPECT_FALSE(state("whisperHeld"));
     EXPECT_THAT(news(), IsEmpty());
@@ -141,16 +141,18 @@ TEST_F(TalkKeysTest, SeveralKeysAtOnceWhisperToOneAfterTheOther) {
     ask("configure-ptt", {{"enabled", true}, {"binding", "f7"}});
     ask("configure-whisper-holds", {{"holds", holds}});
     const std::map<char, KeyCode> keys{{'C', 0xa2}, {'7', 0x76}, {'8', f8}, {'9', f9}};
-    // Each letter is a key that goes down, and up when it comes a second time. The result has a letter for
-    // each step: the whisper's id, "p" for push-to-talk, or "-".
-    for (auto [order, heard] : {std::pair("8989", "889-"),  // when F8 is released, F9 takes over
+    // Each letter stands for a key. The first time it is pressed, the second time released. The result has a
+    // letter for each step: the whisper's id, "p" for push-to-talk, or "-" for neither.
+    for (auto [order, heard] : {std::pair("8989", "889-"),
                                 {"8998", "888-"},
-                                {"C8C8", "-c--"},  // Ctrl is released first, and F8 alone does not whisper
+                                // the user releases Ctrl first, and F8 alone does not start a whisper
+                                {"C8C8", "-c--"},
                                 {"C88C", "-c--"},
-                                {"8CC8", "888-"},  // Ctrl does not change a whisper that has begun
+                                // pressing Ctrl does not change a whisper that has already begun
+                                {"8CC8", "888-"},
                                 {"98C98C", "999c--"},
-                                // Ctrl was pressed while F8 was held. Since then F8 belongs to Ctrl+F8, and
-                                // does not take over.
+                                // The user presses Ctrl while they hold F8. From then on F8 counts as a part
+                                // of Ctrl+F8, and does not start its own whisper when F9 is released.
                                 {"98CC98", "9999--"},
                                 {"C89C89", "-cc99-"},
                                 {"C7C77C7", "-t--pt-"}}) {
@@ -233,7 +235,7 @@ TEST_F(TalkKeysTest, WhileAKeyIsHeldThePagesKnowWhoHearsItNow) {
     EXPECT_EQ(told(), (Json{{"clientIds", {2}}, {"channelIds", Json::array()}}));
     hear("notifyclientleftview clid=2");
     EXPECT_EQ(told(), (Json{{"clientIds", Json::array()}, {"channelIds", Json::array()}}));
-    // Bob's old client id now belongs to another person.
+    // Bob has a new client id. His old one now belongs to another person.
     hear("notifycliententerview clid=2 client_unique_identifier=stranger");
     hear("notifycliententerview clid=9 client_unique_identifier=bob");
     EXPECT_EQ(told()["clientIds"], Json({9}));
@@ -324,7 +326,7 @@ TEST_F(TalkKeysTest, AWhisperListIsOfItsServerAndHoldsAgainWhenTheMicrophoneCome
     ask("set-muted", false);
     EXPECT_EQ(list(), Json({2}));
 
-    // After a new login Bob has another client id. Until he is back, nobody hears the user.
+    // After a new login Bob has another client id. Until Bob has reconnected, nobody hears the user.
     tab->session.clients.clear();
     add_client(*tab, 2, "stranger");
     EXPECT_EQ(list(), Json::array());
@@ -335,8 +337,8 @@ TEST_F(TalkKeysTest, AWhisperListIsOfItsServerAndHoldsAgainWhenTheMicrophoneCome
                 testing::HasSubstr("höchstens 255"));
     EXPECT_EQ(list(), Json({9}));
 
-    // The microphone is open on another server for a while, where the same client id belongs to another
-    // person.
+    // For a while the microphone is open on another server. The same client id belongs to another person
+    // there.
     auto other = open_tab("other");
     add_client(*other, 9, "stranger");
     registry.active = "other";
@@ -428,7 +430,7 @@ TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
     router.set_page_scope([&](auto&) { return page; });
     ask("set-held-keys", {{"held", {"push-to-talk"}}}, "main");
     EXPECT_TRUE(state("pttHeld"));
-    page.end();  // the page has died
+    page.end();  // the page has crashed
     EXPECT_FALSE(state("pttHeld"));
 }
 
@@ -470,7 +472,7 @@ TEST_F(TalkKeysTest, AWhisperIsNotForAllWhenItsKeyGetsAnotherMeaning) {
     ask("configure-whisper-holds", {{"holds", {hold("a", "f9")}}});
     ask("set-muted", false);
     press(f9);
-    ask("choose-key", {{"isChoosing", true}});  // while the user still whispers to Bob
+    ask("choose-key", {{"isChoosing", true}});  // the user is still whispering to Bob
     EXPECT_TRUE(state("muted"));
 }
 
@@ -507,7 +509,8 @@ TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
     tell({});
     EXPECT_FALSE(state("pttHeld"));
 
-    // While the user chooses a new key, the desktop's shortcuts are off, so that the page gets every key.
+    // While the user chooses a new key, the program switches its desktop shortcuts off. Otherwise the page
+    // would not get every key.
     tell(DesktopShortcuts{.keys = keys});
     Scope page;
     router.set_page_scope([&](auto&) { return page; });
@@ -575,10 +578,10 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     ask("set-key-focus", {{"isInFrame", true}}, "main");
     page.end();
     EXPECT_FALSE(fires());
-    voice.keys.page_in_front = "";  // the focused window is a plugin's or a dialog
+    voice.keys.page_in_front = "";  // another window has the focus: a plugin's window or a dialog
     EXPECT_TRUE(fires());
 
-    // The shortcut for the sound (Ctrl+F8) does not open the microphone (F8) as well.
+    // Ctrl+F8 switches the sound, F8 the microphone. Pressing Ctrl+F8 must not open the microphone.
     ask("configure-hotkey-actions",
         {{"actions",
           {{{"id", "microphone"}, {"binding", "f8"}}, {{"id", "sound"}, {"binding", "ctrl+f8"}}}}});
@@ -612,7 +615,8 @@ TEST_F(TalkKeysTest, KeysThatMuteDoNotWaitForThePage) {
     EXPECT_EQ(expected, 4);
 }
 
-// Simulates the page in the focused window. It gets the keys, too, and if it hangs, it handles them later.
+// Simulates the page in the focused window, which also gets the keys. If the page hangs, it handles the keys
+// later.
 struct PageInFront : TalkKeysTest {
     bool hangs = false;
     std::vector<std::function<void()>> waiting;
@@ -654,7 +658,7 @@ TEST_F(PageInFront, CannotKeepTheMicrophoneOpenByHanging) {
     EXPECT_FALSE(state("muted")) << "it may only be busy";
     runtime.run_for(SoundKeys::patience);
     EXPECT_TRUE(state("muted"));
-    press_here(f8);  // a page that hangs cannot open the microphone again
+    press_here(f8);  // a page that hangs cannot open the muted microphone
     EXPECT_TRUE(state("muted"));
     press_here(f9);
     EXPECT_TRUE(state("deafened"));
@@ -667,7 +671,7 @@ TEST_F(PageInFront, CannotKeepTheMicrophoneOpenByHanging) {
 TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
     hangs = true;
     ask("set-muted", true);
-    press_here(f8);  // should open the microphone
+    press_here(f8);  // this key should open the microphone
     runtime.run_for(seconds(1));
     EXPECT_TRUE(state("muted"));
     keyboard.own_window_in_front = false;
@@ -682,7 +686,7 @@ TEST_F(PageInFront, OpensNothingForAKeyBeforeTheLastOne) {
     EXPECT_TRUE(state("muted")) << "this key was pressed before the last one";
 }
 
-// A window that has hung gets the key later, with a time as if it had just been pressed.
+// The window has hung. It handles the key late, but with a time as if the user had just pressed the key.
 TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     ask("set-muted", false);
     hangs = true;
@@ -701,7 +705,7 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     come_to_it();
     EXPECT_FALSE(state("muted")) << "and the next key counts";
 
-    // A page that has died will never handle the old key, so the next key counts.
+    // The page has crashed and will never handle the first key. So the program must act on the next key.
     hangs = true;
     press(f8);
     release(f8);
@@ -711,7 +715,7 @@ TEST_F(PageInFront, OpensNothingForAKeyThatReachesItLate) {
     come_to_it();
     EXPECT_FALSE(state("muted"));
 
-    // In the meantime the user has muted the microphone with a key in another program.
+    // Before the page handles the key, the user mutes the microphone with a key in another program.
     ask("set-muted", true);
     press(f8);
     std::this_thread::sleep_for(milliseconds(2));
@@ -746,7 +750,7 @@ TEST_F(PageInFront, ClosesTheMicrophoneWhateverTheClockSays) {
     press(f8);
     EXPECT_TRUE(state("muted"));
     ask("set-muted", false);
-    const auto an_hour = 3'600'000;  // the clock was set back by an hour
+    const auto an_hour = 3'600'000;  // someone has set the computer's clock back by an hour
     ask("press-sound-key", {{"action", "microphone-toggle"}, {"time", unix_milliseconds() - an_hour}});
     EXPECT_TRUE(state("muted"));
 }

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// The program with a running voice engine. Tests control its audio devices and its keyboard.
+// The test program with a running voice engine. Tests control its audio devices and keyboard.
 struct VoiceProgram : TestProgram {
     VoiceProgram() { audio.plug({{"mic"}, {"speaker"}, "mic", "speaker"}); }
 
@@ -23,7 +23,7 @@ struct VoiceProgram : TestProgram {
         return answer;
     }
 
-    // The arguments of the next event with this name. Waits up to five seconds for it.
+    // Waits up to five seconds for the next event with this name, and returns its arguments.
     Json next_event(const std::string& name) {
         Json found = "no event";
         wait_until([&] {

@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-// A tone in Opus packets, as another client would send it.
+// Returns a tone as Opus packets, like those from another client.
 std::vector<std::string> spoken() {
     Microphone microphone;
     std::vector<std::string> payloads;
@@ -172,7 +172,7 @@ TEST_F(VoiceRequests, AMutedPersonIsNotHeardWhenWhisperingFromOutOfView) {
 TEST_F(VoiceRequests, ALostServerDoesNotGetTheMicrophone) {
     auto gone = open_tab("gone");
     open_tab("heard");
-    gone->session.state = TabState::error;  // the active tab
+    gone->session.state = TabState::error;  // this tab is the active one
     ask("set-muted", true);
     ask("set-muted", false);
     EXPECT_EQ(registry.transmit, "heard");
@@ -185,7 +185,8 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
     std::int64_t slept = 0;
     voice.slept = [&] { return slept; };
     open_tab("a");
-    // After a sleep of some hours: is the user still heard, and are they told that the microphone was closed?
+    // The computer sleeps for some hours. Each row tells whether others still hear the user afterwards, and
+    // whether the program reports that it has closed the microphone.
     for (auto [hours, push_to_talk, was_muted, is_heard, is_told] : {std::tuple(0, false, false, true, false),
                                                                      {8, false, false, false, true},
                                                                      {8, false, true, false, false},
@@ -201,7 +202,7 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
         EXPECT_EQ(events_named("voice:on-long-sleep").size(), std::size_t(hours > 0));
     }
 
-    // Turning the sound on again does not open the microphone either.
+    // After the sleep, the microphone stays closed even if the user turns the sound off and on again.
     ask("set-voice-activation", {{"pushToTalk", false}});
     ask("set-muted", false);
     ask("set-deafened", true);
@@ -210,7 +211,7 @@ TEST_F(VoiceRequests, AMicrophoneStaysClosedAfterANight) {
     ask("set-deafened", false);
     EXPECT_FALSE(registry.transmit);
 
-    // The login comes before the program has noticed how long the computer slept.
+    // The user is logged in again before the program has noticed how long the computer slept.
     ask("set-voice-activation", {{"pushToTalk", false}});
     ask("set-muted", false);
     slept += 8 * 3600;
@@ -267,14 +268,14 @@ TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
     runtime.run_for(seconds(6));
     ask("is-recording");
 
-    // Acts like the next start of the program, which finds the unsaved recording.
+    // Simulates the next start of the program, which finds the unsaved recording.
     Recording later(runtime, events, voice.engine.recorder, folder.path);
     EXPECT_TRUE(later.is_waiting());
     auto heard = read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value();
     EXPECT_GT(heard.size(), 3 * 48000u);
     EXPECT_GT(std::ranges::max(heard), 0.2f);
 
-    // Ending the recording twice at the same time does not lose it.
+    // Two requests end the recording at the same time. It must not get lost.
     for (int i = 0; i < 2; ++i) runtime.spawn(voice.recording.finish());
     runtime.run_for(seconds(1));
     EXPECT_EQ(ask("is-recording")["waiting"], true);
@@ -304,7 +305,8 @@ TEST_F(VoiceRequests, ATakeThatTheDiskDoesNotTakeIsToldAndTriedAgain) {
     EXPECT_GT(heard.size(), 3 * 48000u);
     EXPECT_GT(std::ranges::max(heard), 0.2f);
 
-    // The end of the recording is stored, too, once the disk has room again or the program ends.
+    // The disk is full while the user records. The program stores the rest of the recording when there is
+    // space again, or when the program ends.
     for (bool program_ends : {false, true}) {
         {
             FullDisk disk(100'000);

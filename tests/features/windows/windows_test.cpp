@@ -25,7 +25,7 @@ struct WindowsTest : testing::Test, TestProgram {
     WindowsTest() {
         set_locale("en");
         set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
-        // In place of `add_forum`, whose endless timer would keep `run_until_idle` from returning.
+        // Replaces `add_forum`. The forum has an endless timer, so `run_until_idle` would never return.
         program.keep<AccountFile>(runtime, settings, secrets);
         for (Feature* add : {add_lifetime, add_windows, add_pokes, add_server, add_files, add_icons, add_info,
                              add_server_form, add_channels, add_people, add_permissions, add_admin,
@@ -47,14 +47,15 @@ struct WindowsTest : testing::Test, TestProgram {
         desktop.close_window(window);
         tell(Kind::destroyed, window);
     }
-    // All events of a channel as [window, arguments], ...; window "" = all pages. Forgets all events.
+    // Returns all events of a channel as [window, arguments], and forgets the events of all channels. An
+    // empty window name means all pages.
     std::vector<Json> take_events(const std::string& channel) {
         std::vector<Json> found;
         for (auto& event : std::exchange(emitted, {}))
             if (event.channel == channel) found.push_back(Json::array({event.window, event.args}));
         return found;
     }
-    // The window's page follows a link that leads out of its `PageWorld`.
+    // In this window, the user clicks a link that leads outside the pages of the window's `PageWorld`.
     void follow(const std::string& window, const std::string& address) {
         desktop.windows.at(window).world.open_link(window, address);
         runtime.run_until_idle();
@@ -146,7 +147,8 @@ TEST_F(WindowsTest, EveryWindowOpensAsItsKindSays) {
 }
 
 TEST_F(WindowsTest, SecondRequestReusesTheWindow) {
-    // Two requests at the same time open one window, with the route of the later one.
+    // Two requests for the same window arrive at the same time. They open one window, with the route of the
+    // later request.
     for (auto mode : {"server", "complaintForm"})
         runtime.spawn([this, mode]() -> Task<> {
             EXPECT_EQ(
@@ -166,7 +168,7 @@ TEST_F(WindowsTest, SecondRequestReusesTheWindow) {
     ask("app:open-dialog-window", {{"view", "admin-tool"}, {"params", {{"mode", "complaintForm"}}}});
     EXPECT_EQ(desktop.states["dialog-admin-tool"].size, (Size{900, 640}));
 
-    // When an open window shows something else, its title changes, too.
+    // An open window shows another channel. Its title must change, too.
     for (auto name : {"Hall", "Bar"})
         ask("app:open-channel-edit-window", {{"channelId", name}, {"name", name}});
     EXPECT_EQ(desktop.states["channel-edit"].title,
@@ -178,7 +180,7 @@ TEST_F(WindowsTest, WindowBelongsToItsConnectionUntilItIsGone) {
     router.add("which", [](IpcRequest& request) -> Task<Json> { co_return request.connection_id; });
     ask("app:open-server-edit-window", {{"connectionId", "tab-1"}});
     EXPECT_EQ(ask("which", nullptr, "server-edit"), "tab-1");
-    // A window that is opened from another one belongs to the same server.
+    // A window that was opened from another window belongs to the same server.
     ask("app:open-channel-edit-window", nullptr, "server-edit");
     EXPECT_EQ(ask("which", nullptr, "channel-edit"), "tab-1");
     ask("app:open-permission-editor-window");
@@ -267,7 +269,7 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     poke(9000, std::string(2000, 'x'));
     EXPECT_EQ((*ask("app:get-poke-received-list"))[0]["message"], std::string(1000, 'x') + "…");
 
-    // Closing the window for pokes only hides it, and empties the list of pokes.
+    // When the user closes the window for pokes, the program hides it and empties its list.
     EXPECT_TRUE(desktop.states["poke-received"].always_on_top);
     auto place = desktop.states["poke-received"].position;
     auto& screen = desktop.all_screens.front();
@@ -277,7 +279,7 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     tell(Kind::close_requested, "poke-received");
     EXPECT_FALSE(desktop.states["poke-received"].visible);
     EXPECT_EQ(ask("app:get-poke-received-list"), Json::array());
-    // The window for pokes comes up at most every five seconds, and never takes the focus.
+    // The window for pokes comes to the front at most every five seconds, and never takes the focus.
     auto is_shown_after = [&](seconds wait) {
         runtime.spawn([&]() -> Task<> {
             co_await router.dispatch("app:open-poke-received-window", {{"message", "again"}}, "main");
@@ -293,7 +295,7 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     EXPECT_FALSE(desktop.windows["poke-received"].takes_focus);
     EXPECT_FALSE(desktop.states["poke-received"].focused);
 
-    // The window for pokes gets the focus when the user asks for it.
+    // If the user goes to the pokes from the main window, the window for pokes gets the focus.
     ask("app:go-to-pokes");
     EXPECT_TRUE(desktop.states["poke-received"].focused);
 }
@@ -316,21 +318,21 @@ TEST_F(WindowsTest, APokeDoesNotCoverWhereTheUserWrites) {
 
 TEST_F(WindowsTest, APokeWhoseWindowCannotComeUpIsToldByTheMainPage) {
     ask("app:prewarm-poke-window");
-    desktop.states.erase("poke-received");  // a window that can never be shown
+    desktop.states.erase("poke-received");  // simulates a window that cannot be shown
     ask("app:open-poke-received-window", {{"message", "hi"}});
     auto told = take_events("app:on-poke-waits");
     ASSERT_EQ(told.size(), 1u);
     EXPECT_EQ(told[0][0], "main");
     EXPECT_EQ(told[0][1][0]["message"], "hi");
 
-    // When the pokes have been read, the main page stops showing them.
+    // The user closes the window for pokes, so they have read the pokes. The main page stops showing them.
     tell(Kind::close_requested, "poke-received");
     EXPECT_EQ(take_events("app:on-poke-received-updated").front(), Json::array({"main", {Json::array()}}));
 }
 
 TEST_F(WindowsTest, NoPokeComesUpOnAScreenThatOthersSee) {
     auto& own = open_tab("c7")->of_login<MediaState>().of(Video::screen);
-    for (bool is_desktop : {true, false, true}) {  // in the last round the window is already visible
+    for (bool is_desktop : {true, false, true}) {  // in the third round the window is already visible
         own.running = OwnVideo{.name = "Mine", .is_desktop = is_desktop};
         ask("app:open-poke-received-window", {{"message", "hi"}});
         runtime.run_for(seconds(6));
@@ -351,7 +353,7 @@ TEST_F(WindowsTest, AMessageIsSeenInTheTaskBarAlsoAfterAPoke) {
     EXPECT_EQ(flashes(), "main");
 }
 
-// Several pokes at the same moment each ask for a hidden window before the first one has opened.
+// Several pokes arrive at the same moment. Each requests a hidden window before the first window has opened.
 TEST_F(WindowsTest, ARepeatedRequestForAHiddenWindowDoesNotShowIt) {
     auto request = window_request(windows, "poke-received");
     request.hidden = true;
@@ -370,7 +372,7 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
     ask("app:open-channel-tree-window");
     EXPECT_TRUE(take_events("app:on-channel-tree-popout-changed").empty());
 
-    destroy("channel-tree");  // the program ends, so there was no request to close the window
+    destroy("channel-tree");  // the program is ending, so the user has not closed this window
     EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], true);
     run(restore_windows(windows, false));
     EXPECT_EQ(ask("app:get-channel-tree-popout-state"), (Json{{"open", true}}));
@@ -379,14 +381,14 @@ TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterThePrograms
     tell(Kind::destroyed, "channel-tree");
     EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], false);
     EXPECT_EQ(take_events("app:on-channel-tree-popout-changed").back()[1], Json::array({{{"open", false}}}));
-    // The main window was hidden and is shown again. Otherwise no window would be left.
+    // The main window was hidden. The last other window is gone, so the program shows the main window again.
     EXPECT_TRUE(desktop.states["main"].visible);
 }
 
 TEST_F(WindowsTest, ChannelTreeWaitsForTheUserAndLeavesThemTheKeyboard) {
     settings.set("view", {{"channelTreePoppedOut", true}});
     run(restore_windows(windows, true));
-    tell(Kind::shown, "main");  // still behind other windows
+    tell(Kind::shown, "main");  // the window is visible, but behind other windows
     EXPECT_FALSE(desktop.windows.contains("channel-tree"));
     tell(Kind::focused, "main");
     ASSERT_TRUE(desktop.windows.contains("channel-tree"));
@@ -438,7 +440,7 @@ TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
     EXPECT_TRUE(desktop.states["channel-video-2"].maximized);
     EXPECT_FALSE(desktop.states["channel-video-1"].maximized);
 
-    // A popout that gets a title becomes an ordinary window.
+    // When a page gives its popout a title, the popout becomes an ordinary window.
     tell(Kind::title_changed, "channel-video-2", " about:blank ");
     tell(Kind::title_changed, "channel-video-2", " Film ");
     EXPECT_EQ(desktop.states["channel-video-2"].title, "Film");
@@ -501,7 +503,7 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_EQ(desktop.changes[0].first, "main");
 
     tell(Kind::link_preview, "settings", "https://example.org/#part");
-    // The preview window is open already, and loads the page again.
+    // The preview window is already open, and now loads another page.
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");
     follow("url-preview", "https://example.org/next");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
@@ -521,7 +523,8 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
                        "[url-preview] blocked invalid link"}));
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
 
-    // The user has to agree before a mail is written. Everything that the question does not show is removed.
+    // The user has to agree before the mail program opens. The program removes all parts of the link that its
+    // question does not show.
     const std::string mail =
         "mailto:a@example.org?attach=/etc/passwd&Subject=Hi%20you&bcc=b@example.org&body=x";
     follow("url-preview", mail);
@@ -530,7 +533,8 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_TRUE(desktop.opened_with_system.empty());
     desktop.chosen_button = desktop.messages[0].buttons[0];
     follow("url-preview", mail);
-    // The second link is refused without a question, so that the user has time to close the window.
+    // The program refuses the second link without a question, so that the page cannot keep the user from
+    // closing the window.
     EXPECT_EQ(desktop.messages.size(), 1);
     runtime.run_for(seconds(10));
     follow("url-preview", mail);
@@ -591,7 +595,7 @@ TEST_F(WindowsTest, WhatWorksForAPageEndsWithIt) {
     windows.scopes("main").page.at_end([&] { course += "last page "; });
     destroy("main");
     EXPECT_EQ(course, "page next page last page window ");
-    begin_work();  // too late: the window is gone, so the work ends at once
+    begin_work();  // too late: the window is gone, so this work ends at once
     EXPECT_EQ(course, "page next page last page window window page ");
     run(open_main_window(windows));
     EXPECT_FALSE(windows.scopes("main").window.has_ended());

@@ -6,8 +6,8 @@ import { load, PageBuffer as Buffer, program, soon } from './page.mjs';
 const { default: fs } = await load('shim/fs.js');
 const { default: http } = await load('shim/http.js');
 
-// A fake of the plugin's folder. The program answers file calls from it.
-const files = new Map([['a.txt', 'aGFsbG8=']]); // name -> content in base64 ("hallo"); null = a folder
+// A fake of the plugin's folder. The fake program uses it to answer file calls.
+const files = new Map([['a.txt', 'aGFsbG8=']]); // file name -> content in base64 (here "hallo"); null = a folder
 const find = (path) => (files.has(path) ? files.get(path) : program.refuse('ENOENT', `ENOENT: '${path}'`));
 Object.assign(program.answers, {
   'fs.exists': ({ path }) => files.has(path),
@@ -167,7 +167,7 @@ test("a plugin's server answers the requests that the program forwards", async (
   const server = http.createServer((request, response) => {
     if (request.url === '/throws') throw new Error('oh');
     if (request.url === '/file') return fs.createReadStream('a.txt').pipe(response);
-    request.body = ''; // many plugins store the body like this
+    request.body = ''; // many plugins store the request's body in this property
     request.setEncoding('utf8');
     request.on('data', (piece) => (request.body += piece));
     request.on('end', () => {

@@ -1,4 +1,4 @@
-// Runs the page of a plugin in Node.js, with a fake program that answers its calls.
+// Runs a plugin's page in Node.js. A fake program answers the page's calls.
 import { webcrypto } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { runInThisContext } from 'node:vm';
@@ -20,7 +20,7 @@ export const program = {
     appVersion: '4.3.4',
   },
   calls: [], // all calls from the page, as [op, args]
-  answers: {}, // op -> function (args); throwing an error refuses the call
+  answers: {}, // op -> function (args); if the function throws an error, the call fails
   answer(op, args) {
     program.calls.push([op, args]);
     try {
@@ -30,7 +30,7 @@ export const program = {
       return { ok: false, error: message, code: code ?? null };
     }
   },
-  // The calls since the last time, without those that the page makes by itself.
+  // Returns the calls since the last time, except those that every page makes by itself.
   asked() {
     return program.calls.splice(0).filter(([op]) => !op.startsWith('host.') && op !== 'log');
   },
@@ -58,8 +58,8 @@ function answerTo(call) {
   return JSON.stringify(program.answer(op, args));
 }
 
-// The fast way for blocking calls: the first `prompt` makes the call, the second returns its answer, or "later" if
-// the page has to fetch it.
+// The fast way for blocking calls uses two `prompt` calls. The first one starts the call. The second returns the
+// answer, or "later" if the page has to fetch the answer.
 const urgent = [];
 function prompt(text) {
   if (text) return void urgent.splice(0, 1, answerTo(text)) ?? '';
@@ -92,7 +92,7 @@ set('crypto', webcrypto);
 set('XMLHttpRequest', XMLHttpRequest);
 set('WebSocket', WebSocket);
 set('prompt', prompt);
-// The import map is the only thing that the page looks up in its own document.
+// The page searches its own document only for the import map.
 const [, textContent] = /<script type="importmap">(.*?)<\/script>/s.exec(
   readFileSync(new URL('index.html', folder), 'utf8'),
 );
@@ -104,7 +104,7 @@ export const load = (file) => import(new URL(file, folder).href);
 runInThisContext(readFileSync(new URL('runtime.js', folder), 'utf8'), 'runtime.js');
 export const pageProcess = globalThis.process;
 export const PageBuffer = globalThis.Buffer;
-await load('shim/process.js'); // uses the `process` of the page
+await load('shim/process.js'); // this module uses the page's `process`
 set('process', process);
 set('Buffer', (await import('node:buffer')).Buffer);
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { load, program, soon } from './page.mjs';
 
-// What the plugin's main module exports. Each test sets its own.
+// The exports of the plugin's main module. Each test replaces them.
 globalThis.plugin = {};
 window.__tkq.info.entryUrl = 'data:text/javascript,export default globalThis.plugin';
 await soon();
@@ -140,7 +140,7 @@ test('windows open with their page and close when the program says so', async ()
   window.setSize(300, 200);
   window.loadURL('http://localhost:1/');
   window.showInactive();
-  const done = window.webContents.executeJavaScript('go()'); // runs only when the page has loaded
+  const done = window.webContents.executeJavaScript('go()'); // the script waits until the page has loaded
   await soon();
   assert.equal(program.calls.length, 2);
   tell('did-finish-load');
