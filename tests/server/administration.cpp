@@ -2,7 +2,7 @@
 #include "server/people.h"
 #include "server/rights.h"
 
-// Privilege keys, complaints, offline messages and query logins.
+// Handles commands about privilege keys, complaints, offline messages and query logins.
 
 namespace kq {
 namespace {
@@ -61,7 +61,8 @@ Refusal key_delete(CommandCall& call) {
                : no_key;
 }
 
-// What a privilege key does, as a list of one action: 1 = adds to a server group, 3 = to a channel group.
+// Returns what a privilege key does, as a list with one action: 1 = adds its user to a server group, 3 = to a
+// channel group.
 Refusal key_actions(CommandCall& call) {
     auto* key = find_row(keys(call), "token", text_of(call.params, "token"));
     if (!key) return no_key;
@@ -72,7 +73,7 @@ Refusal key_actions(CommandCall& call) {
                   {"action_id2", text_of(*key, "token_id2")}}});
 }
 
-// A privilege key puts the client who uses it into a group. It works once.
+// A client uses a privilege key and gets into the key's group. Each key works only once.
 Refusal key_use(CommandCall& call) {
     auto* found = find_row(keys(call), "token", text_of(call.params, "token"));
     if (!found) return no_key;
@@ -90,7 +91,7 @@ Rows& complaints(CommandCall& call) {
     return call.server.records.lists["complaints"];
 }
 
-// A filter for complaints: those about one person, those by one person, or both.
+// A filter for complaints: about a person, written by a person, or both.
 auto about(const PropertyMap& params) {
     return [&](const PropertyMap& complaint) {
         return std::ranges::all_of(std::array{"tcldbid", "fcldbid"}, [&](auto key) {

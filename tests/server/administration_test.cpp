@@ -26,7 +26,7 @@ struct AdministrationTest : testing::Test {
         runtime.run_for(1s);
         return client;
     }
-    // "" = the server let the client in; else the reason why not.
+    // Tries to log in. Returns "" if the server accepts the client, else the server's reason.
     std::string knock(const std::string& name, const Identity& identity, Parameters login = {}) {
         auto client = join(name, identity, std::move(login));
         if (!client->id) return text_of(client->heard.back().params, "msg");
@@ -34,7 +34,8 @@ struct AdministrationTest : testing::Test {
         runtime.run_for(1s);
         return "";
     }
-    // This property from every row of the answer; "error 5" when the server refuses.
+    // Sends a command and returns this property from each row of the answer, or "error 5" if the server
+    // refuses.
     std::vector<std::string> ask(HeadlessClient& client, std::string_view command,
                                  const std::string& key = "") {
         client.heard.clear();
@@ -58,7 +59,7 @@ TEST_F(AdministrationTest, BansKeepMatchingPeopleOutUntilTheyEnd) {
     runtime.run_for(1s);
     struct Case {
         std::string ban;
-        std::vector<std::string> kept_out, let_in;  // nicknames; only Bob has Bob's identity
+        std::vector<std::string> kept_out, let_in;  // lists of nicknames; only "Bob" has Bob's identity
     };
     for (auto& [ban, kept_out, let_in] :
          {Case{"uid=" + bobs_uid, {"Bob", "Robert"}, {"Cleo"}},
@@ -108,7 +109,7 @@ TEST_F(AdministrationTest, APrivilegeKeySentWithTheLoginWorksOnce) {
     EXPECT_EQ(groups(*bob), "6");
     auto cleo = join("Cleo", make_identity(), {{"client_default_token", key}});
     EXPECT_EQ(groups(*cleo), "8");
-    // The person keeps the group and the database id at the next visit.
+    // When the person comes back, they are still in the group and have the same database id.
     auto id = server->author(bob->id)["cldbid"];
     bob->leave();
     runtime.run_for(1s);

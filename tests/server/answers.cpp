@@ -59,7 +59,8 @@ Refusal client_info(CommandCall& call) {
     return ok;
 }
 
-// The counters of a connection, named as in both "notifyconnectioninfo" and "notifyserverconnectioninfo".
+// The counters of a connection. "notifyconnectioninfo" and "notifyserverconnectioninfo" use the same names
+// for them.
 PropertyMap statistics_row(const WireStatistics& wire) {
     auto number = [](auto value) { return std::to_string(value); };
     PropertyMap row{
@@ -126,7 +127,7 @@ Refusal conversation_history(CommandCall& call) {
 
 }  // namespace
 
-// To read the conversation of a channel that they are not in, clients need its password.
+// Clients that are not in a channel need its password to read its conversation.
 Refusal may_read_conversation(const CommandCall& call) {
     auto id = number_of(call.params, "cid");
     if (!id) return ok;

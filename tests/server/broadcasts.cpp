@@ -26,13 +26,13 @@ PropertyMap row_of(const Broadcast& broadcast) {
             {"bid", std::to_string(broadcast.id)}};
 }
 
-// Sends the whole list of broadcasts. An empty list is one row that names no broadcast.
+// Sends the whole list of broadcasts. If there are none, the list has one empty row.
 void tell_list(TestServer& server, ClientId client) {
     std::vector<PropertyMap> rows;
     for (auto& each : broadcasts(server).all)
         if (channel_of(server, each.client) == channel_of(server, client)) rows.push_back(row_of(each));
     if (rows.empty()) rows.push_back(row_of({}));
-    server.tell(client, "notifystreaminfo");  // the client begins a new list at this event
+    server.tell(client, "notifystreaminfo");  // tells the client to begin a new list
     server.tell_rows(client, "notifybroadcastvideo", rows);
 }
 void tell_list_in(TestServer& server, ChannelId channel) {

@@ -5,7 +5,7 @@
 
 namespace kq {
 
-// A screen (type 1) or a camera (type 0) that a client shows to its channel.
+// A client shares its screen (type 1) or camera (type 0) with its channel.
 struct Broadcast {
     std::uint64_t id = 0;
     ClientId client = 0;
@@ -16,14 +16,14 @@ struct Broadcast {
 struct Broadcasts {
     std::vector<Broadcast> all;
     std::uint64_t last_id = 0;
-    std::unique_ptr<ForwardingUnit> unit;  // null = no media is sent, clients only exchange commands
+    std::unique_ptr<ForwardingUnit> unit;  // null = clients only exchange commands, and no media
 };
 
-// From now on a child process that runs this script forwards the pictures and the sound.
+// Starts a child process with this script. From then on it forwards pictures and sound.
 void forward_media(TestServer& server, const std::string& script);
 
-// Call this when a client has left the channel or the server. Ends the client's own broadcasts, and removes
-// it from the viewers of all others.
+// Call this after a client has left the channel or the server. Ends the client's own broadcasts, and no
+// longer sends it the broadcasts of others.
 void end_broadcasts_of(TestServer& server, ClientId client);
 
 }  // namespace kq

@@ -13,7 +13,7 @@ struct BroadcastTest : ServerTest {
         TestServer::start(runtime, {{"channels", {{{"name", "A"}}, {{"name", "B"}}}}});
     std::shared_ptr<HeadlessClient> ann = join(*server, "Ann"), bob = join(*server, "Bob");
 
-    // Sends a command and returns the id of the server's error line; "0" = the command was accepted.
+    // Sends a command and returns the id of the server's error; "0" = no error.
     std::string ask(HeadlessClient& client, std::string_view command) {
         heard(client, "error", "id");
         client.send(command);

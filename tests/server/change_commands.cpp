@@ -9,7 +9,8 @@
 namespace kq {
 namespace {
 
-// The properties that a command sets, without those that only name the client or channel.
+// Returns the properties that a command changes, without those that only tell which client or channel it is
+// about.
 Parameters changes_in(const PropertyMap& params, std::string_view prefix) {
     Parameters changes;
     for (auto& [key, value] : params)
@@ -79,7 +80,7 @@ Refusal client_update(CommandCall& call) {
             for (auto& [id, other] : call.server.world.clients)
                 if (id != call.client && text_of(other.properties, key) == value)
                     return {513, "nickname is already in use"};
-    // A request to talk without a message clears the message of the request before.
+    // A new request to talk replaces the previous one. If it has no message, the old message must go, too.
     if (call.params.contains("client_talk_request") && !call.params.contains("client_talk_request_msg"))
         changes.emplace_back("client_talk_request_msg", "");
     call.server.update(call.client, std::move(changes));
@@ -141,7 +142,7 @@ Refusal send_text_message(CommandCall& call) {
     return ok;
 }
 
-// Deletes the newest messages of a period.
+// Deletes messages of a period, the newest ones first.
 Refusal delete_messages(CommandCall& call) {
     if (auto refusal = may_read_conversation(call); refusal.id) return refusal;
     if (auto refusal = may(call, "b_channel_conversation_message_delete"); refusal.id) return refusal;
@@ -184,7 +185,8 @@ Refusal tell_chat_state(CommandCall& call) {
     return ok;
 }
 
-// Messages between plugins. Target 1 = all in the channel, 2 = all on the server.
+// A plugin sends a message to the same plugin of other users. Target 1 = all in the channel, 2 = all on the
+// server.
 Refusal plugin_command(CommandCall& call) {
     auto& [server, client, entries, params] = call;
     auto channel = server.world.clients[client].channel;
@@ -197,7 +199,7 @@ Refusal plugin_command(CommandCall& call) {
     return ok;
 }
 
-// The channel's lifetime, as the names of permissions spell it.
+// Returns the channel's lifetime in the words that the names of permissions use.
 const char* kind_of(const PropertyMap& channel) {
     return number_of(channel, "channel_flag_permanent")        ? "permanent"
            : number_of(channel, "channel_flag_semi_permanent") ? "semi_permanent"
@@ -291,7 +293,8 @@ Refusal channel_delete(CommandCall& call) {
         if (std::ranges::count(doomed, someone.channel)) inside.push_back(other);
     if (!inside.empty() && !number_of(params, "force")) return {772, "channel not empty"};
     for (auto other : inside) server.move(other, world.default_channel, 4, "channel deleted", client);
-    if (!world.channels.contains(id)) return ok;  // a temporary channel vanished with the last client in it
+    // a temporary channel is already gone, since its last client has left
+    if (!world.channels.contains(id)) return ok;
     world.remove_channel(id);
     server.tell_all("notifychanneldeleted cid=" + std::to_string(id) + server.signature(client));
     return ok;
@@ -314,7 +317,8 @@ Refusal server_edit(CommandCall& call) {
     auto changes = changes_in(call.params, "virtualserver_");
     for (auto& [key, value] : changes) {
         if (auto refusal = may(call, right_to_set(key)); refusal.id) return refusal;
-        if (key == "virtualserver_password") continue;  // comes as plain text and is hashed below
+        // the client sends this password as plain text, and the code below hashes it
+        if (key == "virtualserver_password") continue;
         if (!world.server.contains(key) || std::ranges::count(fixed, key)) return {1538, "invalid parameter"};
         if (server_numbers.contains(key) && !number_text(value)) return {1538, "invalid parameter"};
         if (key == "virtualserver_name" && trim(value).empty()) return {1541, "invalid parameter size"};
@@ -325,7 +329,7 @@ Refusal server_edit(CommandCall& call) {
             continue;
         }
         world.set_password(value);
-        key = "virtualserver_flag_password";  // clients only learn whether there is a password
+        key = "virtualserver_flag_password";  // other clients only learn whether the server has a password
         value = world.server[key];
     }
     world.security_level = int(number_of(world.server, "virtualserver_needed_identity_security_level"));

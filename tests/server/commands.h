@@ -6,7 +6,7 @@
 
 namespace kq {
 
-// A command of a client while the server carries it out.
+// A command that a client has sent and that the server is running.
 struct CommandCall {
     TestServer& server;
     ClientId client;  // the sender
@@ -30,7 +30,7 @@ extern const Actions people_commands;
 extern const Actions permission_commands;
 extern const Actions playlist_commands;
 
-// May the client read the messages of the channel "cid"? 0 = the server's chat.
+// Whether the client may read the messages of the channel "cid"; channel 0 = the server's chat.
 Refusal may_read_conversation(const CommandCall& call);
 
 inline const Refusal ok;

@@ -19,13 +19,13 @@ QRegularExpression name_pattern(const std::string& text) {
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
 }
 
-// When a ban ends; 0 = never.
+// Returns the time when a ban ends; 0 = never.
 std::int64_t end_of(const PropertyMap& ban) {
     auto duration = number_of(ban, "duration");
     return duration ? std::int64_t(number_of(ban, "created") + duration) : 0;
 }
 
-// All bans that are still in force. Deletes those that have ended.
+// Deletes bans that have ended, and returns all others.
 std::vector<PropertyMap>& bans(TestServer& server) {
     auto& all = server.records.lists["bans"];
     std::erase_if(all, [&](auto& ban) { return end_of(ban) && end_of(ban) <= server.wall_time(); });
@@ -94,7 +94,7 @@ Refusal ban_delete_all(CommandCall& call) {
     return ok;
 }
 
-// The attempts that a ban has stopped, newest first.
+// Lists login attempts that a ban has stopped, the newest ones first.
 Refusal ban_triggers(CommandCall& call) {
     auto skip = number_of(call.params, "offset"), limit = number_of(call.params, "limit");
     std::vector<PropertyMap> rows;
@@ -115,7 +115,7 @@ Refusal ban_client(CommandCall& call) {
     auto reason = text_of(call.params, "banreason"), time = text_of(call.params, "time");
     auto uid = text_of(banned->second.properties, "client_unique_identifier");
     auto added = add_ban(call, {{"uid", uid}, {"time", time}, {"banreason", reason}});
-    // If there is such a ban already, the client is removed from the server all the same.
+    // If the person is banned already, the server still disconnects the client.
     if (added.id && added.id != duplicate.id) return added;
     call.server.leave(id, 6, reason, call.client, number_of(call.params, "time"));
     return ok;

@@ -4,12 +4,12 @@
 
 namespace kq {
 
-// Checks a client that wants to enter, given as "uid", "name", "ip", "hwid". Refuses it while a ban matches,
-// and notes the attempt with the ban.
+// Checks whether a client may enter. `visitor` contains its "uid", "name", "ip" and "hwid". If a ban matches,
+// the server refuses the client and records the attempt.
 Refusal check_bans(TestServer& server, const PropertyMap& visitor);
 
-// A temporary password that is still valid. It is hashed like the server's own password, and can lead into a
-// channel.
+// A temporary password that is still valid. The server hashes it like its normal password. Clients who use it
+// can start in a certain channel.
 struct TemporaryPassword {
     std::string hash;
     ChannelId channel = 0;

@@ -22,12 +22,12 @@ const Refusal file_exists{2050, "file already exists"};
 const Refusal invalid_path{2052, "invalid file path"};
 const Refusal quota_reached{2056, "file transfer quota reached"};
 
-// How a transfer ended, for the client who started it.
+// The results of a transfer, which the server reports to the client.
 const Refusal complete{2065, "file transfer complete"};
 const Refusal disk_full{2057, "no space left on the server's disk"};
 const Refusal cut_off{2058, "file transfer canceled"};
 
-// A path with one "/" before each folder or file name.
+// Returns a path with exactly one "/" before each name.
 std::string usual_path(std::string_view text) {
     std::string path;
     for (auto step : split(text, '/'))
@@ -43,8 +43,8 @@ std::string avatar_of(const std::string& unique_id) {
     return name;
 }
 
-// For the files of a channel, a client needs access to the channel and the power that the channel demands.
-// Icons and avatars are open to everybody for reading; clients can change only their own avatar.
+// To use a channel's files, a client must be allowed to enter the channel and have enough power. Everybody
+// may read icons and avatars, but clients may only change their own avatar.
 Refusal admit_to_files(const CommandCall& call, std::string_view power) {
     auto id = number_of(call.params, "cid");
     if (!id) {
@@ -64,7 +64,7 @@ Refusal admit_to_files(const CommandCall& call, std::string_view power) {
 std::optional<fs::path> place_in(CommandCall& call, const char* name = "name") {
     auto cid = number_of(call.params, "cid");
     auto path = usual_path(text_of(call.params, "path") + "/" + text_of(call.params, name));
-    // Clients send a short name for their own avatar.
+    // Clients use the short names "/avatar" and "/avatar_" for their own avatar.
     if (!cid && (path == "/avatar" || path == "/avatar_"))
         path = avatar_of(call.server.author(call.client)["uid"]);
     return call.server.files.place(cid, path);
@@ -80,7 +80,7 @@ Refusal file_list(CommandCall& call) {
     if (auto refusal = admit_to_files(call, "i_ft_file_browse_power"); refusal.id) return refusal;
     auto cid = number_of(call.params, "cid");
     auto path = usual_path(text_of(call.params, "path"));
-    // Icons lie in the top folder, but clients ask for them in a folder "/icons".
+    // Clients ask for icons in the folder "/icons", but the server stores them in the top folder.
     bool icons = !cid && path == "/icons";
     auto folder = call.server.files.place(cid, icons ? "" : path);
     if (!folder) return invalid_path;
@@ -177,7 +177,7 @@ Refusal start_transfer(CommandCall& call, std::optional<std::uint64_t> upload_si
     return ok;
 }
 
-// Transfers run on threads of their own. They get copies of all they need, so they share no state.
+// Each transfer runs in its own thread. It gets copies of all data that it needs, so threads share no state.
 
 struct Limits {
     std::uint64_t disk_space, cut_after;
@@ -320,7 +320,7 @@ Task<> serve_file(TestServer& server, TcpStream stream) {
                     build_command_text("notifystatusfiletransfer", {{"clientftfid", ticket.number},
                                                                     {"status", std::to_string(outcome.id)},
                                                                     {"msg", outcome.text}}));
-    runtime.post([closing = std::move(carrier)] {});  // closes the connection after the outcome has been sent
+    runtime.post([closing = std::move(carrier)] {});  // closes the connection after the result has been sent
     co_return Result<>();
 }
 

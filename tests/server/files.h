@@ -12,46 +12,47 @@ namespace kq {
 
 class TestServer;
 
-// The files of the channels, in a folder with one folder for each channel, and the TCP connections that
-// transfer them. A client asks for a transfer and gets a ticket with a key. It connects, sends the key, and
-// then the file travels in one direction.
+// Stores the files of the channels, with a folder for each channel, and transfers them over TCP. A client
+// first requests a transfer and gets a ticket with a key. Then it connects and sends the key. After that, the
+// file is sent in one direction.
 struct FileStore {
-    // Where the file "/folder/name" of a channel is on the disk; none for a path that leads out of the
-    // channel's folder. Channel 0 holds icons and avatars.
+    // Returns where the file "/folder/name" of a channel is on the disk, or nullopt if the path leads out of
+    // the channel's folder. Channel 0 contains icons and avatars.
     std::optional<fs::path> place(ChannelId channel, std::string_view path);
     void put(ChannelId channel, std::string_view path, std::string_view bytes);
     std::optional<std::string> read(ChannelId channel,
-                                    std::string_view path);  // none = there is no such file
+                                    std::string_view path);  // nullopt = no such file
 
-    // Limits for tests. A full quota refuses the upload before it starts, a full disk breaks it off.
+    // Limits for tests. If the quota is reached, the server refuses an upload before it starts. If the disk
+    // is full, the upload fails in the middle.
     static constexpr std::uint64_t endless = 1ULL << 62;
-    std::uint64_t quota = endless;       // space for all files of the server, in bytes
+    std::uint64_t quota = endless;       // bytes for all files of the server
     std::uint64_t disk_space = endless;  // the largest upload that fits on the disk
-    std::uint64_t cut_after = endless;   // connections break off after so many bytes
-    bool tells_sizes = true;             // whether tickets of downloads name the file's size
-    bool tells_outcomes = true;          // whether clients hear how a transfer ended
-    PropertyMap false_place;             // a wrong "ip" and "port" for tickets, to test clients
-    bool seals = true;                   // whether files are encrypted for clients that ask for it
-    // For tests: false values in the lists of files, by file name.
+    std::uint64_t cut_after = endless;   // connections fail after this many bytes
+    bool tells_sizes = true;             // whether tickets contain the size of a download
+    bool tells_outcomes = true;          // whether clients are told the result of a transfer
+    PropertyMap false_place;             // a wrong "ip" and "port" in tickets, for tests
+    bool seals = true;                   // whether files are encrypted if a client wants it
+    // For tests: wrong values that lists of files contain, by file name.
     std::map<std::string, PropertyMap> said;
 
     struct Ticket {
         fs::path file;
-        std::optional<std::uint64_t> upload_size;  // none = a download
+        std::optional<std::uint64_t> upload_size;  // nullopt = a download
         ClientId client = 0;
-        std::string number;  // the client's number for the transfer
-        std::string seal;    // the key that encrypts the pieces; empty = not encrypted
+        std::string number;  // the client's id for this transfer
+        std::string seal;    // the key for encryption; empty = none
     };
-    std::map<std::string, Ticket> tickets;  // by the key that the client sends
-    std::string issue(Ticket ticket);       // gives the ticket's key
+    std::map<std::string, Ticket> tickets;  // tickets by their key
+    std::string issue(Ticket ticket);       // returns the ticket's key
 
-    std::optional<TcpListener> listener;  // none = this server transfers no files
+    std::optional<TcpListener> listener;  // nullopt = no file transfers
 
     FileStore() = default;
     FileStore(const FileStore&) = delete;
     ~FileStore();
 
-    void keep_in(fs::path folder);  // without this call the files are deleted with the server
+    void keep_in(fs::path folder);  // otherwise the files are deleted with the server
     const fs::path& root();
 
   private:
@@ -59,7 +60,7 @@ struct FileStore {
     bool temporary = false;
 };
 
-// Serves one connection: one upload or download.
+// Handles one TCP connection, which transfers one file.
 Task<> serve_file(TestServer& server, TcpStream stream);
 
 }  // namespace kq

@@ -3,29 +3,30 @@
 // The two exchange lines of JSON. The server sends orders about a client and its streams:
 //   {client, offer}                 its session description; the answer goes back as {client, answer}
 //   {client, candidate, line}       an ICE candidate for a media line; ours go back in the same form
-//   {client, reset: true}           the client starts again from nothing, or has gone
-//   {client, begin: stream, type, ssrc, sound}   from now on what it sends with this SSRC is this stream
+//   {client, reset: true}           the client has disconnected, or starts a new session
+//   {client, begin: stream, type, ssrc, sound}   the packets that it sends with this SSRC belong to this stream now
 //   {client, end: stream}
-//   {client, watch: stream}         it gets this stream over the next receiving lines that it offers
+//   {client, watch: stream}         send this stream to the client on the next free lines that it offers
 //   {client, leave: stream}
-//   {loss}                          so many percent of the packets to watchers are dropped, for tests
+//   {loss}                          for tests: drop this percentage of the packets to viewers
 import { createRequire } from 'node:module';
 import { createInterface } from 'node:readline';
 
 const require = createRequire(new URL('../../ui/package.json', import.meta.url));
 const { PeerConnection, Video, Audio } = require('node-datachannel');
 
-const mostKept = 2000; // packets of each source, kept to send them again
-const bitrate = 8_000_000; // the bandwidth that we report to senders: without a report they shrink their picture
-const askAgainEvery = 200; // ms between requests for lost packets
+const mostKept = 2000; // packets that are stored for each source, to send them again if they get lost
+// the bandwidth in bit/s that we report to senders: without this report they shrink their picture
+const bitrate = 8_000_000;
+const askAgainEvery = 200; // ms before we request lost packets again
 const mostTimesAsked = 10;
 const mostAskedAtOnce = 200;
-const codecs = { video: ['H264', 'VP8'], audio: ['opus'] }; // the codecs that we forward
+const codecs = { video: ['H264', 'VP8'], audio: ['opus'] }; // the codecs that we can forward
 const ticks = { video: 90, audio: 48 }; // ticks of the RTP clocks in a millisecond
 
 const say = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
 const clients = new Map(); // client number -> Client
-const streams = new Map(); // stream id -> {id, client, video, audio}, the last two of class Source
+const streams = new Map(); // stream id -> {id, client, video, audio}; `video` and `audio` are Sources
 let loss = 0;
 
 // ---- RTP and RTCP packets
@@ -51,7 +52,7 @@ function controlPacket(type, form, ...words) {
 const wholePicture = (ssrc) => controlPacket(206, 1, 1, ssrc);
 const missingPackets = (ssrc, numbers) =>
   controlPacket(205, 1, 1, ssrc, ...numbers.map((number) => number << 16));
-// `lost` is the share of packets that were lost since the last report.
+// A receiver report for a stream. `lost` is the share of packets that were lost since the last report.
 function lineReport(ssrc, lost, newest) {
   const exponent = 8;
   return Buffer.concat([
@@ -64,12 +65,12 @@ function lineReport(ssrc, lost, newest) {
 class Source {
   constructor(ssrc) {
     this.ssrc = ssrc;
-    this.kept = new Map(); // packets by their sequence number, oldest first
-    this.watchers = new Set(); // the lines of those who watch
-    this.line = null; // the line that the packets come from
+    this.kept = new Map(); // stored packets by sequence number, oldest first
+    this.watchers = new Set(); // the lines that send this stream to its viewers
+    this.line = null; // the line that receives the packets
     this.newest = null;
     this.expected = this.arrived = 0; // packets since the last report
-    this.missing = new Map(); // sequence number of a lost packet -> how often we have asked for it
+    this.missing = new Map(); // lost packets: sequence number -> number of requests for it
   }
 
   take(line, packet) {
@@ -93,7 +94,7 @@ class Source {
     for (const watcher of this.watchers) watcher.pass(packet);
   }
 
-  // Asks for lost packets again, since the first request or its answer may be lost, too.
+  // Requests lost packets again, since the first request or its answer may have been lost, too.
   askAgain() {
     const numbers = [...this.missing.keys()].slice(-mostAskedAtOnce);
     if (numbers.length > 0) this.line.send(missingPackets(this.ssrc, numbers));
@@ -113,8 +114,8 @@ class Source {
   }
 }
 
-// One media line of a client. A line that receives from a sender has one codec, the first that the sender offers. A
-// line to a watcher offers all codecs, since it can carry another stream later.
+// A media line of a client's session. A line that receives media uses the first codec that the sender offers. A line
+// that sends media to a viewer offers all codecs, since it can forward another stream later.
 class Line {
   constructor(client, { kind, mid, direction, offered }) {
     const sends = direction === 'sendonly' || direction === 'sendrecv';
@@ -129,9 +130,9 @@ class Line {
     this.track.onMessage((packet) => (this.sends ? this.takeSent(packet) : this.takeReport(packet)));
     this.stream = null;
     this.source = null;
-    // The last packet that was sent on this line: its sequence number, its RTP time and when it was sent.
+    // The last packet that this line has sent: its sequence number, its RTP time and the time of sending.
     this.last = { number: 0, time: 0, at: 0 };
-    this.shift = null; // what to add to the source's sequence numbers and times; null = the next packet decides
+    this.shift = null; // added to the source's sequence numbers and times; null = the next packet determines it
   }
 
   send(packet) {
@@ -140,7 +141,7 @@ class Line {
 
   takeSent(packet) {
     if (!isControl(packet)) return this.client.sourceOf(packet.readUInt32BE(8))?.take(this, packet);
-    // Sender reports carry the clock that keeps lips and voice in sync.
+    // Forwards the sender reports. Their clock keeps sound and picture in sync.
     for (const part of partsOf(packet)) {
       if (part[1] !== 200) continue;
       for (const watcher of this.client.sourceOf(part.readUInt32BE(4))?.watchers ?? [])
@@ -172,8 +173,8 @@ class Line {
     const number = packet.readUInt16BE(2);
     const time = packet.readUInt32BE(4);
     if (!this.shift) {
-      // The RTP time moves on by the length of the pause. Without that the watcher's browser takes the pause for a
-      // slow network and shows everything late.
+      // After a pause, the RTP time must have moved on by the pause's length. Otherwise the viewer's browser thinks
+      // that the network is slow, and delays everything.
       const pause = Math.ceil((performance.now() - this.last.at) * ticks[this.kind]);
       this.shift = { number: this.last.number + 1 - number, time: this.last.time + pause - time };
     }
@@ -208,8 +209,8 @@ class Line {
 
 // ---- Clients
 
-// The media lines of a session description. Each lists the codecs that we know, with the client's payload types, in
-// the client's order of preference.
+// Returns the media lines of a session description. Each line lists the known codecs with the client's payload types,
+// the client's preferred codec first.
 const linesOf = (sdp) =>
   sdp
     .split(/^(?=m=)/m)
@@ -233,8 +234,8 @@ const linesOf = (sdp) =>
 class Client {
   constructor(number) {
     this.number = number;
-    this.lines = new Map(); // by the name (mid) of the line in the session descriptions
-    this.wishes = []; // streams that the client wants to watch and that have no line yet
+    this.lines = new Map(); // lines by their name ("mid") in the session description
+    this.wishes = []; // streams that the client wants to watch, but that have no line yet
     this.connection = new PeerConnection(`client-${number}`, { iceServers: [] });
     this.connection.onLocalDescription((sdp) => say({ client: number, answer: this.named(sdp) }));
     this.connection.onLocalCandidate((candidate, mid) =>
@@ -263,7 +264,7 @@ class Client {
       if (wish) ours.carry(wish);
     }
     this.wishes = [];
-    // Removes transport-wide congestion control from the offer: we never send its reports, and a sender would wait
+    // Removes transport-wide congestion control from the offer. We never send its reports, but the sender would wait
     // for them.
     const known = offer.replace(
       /^a=(rtcp-fb:\S+ transport-cc|extmap:\S+ \S*transport-wide-cc\S*)\r?\n/gm,
@@ -272,7 +273,7 @@ class Client {
     this.connection.setRemoteDescription(known, 'offer');
   }
 
-  // Puts the ids of the streams into our answer.
+  // Adds the ids of the streams to our answer.
   named(sdp) {
     return sdp
       .split(/^(?=m=)/m)

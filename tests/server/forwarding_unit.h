@@ -9,7 +9,8 @@
 
 namespace kq {
 
-// The child process that forwards pictures and sound, see forwarding.mjs. It ends with this object.
+// Starts the child process that forwards pictures and sound, see forwarding.mjs. The destructor ends the
+// process.
 class ForwardingUnit {
   public:
     ForwardingUnit(Runtime& runtime, const std::string& script, std::function<void(Json)> heard);

@@ -1,7 +1,7 @@
 #include "server/permission_values.h"
 #include "server/rights.h"
 
-// Server groups and channel groups: their lists and their members. Both kinds have the same commands under
+// Lists and changes server groups and channel groups. Both kinds of groups have the same commands, but with
 // different names.
 
 namespace kq {
@@ -13,7 +13,7 @@ struct GroupKind {
     std::string id;      // "sgid" or "cgid"
     std::string prefix;  // "s" or "c"
     std::string answer;
-    std::string standard;  // the server's property that holds the default group
+    std::string standard;  // the server's property with the id of the default group
 };
 
 GroupKind group_kind(TestServer& server, bool of_server) {
@@ -46,8 +46,8 @@ void tell_groups(TestServer& server, const GroupKind& kind) {
     for (auto& [id, client] : server.world.clients) server.tell_rows(id, kind.answer, kind.groups);
 }
 
-// Does the client have enough power over the group? The group's row says how much is needed. A client without
-// the permission has no power, not even over groups that need none.
+// Checks whether the client has enough power to change the group. The group's row tells how much is needed.
+// Without the permission, a client cannot even change groups that need no power.
 Refusal may_touch(CommandCall& call, const PropertyMap& group, std::string_view power, const char* demanded) {
     if (!call.server.is_real(call.client) ||
         permission_of(call.server, call.client, power) >=

@@ -17,7 +17,7 @@ constexpr const char* remarks[] = {
     "Anyone up for a game?", "Back in five minutes.", "Good evening!", "Can you hear me?",
     "That was close.",       "I have to go soon.",    "Nice move!",    "Who is next?"};
 
-constexpr std::size_t longest_sentence = 500;  // frames
+constexpr std::size_t longest_sentence = 500;  // in frames
 
 Task<> live(Runtime& runtime, std::shared_ptr<TestServer> server, std::vector<ClientId> people) {
     std::mt19937 random{7};
@@ -91,7 +91,8 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
         bool repeating = false;
     };
     auto identity = make_identity();
-    // Adds the echo partner to the known people, so that the first real user becomes administrator.
+    // Adds the echo partner to the known people first. The first new person becomes administrator, and that
+    // must be a real user.
     meet(server, *unique_id(identity), "Echo");
     auto echo = HeadlessClient::join(
         runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, "Echo", {}, identity);
@@ -123,7 +124,7 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
 
 namespace {
 
-// `count` rows made from a pattern (base64), each with its number in place of "{n}".
+// Creates `count` rows from a pattern in base64. Each row has its number in place of "{n}".
 std::vector<PropertyMap> made_up_rows(std::string_view text, int count) {
     auto pattern = from_base64(text).value_or("");
     std::vector<PropertyMap> rows;
@@ -135,7 +136,7 @@ std::vector<PropertyMap> made_up_rows(std::string_view text, int count) {
     return rows;
 }
 
-// Sends a command text to everybody, for tests with a hostile server.
+// Sends a command to all clients. Tests use it to simulate a hostile server.
 void say(TestServer& server, std::string_view text, int times) {
     auto pattern = from_base64(text).value_or("");
     replace_all(pattern, "{long}", std::string(16'000, 'x'));
@@ -153,7 +154,7 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
         if (!text.starts_with("sendtextmessage ")) return;
         auto message = text_of(parse_commands(text)[0].params, "msg");
         if (!message.starts_with('!')) return;
-        // Runs later, since the server is still handling the chat message.
+        // The server is still handling the chat message, so this runs afterwards.
         runtime.post([&runtime, weak, message] {
             auto self = weak.lock();
             if (!self) return;
@@ -165,7 +166,7 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
             if (words[0] == "!jitter") self->weather.jitter = milliseconds(number);
             if (words[0] == "!restart") self->restart();
             if (words[0] == "!say" && words.size() == 3) say(*self, words[2], number);
-            if (words[0] == "!read" && words.size() == 2)  // sends the commands in a file to everybody
+            if (words[0] == "!read" && words.size() == 2)  // sends each command in a file to all clients
                 self->tell_all(read_file(words[1]).value_or(""));
             if (words[0] == "!lie" && words.size() == 4)
                 self->lies[std::string(words[2])] =

@@ -5,15 +5,15 @@
 
 namespace kq {
 
-// Adds made-up people, spread over the channels. Now and then one of them moves, writes something or leaves,
-// and a new one comes.
+// Adds simulated people to all channels. From time to time one of them changes the channel, writes something,
+// or leaves and is replaced.
 void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count);
 
-// Made-up people in the default channel who talk without a pause.
+// Adds simulated people to the default channel, who talk without a pause.
 void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count);
 
-// A partner who repeats each sentence once it is over, answers a whisper with a whisper, and sends private
-// messages back.
+// Adds a partner for tests of the microphone. It repeats each sentence when the user stops talking, whispers
+// back to whispers, and sends private messages back.
 std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server);
 
 // Lets every user give the server orders in the server's chat, for tests that reach the server only as a

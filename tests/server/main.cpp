@@ -21,7 +21,8 @@ constexpr const char* usage =
     "MS] "
     "[--permissions N] [--key FILE] [FILE]\n";
 
-// The server's key lies beside the program by default, so that clients recognize the server after a restart.
+// The server's key is stored in the program's folder by default. With the same key, clients recognize the
+// server after a restart.
 constexpr const char* key_file = "test-server.key";
 
 struct Options {
@@ -59,8 +60,8 @@ Result<Options> read_options(std::vector<std::string_view> arguments) {
     return options;
 }
 
-// Reads the server's key, or creates it at the first start. When several servers start together, one creates
-// the key and the others read it.
+// Reads the server's key. At the first start it creates the key. If several servers start at the same time,
+// only one creates the key, and the others read it.
 Result<PrivateKey> read_or_make_key(const fs::path& file) {
     if (!fs::exists(file)) {
         auto made = file;
@@ -84,7 +85,7 @@ Result<> serve(const Options& options) {
     sigemptyset(&ends);
     sigaddset(&ends, SIGTERM);
     sigaddset(&ends, SIGINT);
-    // Blocks the signals before any thread starts, so that all threads inherit the mask.
+    // Blocks the signals before other threads start, because new threads inherit the signal mask.
     pthread_sigmask(SIG_BLOCK, &ends, nullptr);
 
     Runtime runtime;
@@ -110,7 +111,7 @@ Result<> serve(const Options& options) {
         sigwait(&ends, &signal);
         runtime.spawn([&]() -> Task<> {
             server->shut_down();
-            co_await runtime.sleep_for(milliseconds(200));  // so that clients still get the good-bye
+            co_await runtime.sleep_for(milliseconds(200));  // gives clients time to receive the good-bye
             runtime.stop();
             co_return Result<>();
         });

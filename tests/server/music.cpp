@@ -12,7 +12,7 @@ enum class ReplayMode { once, all, shuffle, one };
 
 struct Bot {
     ClientId id = 0;
-    PropertyMap* properties = nullptr;  // null = no such bot
+    PropertyMap* properties = nullptr;  // null = the bot does not exist
 };
 
 bool is_bot(const PropertyMap& client) {
@@ -55,8 +55,8 @@ void take_song(PropertyMap& bot, const PropertyMap* song) {
     bot["player_replay_index"] = "0";
 }
 
-// Chooses the song that is `step` places further in the playlist. 0 = the same song, or the first one if none
-// was chosen.
+// Selects another song: `step` = 1 is the next one in the playlist. 0 = the current song again, or the first
+// one if there is none.
 void choose_song(TestServer& server, PropertyMap& bot, int step) {
     auto songs = songs_of(server, text_of(bot, "client_playlist_id"));
     if (songs.empty()) return take_song(bot, nullptr);
@@ -87,7 +87,7 @@ void song_ended(TestServer& server, PropertyMap& bot) {
     tell_player(server, bot);
 }
 
-// The number behind a name like "hertz=" in an address.
+// Reads the number after a name like "hertz=" in a song's address.
 double told_in(const std::string& address, std::string_view name, double fallback) {
     auto place = address.find(name);
     return place == address.npos ? fallback : std::atof(address.c_str() + place + name.size());
@@ -103,7 +103,7 @@ Task<> play(std::shared_ptr<TestServer> server, ClientId id) {
     auto& playing = server->of<Music>().playing;
     if (!playing.insert(id).second) co_return Result<>();
     std::vector<std::string> tune;
-    std::pair<double, double> sound;  // pitch and volume of `tune`
+    std::pair<double, double> sound;  // the pitch and the volume of `tune`
     auto next = server->runtime.now();
     for (std::uint16_t turn = 0;; ++turn) {
         auto client = server->world.clients.find(id);
@@ -135,7 +135,7 @@ Task<> play(std::shared_ptr<TestServer> server, ClientId id) {
 
 void begin(TestServer& server, const Bot& bot) {
     if (text_of(*bot.properties, "song_id").empty()) choose_song(server, *bot.properties, 0);
-    if (text_of(*bot.properties, "song_id").empty()) return;  // the playlist is empty
+    if (text_of(*bot.properties, "song_id").empty()) return;  // the playlist is empty, so there is no song
     set_state(*bot.properties, Player::playing);
     server.runtime.spawn(play(server.shared_from_this(), bot.id));
 }

@@ -4,31 +4,32 @@
 
 namespace kq {
 
-// Music bots are clients of the server that play the songs of a playlist. Every song is a made-up tune. Its
-// address can set pitch and length: "https://tunes.example/Rain?hertz=330&seconds=20". For a song from the
-// files of a channel, the file's name can do that.
+// Music bots are clients of the server that play a playlist. Each song is a generated tune. Its address can
+// contain the pitch and the length: "https://tunes.example/Rain?hertz=330&seconds=20". If the song is a file
+// of a channel, the file's name can contain them.
 
 struct Music {
-    std::set<ClientId> playing;                                  // bots that are heard right now
-    std::map<std::string, std::set<ClientId>> player_followers;  // by the bot's database id
+    std::set<ClientId> playing;                                  // bots that are playing now
+    std::map<std::string, std::set<ClientId>> player_followers;  // by database id of the bot
     std::map<std::string, std::set<ClientId>> song_followers;    // by playlist id
 };
 
 std::vector<PropertyMap> songs_of(TestServer& server, const std::string& playlist);
-PropertyMap* find_playlist(TestServer& server, const std::string& id);  // null when there is none
+PropertyMap* find_playlist(TestServer& server, const std::string& id);  // null = no such playlist
 void remove_song(TestServer& server, const std::string& playlist, const std::string& song);
 
-// For a playlist that was deleted: the bot that played it stops and has no playlist.
+// Call this after a playlist was deleted. The bot that has played it stops.
 void playlist_gone(TestServer& server, const std::string& id);
 
-// Sends news to all followers except `but`, who gave the command and gets the news in the answer.
+// Sends an event to all followers except `but`. That client has sent the command, and gets the data in the
+// answer.
 void tell_followers(TestServer& server, const std::set<ClientId>& followers, std::string_view name,
                     const PropertyMap& row, ClientId but = 0);
 
-// Changes a bot as "clientedit" demands.
+// Changes a bot for the command "clientedit".
 Refusal edit_bot(CommandCall& call, ClientId bot, Parameters changes);
 
-// Adds a bot that plays a few songs forever, in a channel made for it.
+// Adds a new channel with a bot that plays some songs without end.
 void add_jukebox(TestServer& server);
 
 }  // namespace kq

@@ -5,12 +5,12 @@
 #include "server/commands.h"
 #include "server/permission_values.h"
 
-// All people whom the server has ever seen, and their groups.
+// Manages all people who have ever been on the server, and their groups.
 
 namespace kq {
 namespace {
 
-// Each command has other names for the same properties, so a row has all of the names.
+// Commands use different names for the same properties, so each row contains all of these names.
 PropertyMap database_row(const Person& person) {
     auto row = person.properties;
     row["cldbid"] = row["client_database_id"];
@@ -19,7 +19,7 @@ PropertyMap database_row(const Person& person) {
     return row;
 }
 
-// Answers with all people whose row passes `test`.
+// Sends a list of all people whose row passes `test`.
 template <class Test>
 Refusal find_people(CommandCall& call, std::string_view answer, Test test) {
     std::vector<PropertyMap> rows;
@@ -164,7 +164,7 @@ void set_membership(TestServer& server, DatabaseId id, GroupId group, bool membe
             client, (member ? "notifyservergroupclientadded clid=" : "notifyservergroupclientdeleted clid=") +
                         std::to_string(client) + " sgid=" + std::to_string(group) +
                         server.signature(invoker));
-        // Without any other group the person is in the default one.
+        // A person who is in no other group is in the default group.
         server.update(client, {{"client_servergroups", listed(server_groups_of(server, id))}});
         tell_permissions(server, client);
     }

@@ -7,35 +7,35 @@ namespace kq {
 using DatabaseId = std::uint64_t;
 using GroupId = std::uint64_t;
 
-// A person whom the server has seen at least once. The database id belongs to the person's unique identifier,
-// and stays the same for all visits.
+// A person who has been on the server at least once. Each unique identifier has its own database id, which
+// never changes.
 struct Person {
-    PropertyMap properties;                       // named as in the answer to "clientdbinfo"
+    PropertyMap properties;                       // names as in "clientdbinfo"
     std::set<GroupId> groups;                     // server groups; empty = only the default group
-    std::map<ChannelId, GroupId> channel_groups;  // only where it is not the default group
-    std::string hardware_id;                      // only "clientdbfind -details" shows it
+    std::map<ChannelId, GroupId> channel_groups;  // without the default group
+    std::string hardware_id;                      // only for "clientdbfind -details"
 };
 
 struct People {
     std::map<DatabaseId, Person> known;
-    std::unordered_map<std::string, DatabaseId> ids;  // by unique identifier
+    std::unordered_map<std::string, DatabaseId> ids;  // ids by unique identifier
     DatabaseId last_id = 0;
-    bool administered = false;  // the first visitor has become administrator
+    bool administered = false;  // whether the first visitor became administrator
 };
 
-// Finds the person, or adds them to the database.
+// Returns the person with this unique identifier. A new person is added to the database.
 Person& meet(TestServer& server, const std::string& unique_id, const std::string& nickname);
-void add_former_visitors(TestServer& server, std::int64_t count);  // adds people who never come back
-Person* find_person(TestServer& server, DatabaseId id);            // null = was never on this server
+void add_former_visitors(TestServer& server, std::int64_t count);  // these people are never online
+Person* find_person(TestServer& server, DatabaseId id);            // null = never on this server
 DatabaseId database_id(TestServer& server, ClientId client);
-std::vector<ClientId> visits(TestServer& server, DatabaseId id);  // the person's clients that are online
+std::vector<ClientId> visits(TestServer& server, DatabaseId id);  // the person's online clients
 
-// The person's server groups. A person without any group is in the default group.
+// Returns the person's server groups. A person without any group is in the default group.
 std::set<GroupId> server_groups_of(TestServer& server, DatabaseId id);
 GroupId channel_group_of(TestServer& server, DatabaseId id, ChannelId channel);
 std::string listed(const std::set<GroupId>& groups);  // like "6,7"
 
-// Adds a person to a server group or removes them, and tells everybody. Does not check rights: callers do.
+// Adds a person to a server group or removes them, and tells all clients. The caller must check the rights.
 void set_membership(TestServer& server, DatabaseId id, GroupId group, bool member, ClientId invoker);
 void set_channel_group(TestServer& server, DatabaseId id, ChannelId channel, GroupId group, ClientId invoker);
 

@@ -1,7 +1,7 @@
 #include "server/permission_values.h"
 
-// All permissions of the server, in the sections that permission editors show, and their values in the
-// default groups.
+// Lists all permissions of the server and their values in the default groups. The sections are those of
+// permission editors.
 
 namespace kq {
 namespace {
@@ -11,7 +11,7 @@ struct Entry {
     int guest = 0;  // the value for guests; 0 = not set
 };
 
-// An empty section is a heading for the sections after it.
+// An empty section marks the beginning of a category: the sections after it belong to it.
 const std::vector<std::vector<Entry>> ranges = {
     {},  // global
     {{"b_serverinstance_help_view", 1},
@@ -175,7 +175,7 @@ const std::vector<std::vector<Entry>> ranges = {
      {"i_playlist_needed_song_remove_power"}},
 };
 
-// What moderators have in addition to the permissions of guests.
+// Moderators have these permissions in addition to those of guests.
 const std::vector<Entry> moderator = {{"b_client_ban_create", 1},
                                       {"b_client_ban_delete_own", 1},
                                       {"b_client_ban_list", 1},
@@ -197,8 +197,8 @@ const std::vector<Entry> channel_administrator = {
 
 constexpr std::int64_t highest_power = 75;
 
-// Administrators have every right and the highest power. Others cannot kick, ban or move them, but can talk
-// to them. Administrators have no talk power, so that a tester can try out requests to talk.
+// Administrators have all rights and the highest power. Others cannot kick, ban or move them, but can talk to
+// them. Administrators have no talk power, so that testers can try out requests to talk.
 std::int64_t administrators_value(const Entry& entry) {
     std::string_view name = entry.name;
     if (name == "b_permission_modify_power_ignore" || name == "i_client_talk_power") return 0;

@@ -7,17 +7,19 @@
 namespace kq {
 
 inline constexpr std::string_view grant_prefix = "i_needed_modify_power_";
-inline constexpr std::uint64_t grant_bit = 1 << 15;  // set in a permission's id = the id of its grant
+// this bit in a permission's id marks the id of its grant
+inline constexpr std::uint64_t grant_bit = 1 << 15;
 
 struct PermissionValue {
     std::int64_t value = 0;
     bool negated = false, skip = false;
 };
-// The values of permissions, by name. The grant of a permission is an entry of its own, under the name with
+// The values of permissions, by name. A permission's grant has its own entry: the permission's name with
 // `grant_prefix`.
 using PermissionValues = std::map<std::string, PermissionValue, std::less<>>;
 
-// Who or what a permission is set for. The numbers of the kinds are those that "permoverview" sends.
+// The group, person or channel to which a permission's value belongs. The numbers of the kinds are those of
+// "permoverview".
 struct Holder {
     enum Kind { server_group, client, channel, channel_group, channel_client } kind = server_group;
     std::uint64_t id = 0;      // the id of the group, person or channel
@@ -25,17 +27,17 @@ struct Holder {
     auto operator<=>(const Holder&) const = default;
 };
 
-// All permissions of a server, in the sections that permission editors show. An empty section is a heading
-// for the sections after it.
+// All permissions of a server, in the sections of permission editors. An empty section marks the beginning of
+// a category.
 using PermissionRanges = std::vector<std::vector<std::string>>;
 struct UsualPermissions {
     PermissionRanges ranges;
-    std::map<Holder, PermissionValues> values;  // those of the default groups
+    std::map<Holder, PermissionValues> values;  // the default groups' values
 };
 UsualPermissions usual_permissions();
 inline constexpr GroupId administrators = 6;
 
-// The permissions of a group that the list of groups also shows, with the names that they have there.
+// The list of groups also contains these permissions, but with other names.
 inline constexpr std::pair<const char*, const char*> listed_values[] = {
     {"i_icon_id", "iconid"},
     {"i_group_sort_id", "sortid"},
@@ -50,24 +52,24 @@ struct Permissions {
     PermissionRanges ranges;
     std::unordered_map<std::string, std::uint64_t> ids;
     std::map<Holder, PermissionValues> values;
-    // The permissions that each client was last told, with their values.
+    // The permission values that each client has received last.
     std::map<ClientId, std::map<std::uint64_t, std::int64_t>> told;
 };
 Permissions& permissions(TestServer& server);
-// Adds made-up permissions, for tests of long lists. Call it before a client asks for the permissions.
+// Adds permissions with generated names, to test long lists. Call this before a client loads the permissions.
 void make_up_permissions(TestServer& server, int count);
 
-// 0 = unknown; ids of grants contain `grant_bit`
+// Returns 0 for an unknown name. Ids of grants contain `grant_bit`.
 std::uint64_t permission_id(TestServer& server, std::string_view name);
 
-// The value of a permission that counts for a person in a channel. Of the person's server groups the highest
-// value counts, or the lowest negated one. The person's own value replaces it. Then the values of the channel
-// and of the channel group replace it, unless its skip flag is set. A value for this person in this channel
-// always wins.
+// Returns the permission's value for a person in a channel. First, the highest value of the person's server
+// groups counts, or the lowest one if the permission is negated. The person's own value replaces it. Then the
+// values of the channel and the channel group replace it, unless the value so far has the skip flag. A value
+// for this person in this channel always wins.
 std::optional<PermissionValue> effective_permission(TestServer& server, DatabaseId person, ChannelId channel,
                                                     std::string_view name);
 
-// Tells each client which of its permissions have changed, including those that fell to 0.
+// Sends each client its changed permissions, including those that are now 0.
 void tell_permissions(TestServer& server);
 void tell_permissions(TestServer& server, ClientId client);
 

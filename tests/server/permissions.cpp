@@ -2,7 +2,7 @@
 #include "server/permission_values.h"
 #include "server/rights.h"
 
-// The values of permissions: who has which, and who can see and change them.
+// Handles commands that read and change the values of permissions.
 
 namespace kq {
 namespace {
@@ -26,7 +26,8 @@ Refusal permission_list(CommandCall& call) {
     return ok;
 }
 
-// The name of the permission that a command gives by name or by id; "" when the server does not know it.
+// A command names a permission by its name or its id. Returns the name, or "" if the server does not know the
+// permission.
 std::string permission_name(TestServer& server, const PropertyMap& params) {
     auto& known = permissions(server);
     if (auto name = text_of(params, "permsid"); !name.empty())
@@ -37,7 +38,7 @@ std::string permission_name(TestServer& server, const PropertyMap& params) {
     return {};
 }
 
-// Answers with the permissions that the entries name: their ids, and the values that the asking client has.
+// Answers with the id of each requested permission, and its value for the client that asks.
 Refusal find_permissions(CommandCall& call) {
     std::vector<PropertyMap> rows;
     for (auto& entry : call.entries) {
@@ -56,7 +57,7 @@ struct HolderKind {
     const char *id, *person;
 };
 
-// The first parts of commands that end with "addperm", "delperm" or "permlist".
+// Commands that end with "addperm", "delperm" or "permlist" begin with one of these words.
 const std::unordered_map<std::string_view, HolderKind> holder_kinds = {
     {"servergroup", {Holder::server_group, "sgid", nullptr}},
     {"channelgroup", {Holder::channel_group, "cgid", nullptr}},
@@ -114,8 +115,8 @@ Refusal list_values(CommandCall& call) {
     return ok;
 }
 
-// To change a value, a client needs power over the group, person or channel that has it, and over the
-// permission itself.
+// To change a value, a client needs enough power for the permission, and for the group, person or channel to
+// which the value belongs.
 Refusal may_modify(CommandCall& call, const Holder& holder, std::string_view name) {
     if (!call.server.is_real(call.client)) return ok;
     auto has = [&](std::string_view which) { return permission_of(call.server, call.client, which); };
@@ -133,7 +134,7 @@ Refusal may_modify(CommandCall& call, const Holder& holder, std::string_view nam
                : missing(call.server, "i_permission_modify_power");
 }
 
-// Shows a new icon to everybody: it is a property of the channel or the client, too.
+// An icon is also a property of its channel or client. Sends the new icon to all clients.
 void show_icon(TestServer& server, const Holder& holder, std::int64_t icon) {
     auto text = std::to_string(icon);
     if (holder.kind == Holder::client)
@@ -169,8 +170,8 @@ Refusal change_values(CommandCall& call, bool set) {
     return ok;
 }
 
-// Lists all values that apply to a person in a channel, with the group, person or channel that each comes
-// from.
+// Lists all values that apply to a person in a channel. Each row names the group, person or channel to which
+// the value belongs.
 Refusal overview(CommandCall& call) {
     auto id = number_of(call.params, "cldbid"), channel = number_of(call.params, "cid");
     if (!find_person(call.server, id)) return no_client;

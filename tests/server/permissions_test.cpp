@@ -14,7 +14,8 @@ struct PermissionsTest : ServerTest {
     std::shared_ptr<HeadlessClient> ann = join(*server, "Ann"), bob = join(*server, "Bob", {}, bobs_identity);
     ClientId director = server->add_made_up_client("Director", 1);
 
-    // The server's error text: "ok", the name of the missing permission, or what else is wrong.
+    // Sends a command and returns the server's answer: "ok", the name of the missing permission, or another
+    // error.
     std::string ask(HeadlessClient& client, const std::string& command) {
         client.heard.clear();
         client.send(command);
@@ -24,7 +25,7 @@ struct PermissionsTest : ServerTest {
             if (number_of(error, "failed_permid") == id) return name;
         return text_of(error, "msg");
     }
-    // The changes of these permissions that the client was told, as "i_client_ban_power=50".
+    // Returns the changes of these permissions that the client has received, like "i_client_ban_power=50".
     std::vector<std::string> news(HeadlessClient& client, std::initializer_list<std::string> names) {
         std::vector<std::string> lines;
         for (auto& [name, params] : client.heard)
@@ -72,7 +73,7 @@ TEST_F(PermissionsTest, ANewMemberOfAGroupIsToldAllChangesOfTheirPermissions) {
                 ElementsAre("i_client_ban_power=50"));
     EXPECT_EQ(server->world.clients[bob->id].properties["client_servergroups"], "7");
     EXPECT_EQ(ask(*bob, "clientkick reasonid=5 clid=" + std::to_string(ann->id)),
-              "i_client_kick_from_server_power");  // Ann's needed power is higher than Bob's
+              "i_client_kick_from_server_power");  // Ann is protected by more power than Bob has
 
     bob->leave();
     runtime.run_for(seconds(1));
@@ -88,12 +89,12 @@ TEST_F(PermissionsTest, ANewMemberOfAGroupIsToldAllChangesOfTheirPermissions) {
 }
 
 TEST_F(PermissionsTest, AMoreSpecificValueCountsMore) {
-    // The steps build on each other: a command, and Bob's value after it.
+    // The steps build on each other. Each has a command, and Bob's value after that command.
     const std::pair<const char*, std::int64_t> steps[] = {
         {"servergroupaddperm sgid=8 permvalue=10", 10},
         {"servergroupaddclient sgid=7 cldbid=2", 25},
         {"servergroupaddperm sgid=7 permvalue=20", 20},
-        {"servergroupaddclient sgid=6 cldbid=2", 75},  // Bob's highest group counts
+        {"servergroupaddclient sgid=6 cldbid=2", 75},  // the highest value of Bob's groups counts
         {"servergroupaddperm sgid=7 permvalue=20 permnegated=1", 20},
         {"channelgroupaddperm cgid=7 permvalue=30", 30},
         {"clientaddperm cldbid=2 permvalue=40", 30},

@@ -13,8 +13,8 @@ std::string playlist_in(const CommandCall& call) {
     return text_of(call.params, "playlist_id");
 }
 
-// A permission's value for this playlist alone. It can give a person more or less power than they have on the
-// whole server, or demand more power.
+// Returns a permission's value for this playlist only. It can change how much power a person has, or how much
+// power the playlist requires.
 std::optional<std::int64_t> value_of(TestServer& server, std::string_view list, const PropertyMap& wanted) {
     for (auto& row : server.records.lists[list])
         if (std::ranges::all_of(
@@ -39,8 +39,8 @@ Refusal may_with_playlist(CommandCall& call, const std::string& right) {  // `ri
     return own == -1 || own >= std::max<std::int64_t>(1, needed.value_or(0)) ? ok : missing(server, power);
 }
 
-// Runs the command on the stored records without a check of rights, as `TestServer::command` does for
-// commands that have no function.
+// Runs the command on the stored records, without checking rights. `TestServer::command` does the same for
+// commands without a function.
 Refusal keep(CommandCall& call) {
     auto listed = call.server.records.command(call.entries, call.server.author(call.client));
     if (listed && !listed->name.empty()) {
@@ -69,7 +69,7 @@ Refusal remove(CommandCall& call) {
     return keep(call);
 }
 
-// The title in a song's address: "Rain" in "https://tunes.example/Rain?seconds=20".
+// Returns the title from a song's address: "Rain" for "https://tunes.example/Rain?seconds=20".
 std::string title_in(std::string address) {
     address = address.substr(0, address.find('?'));
     return address.substr(address.rfind('/') + 1);

@@ -7,12 +7,13 @@
 #include "server/rights.h"
 #include "server/server_log.h"
 
-// Clients that enter, leave and move, and what the other clients are told about them.
+// Clients enter, leave and change their channel. This file handles that, and tells the other clients.
 
 namespace kq {
 namespace {
 
-// Long lists are sent in parts of this size, so that voice packets can go out between them.
+// The server splits long lists into commands with this many rows, so that it can send voice packets between
+// them.
 constexpr std::size_t rows_per_text = 100;
 
 Parameters to_parameters(const PropertyMap& properties) {
@@ -70,7 +71,8 @@ void TestServer::read_command(Peer& peer, const std::string& text) {
     touch(peer);
 }
 
-// Does the proof show that the client knows the password? True also when there is no password.
+// Checks whether the client has proved that it knows the password. If there is no password, that is always
+// true.
 bool TestServer::proves(const Peer& peer, const std::string& proof, const std::string& password_hash) {
     if (password_hash.empty()) return true;
     auto& known = password_keys[password_hash];
@@ -81,7 +83,8 @@ bool TestServer::proves(const Peer& peer, const std::string& proof, const std::s
 Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     if (auto refusal = refusals.find("clientinit"); refusal != refusals.end()) return refusal->second;
     auto unique_id = unique_id_of(peer.wire.peer_key());
-    bool is_near = !plugs.contains(peer.address);  // connected by UDP, where we listen on 127.0.0.1 only
+    // clients with UDP are on this computer, since the server listens on 127.0.0.1 only
+    bool is_near = !plugs.contains(peer.address);
     const PropertyMap visitor{{"uid", unique_id},
                               {"name", text_of(params, "client_nickname")},
                               {"ip", is_near ? "127.0.0.1" : peer.address.substr(0, peer.address.find(':'))},
@@ -123,7 +126,7 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     }
     client.properties["client_version"] = text_of(params, "client_version");
     client.properties["client_platform"] = text_of(params, "client_platform");
-    // The server believes whatever forum account the client claims to have.
+    // The server does not check whether the client really has this forum account.
     auto account = parse_json(text_of(params, "client_forum_data")).value_or(Json());
     if (auto number = integer_at(account, "user_id")) {
         client.properties["client_ostforo_id"] = std::to_string(*number);
@@ -140,12 +143,12 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     enter(id, channel);
     note(*this, "Client Connected", id);
     if (auto token = text_of(params, "client_default_token"); !token.empty())
-        // Uses the client's privilege key. A wrong key does not stop the login.
+        // Uses the client's privilege key. If the key is wrong, the client can log in nevertheless.
         (void)command(id, build_command_text("tokenuse", {{"token", token}}));
     return ok;
 }
 
-// Shows a client everybody for whom `test` is true, as "already there".
+// Tells a client about all people for whom `test` is true, as if they had been there before.
 template <class Test>
 void TestServer::show_people(ClientId client, Test test) {
     std::vector<PropertyMap> rows;
@@ -313,7 +316,7 @@ void TestServer::leave(ClientId id, int reason, const std::string& message, Clie
     drop_empty_channel(channel);
 }
 
-// A connection has ended without a good-bye.
+// A connection has ended without a logout.
 void TestServer::lost(ClientId client, const Error& reason) {
     if (!client) return;
     speakers.erase(client);
@@ -351,7 +354,7 @@ void TestServer::move(ClientId id, ChannelId channel, int reason, const std::str
         tell_viewers(id, "notifyclientchannelgroupchanged clid=" + std::to_string(id) + " cgid=" + group +
                              " cid=" + std::to_string(channel) + signature(0));
     tell_permissions(*this, id);
-    // The right to talk was only for the channel that the client has left.
+    // The client had the right to talk only in its previous channel.
     if (text_of(client.properties, "client_is_talker") == "1" ||
         text_of(client.properties, "client_talk_request") == "1")
         update(id,

@@ -12,10 +12,11 @@ struct Verb {
     Operation operation;
     std::string_view list;
     std::string_view answer = {};
-    // The properties that identify a record: a new record replaces an old one with the same values. If there
-    // is only one such property and the command does not give it, the new record gets a new number.
+    // These properties identify a record. A new record with the same values replaces the old one. If there is
+    // only one such property and the command does not contain it, the server gives the record a new id.
     std::vector<std::string_view> key = {};
-    // What a new record says about its author: the record's property, then the property of `author`.
+    // Tells which data about the author a new record gets: the property of the record, then the property of
+    // `author`.
     std::vector<std::pair<std::string_view, std::string_view>> signature = {};
 };
 
@@ -41,7 +42,7 @@ const std::unordered_map<std::string_view, Verb> verbs = {
     {"playlistclientdelperm", {remove, "playlist client permissions"}},
 };
 
-// Properties that have one name in the command and another in the list.
+// These properties have different names in commands and in lists.
 const std::unordered_map<std::string_view, std::string> listed_names = {{"url", "song_url"}};
 
 bool matches(const PropertyMap& record, const PropertyMap& wanted) {

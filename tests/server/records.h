@@ -10,20 +10,20 @@
 
 namespace kq {
 
-// Lists that the server only stores, like the songs of playlists. One table says which commands read and
-// change them. Other commands store their own lists here.
+// Stores lists that the server does not use itself, like the songs of playlists. A table tells which commands
+// read and change these lists. Other commands also store their lists here.
 class Records {
   public:
     struct Answer {
-        std::string_view name;  // the name of the event that carries the rows
+        std::string_view name;  // the event that contains the rows
         std::vector<PropertyMap> rows;
     };
-    // Runs a command; none when no list has this command. `author` ("name", "uid", "cldbid", "time") signs
-    // new records.
+    // Runs a command. Returns nullopt if the command belongs to no list. New records get the data of `author`
+    // ("name", "uid", "cldbid", "time").
     std::optional<Answer> command(const std::vector<Command>& entries, const PropertyMap& author);
 
     std::map<std::string_view, std::vector<PropertyMap>> lists;
-    int last_id = 0;  // every record gets a number of its own
+    int last_id = 0;  // each record has its own id
 };
 
 }  // namespace kq

@@ -5,7 +5,7 @@
 namespace kq {
 namespace {
 
-// Commands that need one right, whatever their parameters are.
+// Each of these commands needs exactly one right, whatever its parameters are.
 const std::unordered_map<std::string_view, std::string_view> needed_rights = {
     {"banadd", "b_client_ban_create"},
     {"bandelall", "b_client_ban_delete"},
@@ -44,7 +44,7 @@ const std::unordered_map<std::string_view, std::string_view> needed_rights = {
     {"tokenuse", "b_virtualserver_token_use"},
 };
 
-// The power that protects against another: "i_client_needed_ban_power" for "i_client_ban_power".
+// Returns the permission that protects against a power: "i_client_needed_ban_power" for "i_client_ban_power".
 std::string needed_power(std::string_view power) {
     auto place = power.find('_', 2) + 1;
     return std::string(power.substr(0, place)) + "needed_" + std::string(power.substr(place));
@@ -74,7 +74,7 @@ Refusal may(const CommandCall& call, std::string_view right) {
 }
 
 Refusal may_against(const CommandCall& call, std::string_view power, ClientId whom) {
-    // Clients without the permission have no power, not even over people who are not protected.
+    // A client without the permission has no power at all, not even over people without protection.
     return compare(call, power,
                    std::max<std::int64_t>(1, permission_of(call.server, whom, needed_power(power))));
 }

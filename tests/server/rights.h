@@ -4,10 +4,10 @@
 
 namespace kq {
 
-// What a client may do. Every function that runs a command checks it here, and returns the refusal unchanged:
-// it names the missing permission. Made-up people may do everything, because tests act through them.
-// The first new person who comes is the administrator of the server. All others are guests until somebody
-// adds them to a group. Commands that need one right and nothing else stand in a table in rights.cpp.
+// Checks what a client may do. Each function that runs a command calls these functions, and returns their
+// refusal unchanged, since it names the missing permission. Simulated people may do everything, because tests
+// use them to act. The first new person becomes the server's administrator. All others are guests until
+// somebody adds them to a group. A table in rights.cpp lists the commands that need only one right.
 
 // `right` is like "b_client_ban_create".
 Refusal may(const CommandCall& call, std::string_view right);
@@ -17,13 +17,13 @@ Refusal may_against(const CommandCall& call, std::string_view power, ClientId wh
 // "i_ft_needed_file_upload_power".
 Refusal may_in(const CommandCall& call, std::string_view power, ChannelId where);
 
-// The refusal for a client that lacks this permission.
+// Returns the refusal that names this missing permission.
 Refusal missing(TestServer& server, std::string_view permission);
 
-// A client's value of a permission in the channel where it is; 0 when it is not set.
+// Returns a permission's value for a client in its current channel; 0 = not set.
 std::int64_t permission_of(TestServer& server, ClientId client, std::string_view name);
 
-// Checks the right that a command needs whatever its parameters are.
+// Checks the right that the command always needs, whatever its parameters are.
 Refusal may_ask(const CommandCall& call);
 
 }  // namespace kq

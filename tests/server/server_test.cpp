@@ -130,7 +130,7 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
     auto uid = escape_value(server->author(ann->id)["uid"]);
     struct Case {
         std::string command;
-        const char *answer, *key, *value;  // of the last row that the client receives
+        const char *answer, *key, *value;  // a property of the last row that the client receives
     };
     const Case cases[] = {
         {"channelinfo cid=1", "notifychannelinfo", "channel_name", "Hall"},
@@ -149,7 +149,7 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
         {"sendtextmessage targetmode=2 msg=hi", "notifytextmessage", "msg", "hi"},
         {"conversationhistory cid=1", "notifyconversationhistory", "msg", "hi"},
         {"clientchatcomposing clid=1", "notifyclientchatcomposing", "clid", "1"},
-        // "plugincmd" only goes to other clients
+        // the server sends "plugincmd" only to other clients
         {"plugincmd name=p data=d targetmode=0", "notifyplugincmd", "data", "no answer"},
         {"servergroupadd name=New", "notifyservergrouplist", "sgid", "9"},
         {"servergrouprename sgid=9 name=Old", "notifyservergrouplist", "name", "Old"},
@@ -173,7 +173,8 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
     }
 }
 
-// Clients tell answers from news by the return code, so every row needs it, whatever event carries the row.
+// Clients use the return code to distinguish an answer from an event. So each row of an answer needs the
+// return code.
 TEST_F(ServerTest, EveryRowOfAnAnswerCarriesTheReturnCode) {
     auto server = TestServer::start(runtime);
     ASSERT_TRUE(server->listen());
@@ -235,7 +236,7 @@ TEST_F(ServerTest, ShowsThePeopleOfSubscribedChannels) {
     auto go = [&](auto& client, const char* channel) {
         client->send("clientmove clid=" + std::to_string(client->id) + " cid=" + channel);
     };
-    // What Ann is told about people and channels, as a short text.
+    // Returns what Ann has heard about people and channels, as a short text.
     auto news = [&] {
         runtime.run_for(1s);
         std::string line;
@@ -319,7 +320,7 @@ TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
     runtime.run_for(1s);
     EXPECT_THAT(heard(*bob, "notifyplaylistsongadd", "song_title"), ElementsAre("one", "two"));
     EXPECT_NEAR(frames, 50, 2);
-    // After the first song comes the second, then silence.
+    // The bot plays the first song, then the second one, and then stops.
     runtime.run_for(4s);
     EXPECT_THAT(heard(*ann, "notifymusicplayerinfo", "song_title"), ElementsAre("one", "two", "one"));
     EXPECT_NEAR(frames, 200, 4);
@@ -331,7 +332,7 @@ TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
     runtime.run_for(1s);
     EXPECT_NEAR(frames, 450, 4);
 
-    // With this flag a song is deleted once it has been played.
+    // With this flag, the server deletes each song after the bot has played it.
     ann->send("playlistedit playlist_flag_delete_played=1 playlist_id=" + playlist);
     ann->send("musicbotplayeraction action=1 bot_id=" + bot);
     runtime.run_for(5s);
@@ -431,7 +432,7 @@ TEST_F(ServerTest, SurvivesSilenceRestartAndARush) {
     ann->heard.clear();
     add_people(runtime, server, 500);
     runtime.run_for(5s);
-    // Some people join only after others have left.
+    // More than 500 people have joined, because new people replace those who leave.
     EXPECT_GE(heard(*ann, "notifycliententerview", "clid").size(), 500u);
     server->restart();
     runtime.run_for(20s);
@@ -442,7 +443,7 @@ TEST_F(ServerTest, SurvivesSilenceRestartAndARush) {
     server->silent = true;
     runtime.run_for(20s);
     EXPECT_TRUE(bob->end);
-    EXPECT_EQ(server->world.clients.size(), 500u);  // the server has dropped Bob, too
+    EXPECT_EQ(server->world.clients.size(), 500u);  // the server has also disconnected Bob
 }
 
 }  // namespace

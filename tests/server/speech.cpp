@@ -14,7 +14,7 @@ namespace {
 constexpr double rate = 48'000;
 constexpr int frame_samples = 960;
 
-// A band-pass filter: lets one band of a sound through, like a human mouth.
+// A band-pass filter. It lets only a certain range of frequencies through, like a human mouth.
 struct Resonance {
     double a = 0, b = 0, last = 0, before = 0;
     void tune(double frequency) {

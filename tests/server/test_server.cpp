@@ -54,7 +54,7 @@ Result<std::uint16_t> TestServer::listen(std::uint16_t port) {
 }
 
 TestServer::Sender TestServer::plug_in(Receiver receiver) {
-    // a made-up address for a client without a socket
+    // a client without a socket gets a simulated address
     auto address = "192.0.2." + std::to_string(++last_plug) + ":9987";
     auto kept = std::make_shared<Receiver>(std::move(receiver));
     plugs[address] = kept;
@@ -105,8 +105,8 @@ void TestServer::receive(const std::string& address, std::string_view datagram) 
     touch(peers.try_emplace(address, Peer{address, std::move(*answer.wire), runtime.now()}).first->second);
 }
 
-// Plans one flush for all connections that have something to send. Everything that piles up until then leaves
-// together, in few packets.
+// Schedules one flush for all connections with data to send. All data until then are sent together, in few
+// packets.
 void TestServer::touch(Peer& peer) {
     if (std::exchange(peer.touched, true)) return;
     touched.push_back(peer.address);
@@ -148,7 +148,7 @@ Task<> TestServer::keep_time() {
         for (auto& [address, peer] : peers) {
             if (peer.wake_at <= runtime.now()) {
                 peer.wire.tick(runtime.now());
-                peer.wake_at = Time::max();  // the flush sets the next time
+                peer.wake_at = Time::max();  // the flush sets the next wake-up time
                 touch(peer);
             }
             alarm_at = std::min(alarm_at, peer.wake_at);
@@ -176,7 +176,7 @@ void TestServer::shut_down() {
 void TestServer::tell(ClientId client, std::string_view text) {
     auto speaker = speakers.find(client);
     if (speaker == speakers.end()) return;
-    // If sending fails, the connection closes itself, so the result is ignored.
+    // If sending fails, the connection closes by itself, so this ignores the result.
     (void)speaker->second->wire.send_command(text, runtime.now());
     touch(*speaker->second);
 }

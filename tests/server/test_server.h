@@ -19,7 +19,8 @@
 
 namespace kq {
 
-// Why the server refuses a command: the "error" line of the protocol. id 0 = it does not refuse.
+// Why the server refuses a command, as the protocol's "error" line contains it. An id of 0 means that the
+// command has succeeded.
 struct Refusal {
     int id = 0;
     std::string text = "ok";
@@ -27,19 +28,19 @@ struct Refusal {
     std::uint64_t permission = 0;  // the id of the missing permission
 };
 
-// A small voice server for tests and for trying out the client. It speaks the real protocol, over UDP or over
-// connections without sockets, which also work in simulated time. Runtime thread only; lives until the
+// A small voice server, for tests and to try out the client. It uses the real protocol over UDP, or over
+// simulated connections, which also work in simulated time. Runs on the runtime thread, and exists until the
 // runtime ends.
 class TestServer : public std::enable_shared_from_this<TestServer> {
   public:
-    // `World` describes the config
+    // See `World` for the contents of `config`.
     static std::shared_ptr<TestServer> start(Runtime& runtime, const Json& config = nullptr);
 
-    // Listens on 127.0.0.1, for voice and for files. Returns the port that it got.
+    // Listens on 127.0.0.1 for voice and file transfers. Returns the port for voice.
     Result<std::uint16_t> listen(std::uint16_t port = 0);
 
-    // Connects a client without a socket. The client calls the returned `Sender` for each datagram to the
-    // server; datagrams from the server go to `receiver`, until the `Sender` is destroyed.
+    // Connects a client without a socket. The client calls the returned `Sender` to send a datagram, and the
+    // server calls `receiver`. The connection ends when the client destroys the `Sender`.
     using Receiver = std::function<void(std::string_view datagram)>;
     using Sender = std::move_only_function<void(std::string_view datagram)>;
     Sender plug_in(Receiver receiver);
@@ -49,45 +50,47 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Records records;
     FileStore files;
 
-    // The state of a group of commands, in a type of its own. It is created at the first use.
+    // Returns the state of a group of commands. Each group has its own type, and the first call creates the
+    // state.
     template <class State>
     State& of() {
         return seats.of<State>();
     }
 
-    // The server's private key, by which clients recognize the server. All servers of a program share one
-    // key. A test can set another one before `restart`, so that another server seems to have taken this one's
-    // place.
+    // The server's private key, by which clients recognize the server. All servers in one program have the
+    // same key. A test can set another key before `restart`, to simulate that another server has taken over
+    // this address.
     PrivateKey lasting_key = common_key();
 
     // Bad network conditions, for tests.
     struct Weather {
-        double loss = 0;  // the share of datagrams that are lost, in both directions
+        double loss = 0;  // the share of lost datagrams, in both directions
         milliseconds delay{0}, jitter{0};
     } weather;
-    bool silent = false;                      // neither receives nor sends, as if the computer were off
-    std::map<std::string, Refusal> refusals;  // these commands are always refused
-    // Made-up answers to these commands. A command with no rows gets no answer at all.
+    bool silent = false;                      // no network traffic, as if it were switched off
+    std::map<std::string, Refusal> refusals;  // the server always refuses these commands
+    // Wrong answers that the server gives to these commands. If a command has no rows here, the server does
+    // not answer it at all.
     std::map<std::string, std::vector<PropertyMap>, std::less<>> lies;
-    void restart();    // drops all connections without a good-bye
-    void shut_down();  // says good-bye to all clients
+    void restart();    // disconnects clients without telling them
+    void shut_down();  // logs all clients out
 
     // Called with every command that arrives, before the server runs it.
     std::function<void(ClientId, const std::string& text)> on_command = [](auto, auto&) {};
 
-    // Adds a made-up client without a connection. Tests let it act through `command`. With channel 0 nobody
-    // sees it yet.
+    // Adds a simulated client without a connection. Tests use `command` to make it act. In channel 0, no
+    // other client sees it yet.
     ClientId add_made_up_client(const std::string& nickname, ChannelId channel,
                                 const std::string& unique_id = "");
     bool is_real(ClientId client) const { return speakers.contains(client); }
     // Runs a command as if the client had sent it.
     Refusal command(ClientId client, std::string_view text);
-    // Passes a voice packet on to the clients that may hear it.
+    // Sends a voice packet to all clients that may hear it.
     void speak(VoicePacket voice);
 
-    // Moves clients and tells everybody. The reasons are those of the protocol: 0 moved by themselves, 1
-    // moved by others, 4 kicked from the channel; 3 timed out, 5 kicked, 6 banned, 8 left, 11 the server
-    // ends.
+    // Moves clients and tells all others. `reason` is a number of the protocol: 0 the client moves itself, 1
+    // somebody moves it, 3 its connection is lost, 4 kicked from the channel, 5 kicked from the server, 6
+    // banned, 8 the client leaves, 11 the server ends.
     void enter(ClientId client, ChannelId channel);
     void move(ClientId client, ChannelId channel, int reason = 0, const std::string& message = "",
               ClientId invoker = 0);
@@ -98,31 +101,31 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
 
     void tell(ClientId client, std::string_view text);
     void tell_all(std::string_view text);
-    void tell_viewers(ClientId of, std::string_view text);  // sends to the client `of` and to all who see it
-    // Sends one command with several entries, one for each row.
+    void tell_viewers(ClientId of, std::string_view text);  // sends to `of` and all clients that see it
+    // Sends one command that contains all rows.
     void tell_rows(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows);
-    // Sends the answer to the command that is being run: each row carries its return code.
+    // Sends the answer to the current command. Each row contains the command's return code.
     void answer(ClientId client, std::string_view name, std::vector<PropertyMap> rows);
 
-    // Whether a client with this password may enter the channel.
+    // Checks whether a client may enter the channel with this password.
     Refusal admit(ChannelId channel, const std::string& password) const;
     std::string signature(ClientId invoker) const;  // " invokerid=... invokername=... invokeruid=..."
     PropertyMap author(ClientId client) const;      // "name", "uid", "cldbid", "time" (of the wall clock)
-    PropertyMap server_row() const;                 // with the current numbers of clients and channels
+    PropertyMap server_row() const;                 // also counts clients and channels
     WireStatistics statistics(ClientId client) const;
     milliseconds connected_time(ClientId client) const;
     seconds uptime() const;
     std::int64_t wall_time() const;  // seconds since 1970
-    std::int64_t message_time();     // milliseconds since 1970, different for each message
+    std::int64_t message_time();     // in milliseconds, unique for each message
 
   private:
     struct Peer {
         std::string address;
         Wire wire;
         Time since;
-        ClientId client = 0;  // 0 before the login and after the good-bye
+        ClientId client = 0;  // 0 = not logged in
         Time wake_at = Time::max();
-        bool touched = false;  // waits for the next flush
+        bool touched = false;  // has data for the next flush
     };
     TestServer(Runtime& runtime, const Json& config);
 
@@ -143,20 +146,19 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     void drop_empty_channel(ChannelId channel);
 
     Seats seats;
-    std::string return_code;  // of the command that is being run
+    std::string return_code;  // of the current command
     Time started;
     std::int64_t started_at;  // seconds since 1970
     std::int64_t last_message = 0;
     WireServer door{lasting_key};
-    // The keys that are made from passwords, by the password's hash. They are kept because computing a key is
-    // slow.
+    // Caches the keys that are made from passwords, by the password's hash, because computing a key is slow.
     std::map<std::string, std::string> password_keys;
     std::optional<UdpSocket> socket;
-    std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // clients without a socket, by address
+    std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // clients without a socket by address
     std::uint64_t last_plug = 0;
-    std::unordered_map<std::string, Peer> peers;  // by address
-    std::map<ClientId, Peer*> speakers;           // the clients that have a connection
-    std::vector<std::string> touched;             // addresses of the peers that wait for the flush
+    std::unordered_map<std::string, Peer> peers;  // connections by address
+    std::map<ClientId, Peer*> speakers;           // clients with a connection
+    std::vector<std::string> touched;             // peers with data for the next flush
     Signal alarm;
     Time alarm_at = Time::max();
     std::mt19937 random{1};

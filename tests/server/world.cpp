@@ -182,7 +182,7 @@ ChannelId World::add_channel(ChannelId parent, PropertyMap properties) {
     return id;
 }
 
-// Siblings form a linked list: each names the one above it in "channel_order".
+// Channels with the same parent form a linked list: "channel_order" is the id of the channel above.
 void World::take_from_siblings(ChannelId id) {
     auto& properties = channels[id].properties;
     if (!properties.contains("pid")) return;

@@ -16,20 +16,20 @@ using ClientId = std::uint16_t;
 using ChannelId = std::uint64_t;
 
 struct ServerChannel {
-    PropertyMap properties;  // cid, pid, channel_order, channel_name, ...
+    PropertyMap properties;  // cid, pid, channel_order, channel_name and more
     bool gone_when_empty = false;
 };
 
 struct ServerClient {
     ChannelId channel = 0;
-    PropertyMap properties;  // clid, client_nickname, ...
+    PropertyMap properties;  // clid, client_nickname and more
 
-    // What other clients are told about this one without asking. Its meta data is left out: they get it when
-    // it changes, or when they ask.
+    // Returns the properties that other clients get when they first see this client. They get its meta data
+    // only if they change, or on request.
     PropertyMap introduction() const;
 
-    // Clients see the people in their own channel and in channels to which they have subscribed. `exceptions`
-    // are the channels for which `subscribes_to_all` does not hold.
+    // A client sees the people in its own channel and in all channels to which it has subscribed. For the
+    // channels in `exceptions`, the opposite of `subscribes_to_all` is true.
     bool subscribes_to_all = true;
     std::set<ChannelId> exceptions;
     bool subscribes_to(ChannelId id) const { return exceptions.contains(id) != subscribes_to_all; }
@@ -39,8 +39,8 @@ struct ServerClient {
 // The numeric properties of a server, with their default values.
 extern const PropertyMap server_numbers;
 
-// The channels, clients and groups of the server, as records like those that the protocol sends. Nothing here
-// tells clients about changes.
+// Stores the server's channels, clients and groups, in the form in which the protocol sends them. It does not
+// tell clients about changes.
 struct World {
     // The configuration:
     // {"name", "welcome", "hostMessage", "hostMessageMode", "password", "maxClients", "securityLevel",
@@ -53,8 +53,8 @@ struct World {
     //  "refusals": {"clientkick": {"id", "text", "extra", "permission"}}}
     explicit World(const Json& config);
 
-    PropertyMap server;    // virtualserver_name, ...
-    std::string password;  // hashed; "" = none
+    PropertyMap server;    // virtualserver_name and more
+    std::string password;  // hashed; "" = no password
     void set_password(const std::string& typed);
     int security_level = 0;
     std::map<ChannelId, ServerChannel> channels;
@@ -63,13 +63,13 @@ struct World {
 
     ChannelId default_channel = 0;
 
-    // Adds a channel below the sibling that "channel_order" names.
+    // Adds a channel. The property "channel_order" names the channel above it.
     ChannelId add_channel(ChannelId parent, PropertyMap properties);
     void move_channel(ChannelId id, ChannelId parent, ChannelId order);
     void remove_channel(ChannelId id);
-    std::vector<ChannelId> subtree(ChannelId id) const;  // begins with the channel itself
-    // "/12" is an id, "Games/Chess" a path in the tree, "Chess" any channel with that name. "12" is a name,
-    // too, or else an id. Returns 0 when there is no such channel.
+    std::vector<ChannelId> subtree(ChannelId id) const;  // the channel and all below it
+    // Finds a channel by its id ("/12"), its path ("Games/Chess") or its name ("Chess"). A text like "12" is
+    // first taken as a name, then as an id. Returns 0 if there is no such channel.
     ChannelId find_channel(std::string_view name) const;
     std::size_t clients_in(ChannelId id) const;
 
