@@ -7,7 +7,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Places } from '../feature';
 import { Picture } from './Picture';
-import { end, followSigns, shareOf, show, type Sign, signs } from './signs';
+import { end, followSigns, shareOf, show, type ShareSummary, signs } from './signs';
 
 export function ShareButton({ server }: Places['voiceButton']) {
   const { state } = useStore(server.status);
@@ -34,7 +34,7 @@ export function Sharing() {
   });
 }
 
-function SignView({ server, sign }: { server: Server; sign: Sign }) {
+function SignView({ server, sign }: { server: Server; sign: ShareSummary }) {
   const { name, count, names, hasSound, isHidden } = sign;
   const share = shareOf(sign); // undefined if this is not the main window
   const about = useId();

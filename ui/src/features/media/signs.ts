@@ -10,7 +10,7 @@ import { type Share, shares, stop, stopSound, viewers } from './shares';
 // voice controls. Only the main window sends and receives streams, so it tells the other window about them.
 
 // What both windows show about each share.
-export interface Sign {
+export interface ShareSummary {
   connectionId: string;
   video: Video;
   name: string;
@@ -21,15 +21,15 @@ export interface Sign {
 }
 type Word =
   | { ask: string; address: string } // the server on which the user wants to share something
-  | { signs: Sign[] }
-  | { end: Sign; onlySound: boolean }
+  | { signs: ShareSummary[] }
+  | { end: ShareSummary; onlySound: boolean }
   | 'what is shown?';
 
-export const signs = new Store<Sign[]>([]);
+export const signs = new Store<ShareSummary[]>([]);
 const windows = new BroadcastChannel('shares');
 const isMain = () => window.kq.label === 'main';
 
-function signOf({ server, video, name, sound, isHidden = false }: Share): Sign {
+function signOf({ server, video, name, sound, isHidden = false }: Share): ShareSummary {
   const watching = viewers.get().find((each) => each.server === server);
   const count = watching?.[video] ?? 0;
   // The server sends one list of viewers for the user's screen and camera together. So the names are only
@@ -38,7 +38,7 @@ function signOf({ server, video, name, sound, isHidden = false }: Share): Sign {
   return { connectionId: server.id, video, name, hasSound: sound !== null, isHidden, count, names };
 }
 
-export const shareOf = ({ connectionId, video }: Sign): Share | undefined =>
+export const shareOf = ({ connectionId, video }: ShareSummary): Share | undefined =>
   shares.get().find((share) => share.server.id === connectionId && share.video === video);
 
 // For the main window: tells the other window what is shared, and does what the user asks for there.
@@ -74,7 +74,7 @@ export function show(server: Server): void {
   else windows.postMessage({ ask: server.id, address: server.address } satisfies Word);
 }
 
-export function end(sign: Sign, onlySound = false): void {
+export function end(sign: ShareSummary, onlySound = false): void {
   if (!isMain()) return windows.postMessage({ end: sign, onlySound } satisfies Word);
   const share = shareOf(sign);
   if (share) (onlySound ? stopSound : stop)(share);
