@@ -25,7 +25,7 @@ type Word =
   | { end: ShareSummary; onlySound: boolean }
   | 'what is shown?';
 
-export const signs = new Store<ShareSummary[]>([]);
+export const shareSummaries = new Store<ShareSummary[]>([]);
 const windows = new BroadcastChannel('shares');
 const isMain = () => window.kq.label === 'main';
 
@@ -44,8 +44,8 @@ export const shareOf = ({ connectionId, video }: ShareSummary): Share | undefine
 // For the main window: tells the other window what is shared, and does what the user asks for there.
 export function startSigns(): void {
   const tell = () => {
-    signs.set(shares.get().map(signOf));
-    windows.postMessage({ signs: signs.get() } satisfies Word);
+    shareSummaries.set(shares.get().map(signOf));
+    windows.postMessage({ signs: shareSummaries.get() } satisfies Word);
   };
   shares.subscribe(tell);
   viewers.subscribe(tell);
@@ -64,7 +64,7 @@ export function startSigns(): void {
 export function followSigns(): void {
   if (isMain()) return;
   windows.onmessage = ({ data: word }: MessageEvent<Word>) => {
-    if (typeof word === 'object' && 'signs' in word) signs.set(word.signs);
+    if (typeof word === 'object' && 'signs' in word) shareSummaries.set(word.signs);
   };
   windows.postMessage('what is shown?' satisfies Word);
 }
