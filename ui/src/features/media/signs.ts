@@ -29,7 +29,7 @@ export const shareSummaries = new Store<ShareSummary[]>([]);
 const windows = new BroadcastChannel('shares');
 const isMain = () => window.kq.label === 'main';
 
-function signOf({ server, video, name, sound, isHidden = false }: Share): ShareSummary {
+function summaryOf({ server, video, name, sound, isHidden = false }: Share): ShareSummary {
   const watching = viewers.get().find((each) => each.server === server);
   const count = watching?.[video] ?? 0;
   // The server sends one list of viewers for the user's screen and camera together. So the names are only
@@ -44,7 +44,7 @@ export const shareOf = ({ connectionId, video }: ShareSummary): Share | undefine
 // For the main window: tells the other window what is shared, and does what the user asks for there.
 export function startSigns(): void {
   const tell = () => {
-    shareSummaries.set(shares.get().map(signOf));
+    shareSummaries.set(shares.get().map(summaryOf));
     windows.postMessage({ signs: shareSummaries.get() } satisfies Word);
   };
   shares.subscribe(tell);
