@@ -42,7 +42,7 @@ export const shareOf = ({ connectionId, video }: ShareSummary): Share | undefine
   shares.get().find((share) => share.server.id === connectionId && share.video === video);
 
 // For the main window: tells the other window what is shared, and does what the user asks for there.
-export function startSigns(): void {
+export function publishShares(): void {
   const tell = () => {
     shareSummaries.set(shares.get().map(summaryOf));
     windows.postMessage({ signs: shareSummaries.get() } satisfies Word);

@@ -3,7 +3,7 @@ import { keepKeysInFullScreen } from './fullScreen';
 import { askWhatToShow } from './PickSource';
 import { startSessions } from './sessions';
 import { endShares, renewShares, startShares } from './shares';
-import { startSigns } from './signs';
+import { publishShares } from './signs';
 import { startTogether } from './together';
 import { renewWatched, startWatching, stopWatching } from './watched';
 
@@ -11,7 +11,7 @@ export { shownOn } from './shares';
 export { broadcastsOf, isWatched, watch } from './watched';
 
 startShares(askWhatToShow);
-startSigns();
+publishShares();
 startWatching();
 startTogether();
 keepKeysInFullScreen();
