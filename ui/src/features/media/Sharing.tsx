@@ -7,7 +7,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Places } from '../feature';
 import { Picture } from './Picture';
-import { end, followSigns, shareOf, show, type ShareSummary, shareSummaries } from './signs';
+import { end, followShares, shareOf, show, type ShareSummary, shareSummaries } from './signs';
 
 export function ShareButton({ server }: Places['voiceButton']) {
   const { state } = useStore(server.status);
@@ -27,7 +27,7 @@ export function ShareButton({ server }: Places['voiceButton']) {
 
 // Shows what the user shares, on any server, with a button to stop it.
 export function Sharing() {
-  useEffect(followSigns, []);
+  useEffect(followShares, []);
   return useStore(shareSummaries).map((sign) => {
     const server = serverById(sign.connectionId);
     return server && <SignView key={`${server.id} ${sign.video}`} server={server} sign={sign} />;

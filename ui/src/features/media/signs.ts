@@ -61,7 +61,7 @@ export function publishShares(): void {
 }
 
 // For the separate window of the channel tree: receives the list of shares from the main window.
-export function followSigns(): void {
+export function followShares(): void {
   if (isMain()) return;
   windows.onmessage = ({ data: word }: MessageEvent<Word>) => {
     if (typeof word === 'object' && 'signs' in word) shareSummaries.set(word.signs);
