@@ -7,7 +7,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Places } from '../feature';
 import { Picture } from './Picture';
-import { end, followShares, shareOf, show, type ShareSummary, shareSummaries } from './signs';
+import { end, followShares, shareOf, openShareDialog, type ShareSummary, shareSummaries } from './signs';
 
 export function ShareButton({ server }: Places['voiceButton']) {
   const { state } = useStore(server.status);
@@ -18,7 +18,7 @@ export function ShareButton({ server }: Places['voiceButton']) {
       aria-label={t('media.show')}
       disabled={state !== 'connected'}
       onMouseDown={keepFocusOnClick}
-      onClick={() => show(server)}
+      onClick={() => openShareDialog(server)}
     >
       <MonitorUp size={18} />
     </button>

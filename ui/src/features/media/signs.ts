@@ -69,7 +69,7 @@ export function followShares(): void {
   windows.postMessage('what is shown?' satisfies Word);
 }
 
-export function show(server: Server): void {
+export function openShareDialog(server: Server): void {
   if (isMain()) askWhatToShow(server);
   else windows.postMessage({ ask: server.id, address: server.address } satisfies Word);
 }
