@@ -7,7 +7,14 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Places } from '../feature';
 import { Picture } from './Picture';
-import { end, followShares, shareOf, openShareDialog, type ShareSummary, shareSummaries } from './signs';
+import {
+  end,
+  followShares,
+  shareOf,
+  openShareDialog,
+  type ShareSummary,
+  shareSummaries,
+} from './shareSummaries';
 
 export function ShareButton({ server }: Places['voiceButton']) {
   const { state } = useStore(server.status);

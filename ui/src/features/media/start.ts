@@ -3,7 +3,7 @@ import { keepKeysInFullScreen } from './fullScreen';
 import { askWhatToShow } from './PickSource';
 import { startSessions } from './sessions';
 import { endShares, renewShares, startShares } from './shares';
-import { publishShares } from './signs';
+import { publishShares } from './shareSummaries';
 import { startTogether } from './together';
 import { renewWatched, startWatching, stopWatching } from './watched';
 
