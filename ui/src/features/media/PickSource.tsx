@@ -16,7 +16,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { holdScreens, showsScreen } from './capture';
 import type { Source } from './channels';
-import { Picture } from './Picture';
+import { StreamView } from './Picture';
 import { cameraSize, shareCamera, shares, shareScreen, stopSound } from './shares';
 import { together } from './together';
 import { askForVideo } from './WatchTogether';
@@ -284,7 +284,7 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
 
   return (
     <div className="pick-camera">
-      {picture && <Picture stream={picture} label={t('media.preview')} isMirrored />}
+      {picture && <StreamView stream={picture} label={t('media.preview')} isMirrored />}
       <div>
         {picture && cameras.length > 1 && (
           <Choice

@@ -25,7 +25,7 @@ export function keep(stream: MediaStream, shown: HTMLVideoElement): void {
   lastOf.set(stream, copy.toDataURL('image/jpeg'));
 }
 
-export function Picture({ stream, label, isMirrored, arrived }: PictureProps) {
+export function StreamView({ stream, label, isMirrored, arrived }: PictureProps) {
   const video = useRef<HTMLVideoElement>(null);
   useEffect(() => {
     const shown = video.current!;

@@ -6,7 +6,7 @@ import { connections, type Server, serverById } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Places } from '../feature';
-import { Picture } from './Picture';
+import { StreamView } from './Picture';
 import {
   end,
   followShares,
@@ -60,7 +60,7 @@ function SignView({ server, sign }: { server: Server; sign: ShareSummary }) {
           aria-label={t('media.preview')}
         />
       ) : (
-        share && <Picture stream={share.picture} label={t('media.preview')} isMirrored />
+        share && <StreamView stream={share.picture} label={t('media.preview')} isMirrored />
       )}
       <div>
         <strong id={about} title={`${name}\n${place}`}>

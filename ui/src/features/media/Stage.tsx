@@ -11,7 +11,7 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
 import type { Broadcast } from './channels';
-import { Picture } from './Picture';
+import { StreamView } from './Picture';
 import { leave, setApart, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
@@ -82,7 +82,7 @@ function BroadcastRow({ server, broadcast, one, isLarge, isOnlyOne, enlarge }: B
     <li>
       {one?.picture && !isLarge && (
         <button className="stage-small" title={text} onClick={enlarge}>
-          <Picture stream={one.picture} label={text} />
+          <StreamView stream={one.picture} label={text} />
         </button>
       )}
       {/* The large stream has an empty box in place of its small picture. Otherwise the buttons would move
@@ -149,7 +149,7 @@ function Large({ watched: one, isAlone }: { watched: Watched; isAlone: boolean }
       }}
       onDoubleClick={() => isPressed.current && void toggleFullScreen(frame.current!)}
     >
-      {picture && <Picture stream={picture} label={label} arrived={() => setSeen(true)} />}
+      {picture && <StreamView stream={picture} label={label} arrived={() => setSeen(true)} />}
       {!isSeen && (
         <p className="hint" role="status">
           {t('media.coming')}
@@ -281,7 +281,7 @@ function PoppedOut({ picture, title }: { picture: MediaStream; title: string }) 
       onKeyDown={wake}
       onDoubleClick={() => void toggleFullScreen(frame.current!)}
     >
-      <Picture stream={picture} label={title} />
+      <StreamView stream={picture} label={title} />
       <figcaption onDoubleClick={(event) => event.stopPropagation()}>
         {one && <Volume watched={one} />}
         <FullScreen frame={frame} />
