@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { keep, lastOf } from './Picture';
+import { keep, lastFrames } from './Picture';
 
 test('the last picture is kept at a reduced size, and a too large one is not kept at all', () => {
   const draw = vi.fn();
@@ -20,7 +20,7 @@ test('the last picture is kept at a reduced size, and a too large one is not kep
     const stream = {} as MediaStream;
     draw.mockClear();
     keep(stream, { videoWidth, videoHeight } as HTMLVideoElement);
-    expect(lastOf.get(stream)).toBe(kept);
+    expect(lastFrames.get(stream)).toBe(kept);
     expect(draw).toHaveBeenCalledTimes(kept ? 1 : 0);
   }
 });

@@ -10,7 +10,7 @@ interface PictureProps {
 
 // The last picture of each stream. If a shared screen does not change, its next picture arrives only after
 // seconds. A new `<Picture>` shows the stored one until then.
-export const lastOf = new WeakMap<MediaStream, string>();
+export const lastFrames = new WeakMap<MediaStream, string>();
 
 const widest = 1920;
 
@@ -22,14 +22,14 @@ export function keep(stream: MediaStream, shown: HTMLVideoElement): void {
   copy.width = Math.round(width * scale);
   copy.height = Math.round(height * scale);
   copy.getContext('2d')!.drawImage(shown, 0, 0, copy.width, copy.height);
-  lastOf.set(stream, copy.toDataURL('image/jpeg'));
+  lastFrames.set(stream, copy.toDataURL('image/jpeg'));
 }
 
 export function StreamView({ stream, label, isMirrored, arrived }: PictureProps) {
   const video = useRef<HTMLVideoElement>(null);
   useEffect(() => {
     const shown = video.current!;
-    const last = lastOf.get(stream);
+    const last = lastFrames.get(stream);
     if (last) {
       shown.poster = last;
       arrived?.();
