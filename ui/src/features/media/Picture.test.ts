@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { keep, lastFrames } from './Picture';
+import { saveLastFrame, lastFrames } from './Picture';
 
 test('the last picture is kept at a reduced size, and a too large one is not kept at all', () => {
   const draw = vi.fn();
@@ -19,7 +19,7 @@ test('the last picture is kept at a reduced size, and a too large one is not kep
   ] as const) {
     const stream = {} as MediaStream;
     draw.mockClear();
-    keep(stream, { videoWidth, videoHeight } as HTMLVideoElement);
+    saveLastFrame(stream, { videoWidth, videoHeight } as HTMLVideoElement);
     expect(lastFrames.get(stream)).toBe(kept);
     expect(draw).toHaveBeenCalledTimes(kept ? 1 : 0);
   }

@@ -14,7 +14,7 @@ export const lastFrames = new WeakMap<MediaStream, string>();
 
 const widest = 1920;
 
-export function keep(stream: MediaStream, shown: HTMLVideoElement): void {
+export function saveLastFrame(stream: MediaStream, shown: HTMLVideoElement): void {
   const { videoWidth: width, videoHeight: height } = shown;
   if (!width || isTooLarge({ width, height })) return;
   const scale = Math.min(1, widest / width);
@@ -36,7 +36,7 @@ export function StreamView({ stream, label, isMirrored, arrived }: PictureProps)
     }
     shown.srcObject = stream;
     return () => {
-      keep(stream, shown);
+      saveLastFrame(stream, shown);
       shown.srcObject = null; // a removed element would go on drawing the stream
     };
   }, [stream]);
