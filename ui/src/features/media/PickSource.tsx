@@ -16,7 +16,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { holdScreens, showsScreen } from './capture';
 import type { Source } from './channels';
-import { StreamView } from './Picture';
+import { StreamView } from './StreamView';
 import { cameraSize, shareCamera, shares, shareScreen, stopSound } from './shares';
 import { together } from './together';
 import { askForVideo } from './WatchTogether';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { saveLastFrame, lastFrames } from './Picture';
+import { saveLastFrame, lastFrames } from './StreamView';
 
 test('the last picture is kept at a reduced size, and a too large one is not kept at all', () => {
   const draw = vi.fn();

@@ -6,7 +6,7 @@ import { connections, type Server, serverById } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Places } from '../feature';
-import { StreamView } from './Picture';
+import { StreamView } from './StreamView';
 import {
   end,
   followShares,

@@ -11,7 +11,7 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
 import type { Broadcast } from './channels';
-import { StreamView } from './Picture';
+import { StreamView } from './StreamView';
 import { leave, setApart, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
