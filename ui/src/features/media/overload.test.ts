@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { keepPictures } from './overload';
+import { keepFrameRate } from './overload';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 test('text gets its full frame rate back after a game, and attempts become rarer if they do not help', async () => {
   let reason = 'none';
   const track = { contentHint: 'text' };
-  const stop = keepPictures({
+  const stop = keepFrameRate({
     track,
     getStats: async () =>
       new Map([
@@ -39,7 +39,7 @@ test('text gets its full frame rate back after a game, and attempts become rarer
 
 test('a track that is marked as a film is left alone', async () => {
   const getStats = vi.fn();
-  const stop = keepPictures({ track: { contentHint: 'motion' }, getStats } as unknown as RTCRtpSender);
+  const stop = keepFrameRate({ track: { contentHint: 'motion' }, getStats } as unknown as RTCRtpSender);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(getStats).not.toHaveBeenCalled();
   stop();

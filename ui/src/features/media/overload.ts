@@ -7,7 +7,7 @@ const asFilm = 2000; // ms
 const mostPatience = 8; // the longest wait between two attempts, in checks: the game may end at any time
 
 // Keeps up the frame rate of `sender` until the returned function is called.
-export function keepPictures(sender: RTCRtpSender): () => void {
+export function keepFrameRate(sender: RTCRtpSender): () => void {
   let [limited, free] = [0, 0]; // consecutive checks with and without a lowered frame rate
   let patience = 1;
   let before: MediaStreamTrack | null = null;

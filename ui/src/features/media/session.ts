@@ -1,7 +1,7 @@
 import { onEvent, quietly, request } from '../../backend/backend';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
-import { keepPictures } from './overload';
+import { keepFrameRate } from './overload';
 import { openConnection } from './webrtc';
 
 // The tracks that the user can send. Each has its own WebRTC transceiver, which is kept when the track ends
@@ -96,7 +96,7 @@ export class Session {
         if (!transceiver) {
           const added = this.connection.addTransceiver(track, { direction: 'sendonly' });
           if (track.kind === 'video') added.setCodecPreferences(wishedCodecs());
-          if (name === 'screen') this.endings.push(keepPictures(added.sender));
+          if (name === 'screen') this.endings.push(keepFrameRate(added.sender));
           this.sending.set(name, added);
           continue;
         }
