@@ -2,7 +2,7 @@ import { dialogs } from '../../stores/dialogs';
 
 // In full screen, only visible elements can get the focus. Afterwards the focus returns to the element that
 // had it before.
-export function keepKeysInFullScreen(): void {
+export function trapFocusInFullScreen(): void {
   let before: HTMLElement | null = null;
   let behind: HTMLElement[] = [];
   document.addEventListener('fullscreenchange', () => {

@@ -1,5 +1,5 @@
 import { quietly } from '../../backend/backend';
-import { keepKeysInFullScreen } from './fullScreen';
+import { trapFocusInFullScreen } from './fullScreen';
 import { askWhatToShow } from './PickSource';
 import { startSessions } from './sessions';
 import { endShares, renewShares, startShares } from './shares';
@@ -14,7 +14,7 @@ startShares(askWhatToShow);
 publishShares();
 startWatching();
 startTogether();
-keepKeysInFullScreen();
+trapFocusInFullScreen();
 startSessions(
   (server) => {
     endShares(server);
