@@ -40,7 +40,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
   let place = 0; // s in the video, also while it loads
   let isJumping = false;
   let delay = 0; // s; how long the player loads after a jump, so it has to jump ahead by as much
-  let inVain = 0; // number of jumps in a row that did not reach the common position
+  let failedJumps = 0; // number of jumps in a row that did not reach the common position
   let known = togetherOn(server)?.position;
 
   // Sends the player's new position to the others. `known` is updated, so that the same position is not sent
@@ -118,13 +118,13 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
       delay = Math.min(Math.max(delay - ahead, 0), longestLoading);
     isJumping = false;
     const isFar = isElsewhere(last, now.position);
-    if (!isFar) inVain = 0;
+    if (!isFar) failedJumps = 0;
     if (isPlaying !== now.position.isPlaying || hasJumped) {
       if (mayControl(now)) move(isPlaying, time, true);
       else catchUp();
       returnKeys();
-    } else if (isFar && performance.now() - orderedAt >= patience * 2 ** inVain) {
-      inVain++; // each further attempt waits longer, because a live video cannot be played beyond its end
+    } else if (isFar && performance.now() - orderedAt >= patience * 2 ** failedJumps) {
+      failedJumps++; // each further attempt waits longer, because a live video cannot be played beyond its end
       catchUp();
     } else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);
     else if (Math.abs(ahead) < 0.05) setRate(1);
