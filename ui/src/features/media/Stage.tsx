@@ -26,7 +26,7 @@ export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broa
   const own = useStore(server.tree.self, (self) => self?.id);
   const others = broadcasts.filter(({ clientId }) => `u-${clientId}` !== own);
   if (others.length === 0) return null;
-  const here = open.filter(({ isApart }) => !isApart);
+  const here = open.filter(({ isPoppedOut }) => !isPoppedOut);
   const large = here.find(({ broadcast }) => sourceOf(broadcast) === chosen) ?? here[0];
   // If there is only one stream, the list is hidden to leave more space for the chat. The channel tree
   // already shows who is sharing.
@@ -264,7 +264,7 @@ function openInWindow(picture: MediaStream, title: string): void {
   };
   setApart(picture, true);
   const stop = watched.subscribe(() => {
-    if (child.closed || !watched.get().some((each) => each.picture === picture && each.isApart)) close();
+    if (child.closed || !watched.get().some((each) => each.picture === picture && each.isPoppedOut)) close();
   });
   addEventListener('pagehide', close); // the separate window cannot exist without this page
 }

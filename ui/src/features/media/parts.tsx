@@ -10,7 +10,9 @@ import { TogetherPart } from './WatchTogether';
 
 function AboveChat({ server }: Places['aboveChat']) {
   const box = useRef<HTMLDivElement>(null);
-  const isWatching = useStore(watched, (all) => all.some((each) => each.server === server && !each.isApart));
+  const isWatching = useStore(watched, (all) =>
+    all.some((each) => each.server === server && !each.isPoppedOut),
+  );
   const hasJoined = useStore(together, (all) => all.some((each) => each.server === server && each.hasJoined));
   useEffect(() => {
     server.isWatching.set(isWatching || hasJoined);

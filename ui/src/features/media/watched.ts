@@ -14,7 +14,7 @@ export interface Watched {
   broadcast: Broadcast;
   picture: MediaStream | null; // null = it has not arrived yet
   volume: number | null; // percent; null = it has no sound
-  isApart?: boolean; // the picture is in a window of its own
+  isPoppedOut?: boolean; // the picture is in a window of its own
 }
 
 export const watched = new Store<Watched[]>([]);
@@ -120,9 +120,9 @@ const replace = (one: Watched, part: Partial<Watched>) =>
 const sourceOf = (server: Server, { uniqueId, clientId, type }: Broadcast) =>
   `${server.id} ${uniqueId || clientId} ${type}`;
 
-export function setApart(picture: MediaStream, isApart: boolean): void {
+export function setApart(picture: MediaStream, isPoppedOut: boolean): void {
   const one = watched.get().find((each) => each.picture === picture);
-  if (one) replace(one, { isApart });
+  if (one) replace(one, { isPoppedOut });
 }
 
 const volumes = new Map<string, number>(); // the user's choices, by `sourceOf`
@@ -148,7 +148,7 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
     return;
   }
   const picture = new MediaStream([track]);
-  replace(one, { picture, isApart: false });
+  replace(one, { picture, isPoppedOut: false });
   followSize(picture);
 }
 
