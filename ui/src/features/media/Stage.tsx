@@ -12,7 +12,7 @@ import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
 import type { Broadcast } from './channels';
 import { StreamView } from './StreamView';
-import { leave, setApart, setVolume, watch, type Watched, watched } from './watched';
+import { leave, setPoppedOut, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
 // Identifies the person and what they share. Unlike `keyOf`, it stays the same if they stop and share again.
@@ -41,7 +41,7 @@ export function Stage({ server, broadcasts }: { server: Server; broadcasts: Broa
             const one = open.find((each) => keyOf(each.broadcast) === keyOf(broadcast));
             const enlarge = () => {
               setChosen(sourceOf(broadcast));
-              if (one?.picture) setApart(one.picture, false);
+              if (one?.picture) setPoppedOut(one.picture, false);
             };
             return (
               <BroadcastRow
@@ -260,9 +260,9 @@ function openInWindow(picture: MediaStream, title: string): void {
     removeEventListener('pagehide', close);
     root?.unmount();
     child.close();
-    setApart(picture, false);
+    setPoppedOut(picture, false);
   };
-  setApart(picture, true);
+  setPoppedOut(picture, true);
   const stop = watched.subscribe(() => {
     if (child.closed || !watched.get().some((each) => each.picture === picture && each.isPoppedOut)) close();
   });

@@ -120,7 +120,7 @@ const replace = (one: Watched, part: Partial<Watched>) =>
 const sourceOf = (server: Server, { uniqueId, clientId, type }: Broadcast) =>
   `${server.id} ${uniqueId || clientId} ${type}`;
 
-export function setApart(picture: MediaStream, isPoppedOut: boolean): void {
+export function setPoppedOut(picture: MediaStream, isPoppedOut: boolean): void {
   const one = watched.get().find((each) => each.picture === picture);
   if (one) replace(one, { isPoppedOut });
 }
