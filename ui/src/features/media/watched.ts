@@ -156,7 +156,7 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
 // stream opens by itself. Often only a connection was lost.
 const missed = new Map<string, number>(); // when each broadcast ended, by `sourceOf`
 const patience = 30_000; // ms
-function miss(server: Server, broadcast: Broadcast): void {
+function expectBack(server: Server, broadcast: Broadcast): void {
   drop(server, broadcast);
   missed.set(sourceOf(server, broadcast), performance.now());
 }
@@ -166,7 +166,7 @@ async function followList(server: Server): Promise<void> {
   const ended = watched
     .get()
     .filter((one) => one.server === server && !list.some((each) => isSame(each, one.broadcast)));
-  for (const one of ended) (takesGigabytes(one) ? drop : miss)(server, one.broadcast);
+  for (const one of ended) (takesGigabytes(one) ? drop : expectBack)(server, one.broadcast);
   for (const { broadcast } of ended)
     if (hasSession(server)) await sessionOf(server).leave(String(broadcast.broadcastId));
   for (const broadcast of list) {
@@ -202,7 +202,7 @@ export async function renewWatched(server: Server, hasWorked: boolean): Promise<
     if (of !== server || !isWatched(server, broadcast)) continue;
     if (hasWorked)
       await receive(server, broadcast).catch(() => {
-        miss(server, broadcast); // the connection may be lost, so the stream may return
+        expectBack(server, broadcast); // the connection may be lost, so the stream may return
         tellEnd(broadcast);
       });
     else {
@@ -213,7 +213,7 @@ export async function renewWatched(server: Server, hasWorked: boolean): Promise<
 }
 
 export function stopWatching(server: Server): void {
-  const end = server.status.get().state === 'reconnecting' ? miss : drop;
+  const end = server.status.get().state === 'reconnecting' ? expectBack : drop;
   for (const { server: of, broadcast } of watched.get()) if (of === server) end(server, broadcast);
   broadcasts.get(server)?.set([]);
 }
