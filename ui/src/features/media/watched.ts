@@ -154,11 +154,11 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
 
 // Remembers streams that ended while the user was watching. If the same person shares again within 30 s, the
 // stream opens by itself. Often only a connection was lost.
-const missed = new Map<string, number>(); // when each broadcast ended, by `sourceOf`
+const expectedBack = new Map<string, number>(); // when each broadcast ended, by `sourceOf`
 const patience = 30_000; // ms
 function expectBack(server: Server, broadcast: Broadcast): void {
   drop(server, broadcast);
-  missed.set(sourceOf(server, broadcast), performance.now());
+  expectedBack.set(sourceOf(server, broadcast), performance.now());
 }
 
 async function followList(server: Server): Promise<void> {
@@ -171,8 +171,8 @@ async function followList(server: Server): Promise<void> {
     if (hasSession(server)) await sessionOf(server).leave(String(broadcast.broadcastId));
   for (const broadcast of list) {
     const source = sourceOf(server, broadcast);
-    const since = performance.now() - (missed.get(source) ?? -patience);
-    missed.delete(source);
+    const since = performance.now() - (expectedBack.get(source) ?? -patience);
+    expectedBack.delete(source);
     if (since < patience) await watch(server, broadcast);
   }
 }
@@ -181,7 +181,7 @@ export function startWatching(): void {
   onTrack(take);
   // After the computer was asleep for long, all streams are stopped. The user may not be there.
   onEvent('voice:on-long-sleep', () => {
-    missed.clear();
+    expectedBack.clear();
     for (const { server, broadcast } of watched.get()) quietly(leave(server, broadcast));
   });
   onEvent('media:on-broadcasts', ({ connectionId, broadcasts: list }) => {
