@@ -157,7 +157,7 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
 async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
   const before = find(share.server, share.video);
   if (before) stop(before);
-  withdraw(({ video }) => video === share.video);
+  removeOffers(({ video }) => video === share.video);
   // The share is listed from the first moment, so that the user can stop it while it is still starting.
   shares.set([...shares.get(), share]);
   const cancel = () => void (isOut(share) && stop(share));
@@ -256,7 +256,7 @@ interface Offer {
 }
 let offers: Offer[] = [];
 
-function withdraw(isOver: (offer: Offer) => boolean): void {
+function removeOffers(isOver: (offer: Offer) => boolean): void {
   const over = offers.filter(isOver);
   offers = offers.filter((each) => !over.includes(each));
   notices.set(notices.get().filter(({ text }) => over.every((each) => each.text !== text)));
@@ -316,7 +316,9 @@ export function startShares(askWhatToShow: typeof ask): void {
   ask = askWhatToShow;
   tellWhatEndedWithThePage();
   onEvent('connection:on-connections-changed', ({ connections: tabs }) =>
-    withdraw(({ place }) => !tabs.some(({ id, address }) => id === place.id && address === place.address)),
+    removeOffers(
+      ({ place }) => !tabs.some(({ id, address }) => id === place.id && address === place.address),
+    ),
   );
   onEvent('media:on-native-capture-ended', ({ id, reason }) => {
     const share = ofCapture(id);
