@@ -242,7 +242,7 @@ export function stopSound(share: Share): void {
 // click.
 function stopFor(share: Share, reason: string): void {
   stop(share);
-  tellEnd(share.server, share, reason);
+  offerRestart(share.server, share, reason);
 }
 
 type Place = Pick<Server, 'id' | 'address'>;
@@ -262,7 +262,7 @@ function removeOffers(isOver: (offer: Offer) => boolean): void {
   notices.set(notices.get().filter(({ text }) => over.every((each) => each.text !== text)));
 }
 
-function tellEnd(
+function offerRestart(
   place: Place,
   { name, origin }: Pick<Share, 'name' | 'origin'>,
   reason: string,
@@ -272,7 +272,7 @@ function tellEnd(
     const server = serverAt(place.id, place.address);
     if (!server) throw new Error(t('admin.serverGone'));
     // If this fails, for example because the connection is still lost, the user gets the same notice again.
-    await shareAgain(server, origin).catch((error) => tellEnd(place, { name, origin }, errorText(error)));
+    await shareAgain(server, origin).catch((error) => offerRestart(place, { name, origin }, errorText(error)));
   };
   const text = t('media.ended', { name, reason });
   const notice = showNotice(text, isFailure, { label: t('media.again'), run: () => run(again()) });
@@ -287,7 +287,7 @@ type Remembered = Pick<Share, 'name' | 'origin'> & { place: Place };
 
 function tellWhatEndedWithThePage(): void {
   const before = JSON.parse(sessionStorage.getItem(memory) ?? '[]') as Remembered[];
-  before.forEach((share) => tellEnd(share.place, share, t('media.ended.page')));
+  before.forEach((share) => offerRestart(share.place, share, t('media.ended.page')));
   const remember = () => {
     const now = shares.get().map(({ server: { id, address }, name, origin }) => ({
       place: { id, address },
@@ -329,7 +329,7 @@ export function startShares(askWhatToShow: typeof ask): void {
     stop(share);
     if (origin.screen.kind === 'window')
       showNotice(t('media.ended', { name: share.name, reason: why }), true);
-    else tellEnd(share.server, { ...share, origin: { ...origin, isGone: true } }, why, !isOnWayland());
+    else offerRestart(share.server, { ...share, origin: { ...origin, isGone: true } }, why, !isOnWayland());
   });
   onEvent('media:on-native-capture-hidden', ({ id, hidden: isHidden }) => {
     const share = ofCapture(id);
@@ -366,7 +366,7 @@ export function renewShares(server: Server, hasWorked: boolean): void {
   for (const share of shares.get()) {
     if (share.server !== server) continue;
     if (!hasWorked) stopFor(share, t('media.ended.way'));
-    else send(share).catch((error) => tellEnd(server, share, errorText(error)));
+    else send(share).catch((error) => offerRestart(server, share, errorText(error)));
   }
 }
 
