@@ -96,7 +96,7 @@ export async function shareScreen(
       keeps: shareKeeps === 'motion' ? 'motion' : 'size',
     },
   };
-  await show(share, cancelled);
+  await startShare(share, cancelled);
 }
 
 // The size of a camera picture. The browser's default has only a quarter of these pixels.
@@ -124,7 +124,7 @@ export async function shareCamera(
   track.onended = () => {
     if (isOut(share)) stopFor(share, t('media.ended.camera'));
   };
-  await show(share, cancelled);
+  await startShare(share, cancelled);
 }
 
 let ask: (server: Server) => void = () => {}; // asks the user what to share
@@ -154,7 +154,7 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
   return picture ? shareCamera(server, picture) : ask(server);
 }
 
-async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
+async function startShare(share: Share, cancelled?: AbortSignal): Promise<void> {
   const before = find(share.server, share.video);
   if (before) stop(before);
   removeOffers(({ video }) => video === share.video);
