@@ -69,8 +69,8 @@ afterEach(() => {
 });
 
 test('a share that is stopped before its turn leaves no transceiver open', async () => {
-  const camera = session.show({ camera: track });
-  const screen = session.show({ screen: track });
+  const camera = session.sendTracks({ camera: track });
+  const screen = session.sendTracks({ screen: track });
   session.hide(['screen']);
   for (let i = 0; i < 3; i++) {
     await vi.advanceTimersByTimeAsync(1);
@@ -87,7 +87,7 @@ test('while nobody watches, only a small picture a second is sent, in whatever o
   const sent = () => (connection.transceivers[0]!.sender as RTCRtpSender).getParameters().encodings[0];
 
   await rest(true);
-  const shown = session.show({ screen: track });
+  const shown = session.sendTracks({ screen: track });
   await vi.advanceTimersByTimeAsync(1);
   answer();
   await shown;
@@ -158,7 +158,7 @@ test('a stalled connection is given up, one that recovers is not', async () => {
 });
 
 test('if the server does not answer an offer, the connection counts as failed', async () => {
-  const shown = expect(session.show({ screen: track })).rejects.toThrow();
+  const shown = expect(session.sendTracks({ screen: track })).rejects.toThrow();
   await vi.advanceTimersByTimeAsync(11_000);
   await shown;
   expect(lost.mock.calls).toEqual([[false]]);

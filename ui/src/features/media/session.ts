@@ -88,7 +88,7 @@ export class Session {
   }
 
   // Starts to send the tracks, and returns the number (SSRC) of each.
-  show(tracks: Partial<Record<Track, MediaStreamTrack>>): Promise<Partial<Record<Track, number>>> {
+  sendTracks(tracks: Partial<Record<Track, MediaStreamTrack>>): Promise<Partial<Record<Track, number>>> {
     return this.inTurn(async () => {
       const shown = Object.entries(tracks) as [Track, MediaStreamTrack][];
       for (const [name, track] of shown) {
@@ -162,7 +162,7 @@ export class Session {
     };
     rest();
     const restAndTell = () => {
-      rest(); // stops the tracks again, because `show` may have been waiting and started them
+      rest(); // stops the tracks again, because `sendTracks` may have been waiting and started them
       return this.offer();
     };
     quietly(this.inTurn(restAndTell));

@@ -177,7 +177,7 @@ async function send(share: Share): Promise<void> {
   try {
     quietly(rest(share, false)); // full quality, until the server reports that there are no viewers
     const [track] = picture.getVideoTracks();
-    const numbers = await session.show({ [video]: track, ...(sound && { 'screen-sound': sound }) });
+    const numbers = await session.sendTracks({ [video]: track, ...(sound && { 'screen-sound': sound }) });
     if (!isWanted()) return;
     const { bitrate } = await request(
       video === 'screen' ? 'media:start-screen-share' : 'media:start-camera',
