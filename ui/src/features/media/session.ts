@@ -172,7 +172,7 @@ export class Session {
   watch(kinds: ('video' | 'audio')[], join: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
       await join();
-      this.spendLarge();
+      this.retireTooLarge();
       for (const kind of kinds) {
         const free = [...this.receiving].find(([each, of]) => !of && each.receiver.track.kind === kind)?.[0];
         if (free) free.direction = 'recvonly';
@@ -190,7 +190,7 @@ export class Session {
         transceiver.direction = 'inactive';
         this.receiving.set(transceiver, null);
       }
-      this.spendLarge();
+      this.retireTooLarge();
       await this.offer();
       this.spendLate(12);
     });
@@ -201,7 +201,7 @@ export class Session {
   private spendLate(looks: number): void {
     if (looks === 0) return;
     window.setTimeout(() => {
-      if (this.spendLarge()) quietly(this.inTurn(() => this.offer()));
+      if (this.retireTooLarge()) quietly(this.inTurn(() => this.offer()));
       this.spendLate(looks - 1);
     }, 5000);
   }
@@ -209,7 +209,7 @@ export class Session {
   // Protects against streams with huge pictures. The browser keeps memory for the largest picture of each
   // transceiver, as long as the WebRTC answers include it. So such a transceiver is never used again, and is
   // left out of the answers.
-  private spendLarge(): boolean {
+  private retireTooLarge(): boolean {
     const large = [...this.receiving.keys()].filter(
       (each) => each.direction === 'inactive' && isTooLarge(each.receiver.track.getSettings()),
     );
