@@ -192,17 +192,17 @@ export class Session {
       }
       this.retireTooLarge();
       await this.offer();
-      this.spendLate(12);
+      this.retireLater(12);
     });
   }
 
   // Calls `spendLarge` several times, 5 s apart. Large pictures may still arrive after the user has left a
   // stream.
-  private spendLate(looks: number): void {
+  private retireLater(looks: number): void {
     if (looks === 0) return;
     window.setTimeout(() => {
       if (this.retireTooLarge()) quietly(this.inTurn(() => this.offer()));
-      this.spendLate(looks - 1);
+      this.retireLater(looks - 1);
     }, 5000);
   }
 
