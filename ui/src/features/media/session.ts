@@ -259,7 +259,7 @@ export class Session {
       begun();
       await connection.setRemoteDescription({
         type: 'answer',
-        sdp: withFirstBitrate(this.withoutSpent(this.withoutExcess(await answer))),
+        sdp: withFirstBitrate(this.withoutRetired(this.withoutExcess(await answer))),
       });
       this.addEarly();
       this.look();
@@ -293,7 +293,7 @@ export class Session {
     );
   }
 
-  private withoutSpent(sdp: string): string {
+  private withoutRetired(sdp: string): string {
     const isSpent = (part: string) => this.spent.has(/^a=mid:(.*?)\r?$/m.exec(part)?.[1] ?? null);
     return sdp
       .split(/^(?=m=)/m)
