@@ -36,7 +36,7 @@ export class Session {
   // The id of the stream that each transceiver receives; null = free.
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>();
   // The `mid` of each transceiver that received too large pictures, see `spendLarge`.
-  private readonly spent = new Set<string | null>();
+  private readonly retired = new Set<string | null>();
   private readonly endings: (() => void)[];
   private step: Promise<unknown>; // the last step of the negotiation; the next one waits for it
   private offered: Promise<unknown> = Promise.resolve();
@@ -215,7 +215,7 @@ export class Session {
     );
     for (const each of large) {
       this.receiving.delete(each);
-      this.spent.add(each.mid);
+      this.retired.add(each.mid);
     }
     return large.length > 0;
   }
@@ -294,7 +294,7 @@ export class Session {
   }
 
   private withoutRetired(sdp: string): string {
-    const isSpent = (part: string) => this.spent.has(/^a=mid:(.*?)\r?$/m.exec(part)?.[1] ?? null);
+    const isSpent = (part: string) => this.retired.has(/^a=mid:(.*?)\r?$/m.exec(part)?.[1] ?? null);
     return sdp
       .split(/^(?=m=)/m)
       .map((part) => (isSpent(part) ? part.replace(/^a=ssrc:.*\r?\n/gm, '') : part))
