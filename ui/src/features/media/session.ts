@@ -224,11 +224,11 @@ export class Session {
     const { connectionState: state } = this.connection;
     clearTimeout(this.standstill);
     if (state === 'connected') this.hasWorked = true;
-    else if (state === 'failed') this.lose();
-    else this.standstill = window.setTimeout(() => this.lose(), patience);
+    else if (state === 'failed') this.reportFailure();
+    else this.standstill = window.setTimeout(() => this.reportFailure(), patience);
   }
 
-  private lose(): void {
+  private reportFailure(): void {
     if (this.connection.signalingState !== 'closed') this.lost(this.hasWorked);
   }
 
@@ -246,7 +246,7 @@ export class Session {
       this.answered = resolve;
       timer = window.setTimeout(() => {
         reject(new Error(t('media.noAnswer')));
-        this.lose();
+        this.reportFailure();
       }, patience);
     });
     answer.catch(() => {}); // avoids an "unhandled rejection" if the request below fails first
