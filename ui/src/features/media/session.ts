@@ -44,7 +44,7 @@ export class Session {
   private early: RTCIceCandidateInit[] = []; // candidates that came before the first description
   private readonly candidates = new Set<string>(); // the server's addresses that may be tried
   private hasWorked = false;
-  private standstill = 0; // timer: when it ends, the stalled connection is closed
+  private stallTimer = 0; // timer: when it ends, the stalled connection is closed
 
   // `lost` is called when the WebRTC connection has failed, but the server is still connected. The session
   // waits for `ready` before it sends anything.
@@ -83,7 +83,7 @@ export class Session {
 
   close(): void {
     this.endings.forEach((end) => end());
-    clearTimeout(this.standstill);
+    clearTimeout(this.stallTimer);
     this.connection.close();
   }
 
@@ -222,10 +222,10 @@ export class Session {
 
   private look(): void {
     const { connectionState: state } = this.connection;
-    clearTimeout(this.standstill);
+    clearTimeout(this.stallTimer);
     if (state === 'connected') this.hasWorked = true;
     else if (state === 'failed') this.reportFailure();
-    else this.standstill = window.setTimeout(() => this.reportFailure(), patience);
+    else this.stallTimer = window.setTimeout(() => this.reportFailure(), patience);
   }
 
   private reportFailure(): void {
