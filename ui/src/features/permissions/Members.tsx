@@ -12,7 +12,7 @@ import { t } from '../../texts';
 import { mayLeave } from './assign';
 import type { Group, GroupMember } from '../../backend/permissions';
 import { useMay } from '../../stores/rights';
-import { isStandardGroup, lookOf, twinsAmong } from './groups';
+import { isStandardGroup, normalizedName, twinsAmong } from './groups';
 import { mayJoin } from './guestPower';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
@@ -91,7 +91,7 @@ export function Members({ server, group }: MembersProps) {
   const nameLine = (name: string, uniqueId = '') => (
     <span title={uniqueId} dir="auto">
       {name}
-      {twins.has(lookOf(name)) && <small className="hint"> {uniqueId}</small>}
+      {twins.has(normalizedName(name)) && <small className="hint"> {uniqueId}</small>}
     </span>
   );
   return (

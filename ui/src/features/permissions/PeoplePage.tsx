@@ -13,7 +13,7 @@ import { askChannel } from './ChannelList';
 import { channelNumber, channelPicks } from './channelPicks';
 import type { Editing } from './editing';
 import { type Effective, effectiveValues, type Source } from './effective';
-import { lookOf, twinsAmong, useGroups } from './groups';
+import { normalizedName, twinsAmong, useGroups } from './groups';
 import { databaseIdOf, type Person, personOf, usePeople } from './peopleSearch';
 import { Gone, meantBy, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
@@ -54,7 +54,7 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   // administrator's friend to get permissions.
   const others = people.filter(({ key }) => key !== person?.key);
   const twins = twinsAmong([...(person ? [person] : []), ...others].map(({ name }) => name));
-  const twinId = ({ name, uniqueId }: Person) => (twins.has(lookOf(name)) ? uniqueId : '');
+  const twinId = ({ name, uniqueId }: Person) => (twins.has(normalizedName(name)) ? uniqueId : '');
 
   return (
     <>

@@ -79,23 +79,23 @@ export const targetOf = (params: URLSearchParams): GroupTarget =>
 
 // Reduces a name to what people see: without invisible characters, in lower case. Two names with the same
 // result are easily confused.
-export const lookOf = (name: string): string =>
+export const normalizedName = (name: string): string =>
   name
     .normalize('NFKC')
     .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
     .trim()
     .toLocaleLowerCase();
 
-// Finds names that look the same. Returns the results of `lookOf` that occur more than once.
+// Finds names that look the same. Returns the results of `normalizedName` that occur more than once.
 export function twinsAmong(names: string[]): ReadonlySet<string> {
-  const looks = names.map(lookOf);
+  const looks = names.map(normalizedName);
   const places = new Map(looks.map((look, i) => [look, i]));
   return new Set(looks.filter((look, i) => places.get(look) !== i));
 }
 
 // Adds the numbers to the names of groups that look the same, so that nobody gives rights to the wrong group.
 export function toldApart(groups: Group[]): Group[] {
-  const keyOf = ({ type, name }: Group) => `${type} ${lookOf(name)}`;
+  const keyOf = ({ type, name }: Group) => `${type} ${normalizedName(name)}`;
   const counts = new Map<string, number>();
   for (const group of groups) counts.set(keyOf(group), (counts.get(keyOf(group)) ?? 0) + 1);
   return groups.map((group) =>
