@@ -12,7 +12,7 @@ import { t } from '../../texts';
 import { mayLeave } from './assign';
 import type { Group, GroupMember } from '../../backend/permissions';
 import { useMay } from '../../stores/rights';
-import { isStandardGroup, normalizedName, twinsAmong } from './groups';
+import { isStandardGroup, normalizedName, ambiguousNames } from './groups';
 import { mayJoin } from './guestPower';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
@@ -87,7 +87,7 @@ export function Members({ server, group }: MembersProps) {
   const [only, ...others] = newcomers;
   // If several people have the same name, their unique ids are shown, too. Anybody could use the name of the
   // administrator's friend to get into a group.
-  const twins = twinsAmong([...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)]);
+  const twins = ambiguousNames([...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)]);
   const nameLine = (name: string, uniqueId = '') => (
     <span title={uniqueId} dir="auto">
       {name}

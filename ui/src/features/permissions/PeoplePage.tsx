@@ -13,7 +13,7 @@ import { askChannel } from './ChannelList';
 import { channelNumber, channelPicks } from './channelPicks';
 import type { Editing } from './editing';
 import { type Effective, effectiveValues, type Source } from './effective';
-import { normalizedName, twinsAmong, useGroups } from './groups';
+import { normalizedName, ambiguousNames, useGroups } from './groups';
 import { databaseIdOf, type Person, personOf, usePeople } from './peopleSearch';
 import { Gone, meantBy, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
@@ -53,7 +53,7 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   // If several people have the same name, their unique ids are shown, too. Anybody could use the name of the
   // administrator's friend to get permissions.
   const others = people.filter(({ key }) => key !== person?.key);
-  const twins = twinsAmong([...(person ? [person] : []), ...others].map(({ name }) => name));
+  const twins = ambiguousNames([...(person ? [person] : []), ...others].map(({ name }) => name));
   const twinId = ({ name, uniqueId }: Person) => (twins.has(normalizedName(name)) ? uniqueId : '');
 
   return (

@@ -87,7 +87,7 @@ export const normalizedName = (name: string): string =>
     .toLocaleLowerCase();
 
 // Finds names that look the same. Returns the results of `normalizedName` that occur more than once.
-export function twinsAmong(names: string[]): ReadonlySet<string> {
+export function ambiguousNames(names: string[]): ReadonlySet<string> {
   const looks = names.map(normalizedName);
   const places = new Map(looks.map((look, i) => [look, i]));
   return new Set(looks.filter((look, i) => places.get(look) !== i));
