@@ -13,7 +13,7 @@ import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import type { Group } from '../../backend/permissions';
-import { standardGroup, toldApart } from '../permissions/groups';
+import { standardGroup, withUniqueNames } from '../permissions/groups';
 import { channelNumber, channelPicks } from '../permissions/channelPicks';
 import { useMay } from '../../stores/rights';
 import { askRemoval } from './askRemoval';
@@ -201,7 +201,7 @@ interface NewKey {
 }
 
 // Only the groups that people can be in; servers also keep templates and groups for query logins.
-const forPeople = (groups: Group[]) => toldApart(groups.filter(({ type }) => type === 1));
+const forPeople = (groups: Group[]) => withUniqueNames(groups.filter(({ type }) => type === 1));
 
 async function askNewKey(
   server: Server,

@@ -12,7 +12,7 @@ import type { WindowProps } from '../feature';
 import { mayLeave, setMembers, type Share, shareOf } from './assign';
 import type { Group } from '../../backend/permissions';
 import { GroupIcon } from './GroupIcon';
-import { toldApart, useGroups } from './groups';
+import { withUniqueNames, useGroups } from './groups';
 import { SearchField } from './PickList';
 
 export default function AssignmentWindow({ params }: WindowProps) {
@@ -93,7 +93,7 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   };
   const found = useMemo(() => {
     const isFound = searchFor(search);
-    return toldApart(groups ?? []).filter(({ type, name }) => type === 1 && isFound(folded(name)));
+    return withUniqueNames(groups ?? []).filter(({ type, name }) => type === 1 && isFound(folded(name)));
   }, [groups, search]);
   useEffect(() => {
     for (const [id, share] of wanted) {

@@ -12,7 +12,7 @@ import { t } from '../../texts';
 import type { Group, GroupTarget } from '../../backend/permissions';
 import type { Editing } from './editing';
 import { GroupIcon } from './GroupIcon';
-import { firstGroup, isStandardGroup, readGroups, toldApart, useGroups } from './groups';
+import { firstGroup, isStandardGroup, readGroups, withUniqueNames, useGroups } from './groups';
 import { IconCell } from './IconCell';
 import { unset } from './values';
 import { needed, useMay } from '../../stores/rights';
@@ -79,7 +79,7 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
       <div className="side-list">
         <PickList
           label={t(`permissions.page.${kind}`)}
-          picks={toldApart(groups ?? []).map((each) => ({
+          picks={withUniqueNames(groups ?? []).map((each) => ({
             id: String(each.id),
             name: each.name,
             icon: <GroupIcon connectionId={server.id} iconId={each.iconId} />,
@@ -225,7 +225,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
       await readGroups(server.id, target);
     };
   };
-  const others = toldApart(groups).filter(({ id }) => id !== groupId);
+  const others = withUniqueNames(groups).filter(({ id }) => id !== groupId);
   const may = useMay(server.id);
   const rights = `b_virtualserver_${target}group`;
   return (

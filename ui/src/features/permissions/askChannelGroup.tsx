@@ -5,7 +5,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { ChannelList, type Chosen, chosenIn } from './ChannelList';
-import { toldApart, useGroups } from './groups';
+import { withUniqueNames, useGroups } from './groups';
 
 export interface Receiver {
   name: string;
@@ -59,7 +59,7 @@ export function askChannelGroup(server: Server, people: Receiver[]): void {
 }
 
 function Groups({ server, group }: { server: Server; group: Store<number> }) {
-  const groups = toldApart(useGroups(server.id, 'channel') ?? []);
+  const groups = withUniqueNames(useGroups(server.id, 'channel') ?? []);
   const now = useStore(group);
   return (
     <fieldset className="checks group-choice">

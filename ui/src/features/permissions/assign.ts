@@ -7,7 +7,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { MenuEntries, MenuEntry } from '../../stores/menuLines';
 import type { Group } from '../../backend/permissions';
-import { groupsOf, toldApart } from './groups';
+import { groupsOf, withUniqueNames } from './groups';
 import { mayJoin } from './guestPower';
 import { needed } from '../../stores/rights';
 
@@ -104,8 +104,8 @@ export const assignmentEntry = (server: Server, people: ClientNode[], label: str
 });
 
 export function assignmentEntries(server: Server, people: ClientNode[]): MenuEntries {
-  const serverGroups = toldApart((groupsOf(server.id, 'server').get() ?? []).filter(isRegular));
-  const channelGroups = toldApart((groupsOf(server.id, 'channel').get() ?? []).filter(isRegular));
+  const serverGroups = withUniqueNames((groupsOf(server.id, 'server').get() ?? []).filter(isRegular));
+  const channelGroups = withUniqueNames((groupsOf(server.id, 'channel').get() ?? []).filter(isRegular));
   return [
     {
       label: t('serverGroups.title'),

@@ -94,7 +94,7 @@ export function ambiguousNames(names: string[]): ReadonlySet<string> {
 }
 
 // Adds the numbers to the names of groups that look the same, so that nobody gives rights to the wrong group.
-export function toldApart(groups: Group[]): Group[] {
+export function withUniqueNames(groups: Group[]): Group[] {
   const keyOf = ({ type, name }: Group) => `${type} ${normalizedName(name)}`;
   const counts = new Map<string, number>();
   for (const group of groups) counts.set(keyOf(group), (counts.get(keyOf(group)) ?? 0) + 1);
