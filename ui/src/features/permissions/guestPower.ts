@@ -4,7 +4,7 @@ import { needed } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { namesText, t } from '../../texts';
 import { askAnyway } from './askAnyway';
-import { type Change, worth } from './values';
+import { type Change, powerOfValue } from './values';
 
 // Warns before all visitors of a server get power over permissions. With the right to change permissions,
 // they could give themselves any other. With the right to add group members, they could join the
@@ -15,7 +15,7 @@ const takesOver = (permission: string): boolean =>
   changesPermissions(permission) || permission === 'i_group_member_add_power';
 
 export const givesPower = ({ permission, before, after }: Change): boolean =>
-  takesOver(permission) && worth(after) > worth(before);
+  takesOver(permission) && powerOfValue(after) > powerOfValue(before);
 
 // Returns a warning if members of this group could take over the server. `permissions` are the group's
 // permissions.

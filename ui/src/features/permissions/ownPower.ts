@@ -8,7 +8,7 @@ import { channelNumber } from './channelPicks';
 import { sourceKinds } from './effective';
 import { givesPower, guestRisk } from './guestPower';
 import { databaseIdOf, personOf } from './peopleSearch';
-import { type Change, worth } from './values';
+import { type Change, powerOfValue } from './values';
 
 // Warns users before they remove their own right to change permissions, because they could not undo that.
 
@@ -32,11 +32,11 @@ export function isOwnLoss(
   if (after.granted !== before.granted && (after.granted ?? 0) > powerOf(toChange)) return true;
   const isGroup = 'groupId' in subject;
   if (isGroup && permission === neededForGroup && after.value !== before.value)
-    return worth(after) > powerOf(toChangeGroups);
+    return powerOfValue(after) > powerOf(toChangeGroups);
   const now = powerOf(permission);
   if (!isOwn || !powers.includes(permission) || now <= 0) return false;
-  const gives = worth(before) >= now;
-  const isLess = worth(after) < now;
+  const gives = powerOfValue(before) >= now;
+  const isLess = powerOfValue(after) < now;
   // A change in one of several server groups may have no effect, because the highest value counts. A negated
   // value always has an effect, and so has a value outside of server groups.
   const overrules = after.value !== undefined && (after.negated || subject.kind !== 'server-group');

@@ -50,7 +50,7 @@ export const isSet = (entry: Entry | undefined): entry is Entry =>
   entry?.value !== undefined || entry?.granted !== undefined;
 
 // How much power a value gives: -1 means unlimited.
-export const worth = ({ value = 0 }: Entry): number => (value === -1 ? Infinity : value);
+export const powerOfValue = ({ value = 0 }: Entry): number => (value === -1 ? Infinity : value);
 
 // The backend sends a value of 0 if only `granted` is set. In this case the permission has no value.
 const entryOf = ({ value, negated, skip, granted, isSet: isZero }: PermissionValue): Entry => ({
