@@ -169,7 +169,7 @@ export class Values {
   async change(change: Change): Promise<void> {
     const answer = this.mayChange([change]);
     if (answer !== true && !(await keepingWindowOpen(() => answer))) return;
-    this.preview(change);
+    this.showOptimistically(change);
     await this.inTurn(async () => {
       const [now] = (await this.onTop([change])) ?? [];
       if (now && !isSame(now.before, now.after) && (await this.write(now)) === 'done')
@@ -249,7 +249,7 @@ export class Values {
   }
 
   // Shows a change on the page before the server has confirmed it.
-  private preview({ holder: { subject }, permission, after }: Change): void {
+  private showOptimistically({ holder: { subject }, permission, after }: Change): void {
     const now = this.held.get();
     if (now?.entries && sameSubject(now.subject, subject))
       this.held.set({ ...now, entries: new Map(now.entries).set(permission, after) });
@@ -270,12 +270,12 @@ export class Values {
       } else if (granted !== before.granted) {
         await request('permissions:set-value', { ...of, mode: 'grant', value: granted });
       }
-      this.preview(change);
+      this.showOptimistically(change);
       return 'done';
     } catch (error) {
       // Shows the old value again. It is not loaded from the server, because the user may no longer be
       // allowed to read it.
-      this.preview({ ...change, after: before });
+      this.showOptimistically({ ...change, after: before });
       showFailure(errorText(error));
       return gone.includes(errorKind(error)) ? 'gone' : 'refused';
     } finally {
