@@ -171,7 +171,7 @@ export class Values {
     if (answer !== true && !(await keepingWindowOpen(() => answer))) return;
     this.showOptimistically(change);
     await this.inTurn(async () => {
-      const [now] = (await this.onTop([change])) ?? [];
+      const [now] = (await this.mergeWithLatest([change])) ?? [];
       if (now && !isSame(now.before, now.after) && (await this.write(now)) === 'done')
         this.done.set([...this.done.get(), [now]]);
     });
@@ -186,7 +186,7 @@ export class Values {
       if (!last) return [];
       const back = last.map((change) => ({ ...change, before: change.after, after: change.before }));
       if (!(await this.mayChange(back))) return [];
-      const changes = await this.onTop(back);
+      const changes = await this.mergeWithLatest(back);
       if (!changes) return [];
       this.done.set(this.done.get().filter((each) => each !== last));
       for (const [i, change] of changes.entries()) {
@@ -225,7 +225,7 @@ export class Values {
 
   // Checks the user's changes for conflicts with the latest permissions, because others may have changed them
   // without an event. Returns null if the user keeps the others' values.
-  private async onTop(changes: Change[]): Promise<Change[] | null> {
+  private async mergeWithLatest(changes: Change[]): Promise<Change[] | null> {
     const { subject, name } = changes[0]!.holder;
     const { latest } = this;
     const isFresh =
