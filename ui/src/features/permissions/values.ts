@@ -73,7 +73,7 @@ function differences(holder: Held, now: Entries): Change[] {
 }
 
 // Applies the user's changes to the latest values. Only the fields that the user has changed are overwritten.
-function onTopOf(now: Entries, changes: Change[]): { next: Change[]; conflicts: Conflict[] } {
+function mergeChanges(now: Entries, changes: Change[]): { next: Change[]; conflicts: Conflict[] } {
   const conflicts: Conflict[] = [];
   const next = changes.map((change) => {
     const { permission, before, after } = change;
@@ -233,7 +233,7 @@ export class Values {
     // If the user may not read the permissions, there is no check. They may still be allowed to change them.
     const now = isFresh ? latest.entries : await this.readLatest(subject).catch(() => null);
     if (!now) return changes;
-    const { next, conflicts } = onTopOf(now, changes);
+    const { next, conflicts } = mergeChanges(now, changes);
     return conflicts.length === 0 || (await this.mayOverwrite(name, conflicts)) ? next : null;
   }
 
