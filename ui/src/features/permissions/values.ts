@@ -94,13 +94,17 @@ const entriesOf = (list: PermissionValue[]): Entries =>
 
 const keyOf = (connectionId: string, subject: Subject) => JSON.stringify([connectionId, subject]);
 
-let ahead: { of: string; asked: number; entries: Entries | null } | null = null;
+let preloaded: { of: string; asked: number; entries: Entries | null } | null = null;
 
 // Preloads the permissions that the user will probably open next. If the answer arrives after they are
 // opened, it is ignored, because it may be outdated.
 export function readAhead(connectionId: string, subject: Subject): void {
-  const mine: typeof ahead = { of: keyOf(connectionId, subject), asked: performance.now(), entries: null };
-  ahead = mine;
+  const mine: typeof preloaded = {
+    of: keyOf(connectionId, subject),
+    asked: performance.now(),
+    entries: null,
+  };
+  preloaded = mine;
   const answer = request('permissions:list-values', { connectionId, ...subject });
   quietly(answer.then((list) => (mine.entries = entriesOf(list))));
 }
@@ -130,8 +134,8 @@ export class Values {
   ) {}
 
   show(subject: Subject, name: string): void {
-    const known = ahead?.of === keyOf(this.connectionId, subject) && ahead.entries ? ahead : null;
-    ahead = null;
+    const known = preloaded?.of === keyOf(this.connectionId, subject) && preloaded.entries ? preloaded : null;
+    preloaded = null;
     this.held.set({ subject, name, entries: known?.entries ?? null, failure: '' });
     this.asked = known?.asked ?? -Infinity;
     this.refresh();
