@@ -1,7 +1,7 @@
 import type { GroupTarget } from '../../backend/permissions';
 import { startServers } from '../../stores/servers';
 import { firstGroup, groupsOf } from './groups';
-import { readAhead } from './values';
+import { preloadValues } from './values';
 
 // Preloads the first group's permissions while the editor's code is still loading.
 export function askAhead(params: URLSearchParams): void {
@@ -12,7 +12,7 @@ export function askAhead(params: URLSearchParams): void {
   const groups = groupsOf(connectionId, kind.replace('-group', '') as GroupTarget);
   const ask = () => {
     const first = firstGroup(groups.get(), kind, params);
-    if (first) readAhead(connectionId, { kind, groupId: first.id });
+    if (first) preloadValues(connectionId, { kind, groupId: first.id });
   };
   if (groups.get()) return ask(); // the window was open before, so the groups are already loaded
   const stop = groups.subscribe(() => {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { isAtWork } from '../../actions/oneByOne';
 import { request } from '../../backend/backend';
 import { playBackend } from '../../../dev/playedBackend';
-import { type Conflict, readAhead, unset, Values } from './values';
+import { type Conflict, preloadValues, unset, Values } from './values';
 
 const group = (groupId: number) => ({ kind: 'server-group', groupId }) as const;
 const kick = 'i_client_kick_from_server_power';
@@ -61,13 +61,13 @@ test('preloaded values are shown at once, but never instead of newer ones', asyn
     await new Promise((done) => setTimeout(done));
   };
   const shown = () => values.held.get()!.entries?.get(kick)?.value;
-  readAhead('c1', group(6));
+  preloadValues('c1', group(6));
   await answer();
   values.show(group(6), 'Admins');
   expect(shown()).toBe(1);
   expect(answers).toEqual([]);
 
-  readAhead('c1', group(6));
+  preloadValues('c1', group(6));
   values.show(group(6), 'Admins'); // shown before the answer arrives
   await answer();
   await read();

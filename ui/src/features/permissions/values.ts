@@ -98,7 +98,7 @@ let preloaded: { of: string; asked: number; entries: Entries | null } | null = n
 
 // Preloads the permissions that the user will probably open next. If the answer arrives after they are
 // opened, it is ignored, because it may be outdated.
-export function readAhead(connectionId: string, subject: Subject): void {
+export function preloadValues(connectionId: string, subject: Subject): void {
   const mine: typeof preloaded = {
     of: keyOf(connectionId, subject),
     asked: performance.now(),
