@@ -4,7 +4,7 @@ import { firstGroup, groupsOf } from './groups';
 import { preloadValues } from './values';
 
 // Preloads the first group's permissions while the editor's code is still loading.
-export function askAhead(params: URLSearchParams): void {
+export function preloadEditor(params: URLSearchParams): void {
   startServers();
   const connectionId = params.get('connectionId');
   const kind = params.get('tab') ?? 'server-group';

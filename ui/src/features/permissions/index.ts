@@ -6,7 +6,7 @@ import { t } from '../../texts';
 import type { Feature } from '../feature';
 import type { MenuEntry } from '../../stores/menuLines';
 import { assignmentEntries, assignmentEntry } from './assign';
-import { askAhead } from './askAhead';
+import { preloadEditor } from './askAhead';
 import { groupsOf } from './groups';
 import { may } from '../../stores/rights';
 
@@ -36,7 +36,7 @@ const groupLists = [
 export const permissions: Feature = {
   windows: {
     'permission-editor': (params) => {
-      askAhead(params);
+      preloadEditor(params);
       return import('./EditorWindow');
     },
     'permission-group-create': () => import('./CreateGroupWindow'),
