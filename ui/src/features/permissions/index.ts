@@ -6,7 +6,7 @@ import { t } from '../../texts';
 import type { Feature } from '../feature';
 import type { MenuEntry } from '../../stores/menuLines';
 import { assignmentEntries, assignmentEntry } from './assign';
-import { preloadEditor } from './askAhead';
+import { preloadEditor } from './preloadEditor';
 import { groupsOf } from './groups';
 import { may } from '../../stores/rights';
 
