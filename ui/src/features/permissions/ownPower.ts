@@ -15,9 +15,9 @@ import { type Change, powerOfValue } from './values';
 const toChange = 'i_permission_modify_power';
 const toChangeGroups = 'i_group_modify_power';
 const neededForGroup = 'i_group_needed_modify_power';
-const withoutPower = 'b_permission_modify_power_ignore';
+const ignoresPower = 'b_permission_modify_power_ignore';
 const powers = [
-  ...[toChange, toChangeGroups, withoutPower],
+  ...[toChange, toChangeGroups, ignoresPower],
   // Without these permissions, the user could no longer see the permissions that they have changed.
   ...['servergroup', 'channelgroup', 'channel', 'client', 'channelclient'].map(
     (whose) => `b_virtualserver_${whose}_permission_list`,
@@ -93,7 +93,7 @@ export function mayChange(server: Server, changes: Change[]): true | Promise<boo
   const power: PowerOf = (name) => powerOf(server.id, name);
   const isLoss = (isOwn: boolean) => changes.some((change) => isOwnLoss(change, isOwn, power));
   // `Infinity` means that the user's permissions are not loaded yet.
-  const needsGrant = !(power(withoutPower) > 0 && power(withoutPower) < Infinity);
+  const needsGrant = !(power(ignoresPower) > 0 && power(ignoresPower) < Infinity);
   const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
   const [first] = changes;
   const gifts = changes.filter(givesPower);
