@@ -12,12 +12,12 @@ import { type Change, powerOfValue } from './values';
 
 // Warns users before they remove their own right to change permissions, because they could not undo that.
 
-const toChange = 'i_permission_modify_power';
+const modifyPower = 'i_permission_modify_power';
 const toChangeGroups = 'i_group_modify_power';
 const neededForGroup = 'i_group_needed_modify_power';
 const ignoresPower = 'b_permission_modify_power_ignore';
 const powers = [
-  ...[toChange, toChangeGroups, ignoresPower],
+  ...[modifyPower, toChangeGroups, ignoresPower],
   // Without these permissions, the user could no longer see the permissions that they have changed.
   ...['servergroup', 'channelgroup', 'channel', 'client', 'channelclient'].map(
     (whose) => `b_virtualserver_${whose}_permission_list`,
@@ -29,7 +29,7 @@ export function isOwnLoss(
   isOwn: boolean, // the user has the permissions of this group, channel or person
   powerOf: PowerOf,
 ): boolean {
-  if (after.granted !== before.granted && (after.granted ?? 0) > powerOf(toChange)) return true;
+  if (after.granted !== before.granted && (after.granted ?? 0) > powerOf(modifyPower)) return true;
   const isGroup = 'groupId' in subject;
   if (isGroup && permission === neededForGroup && after.value !== before.value)
     return powerOfValue(after) > powerOf(toChangeGroups);
