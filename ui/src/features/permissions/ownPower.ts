@@ -13,11 +13,11 @@ import { type Change, powerOfValue } from './values';
 // Warns users before they remove their own right to change permissions, because they could not undo that.
 
 const modifyPower = 'i_permission_modify_power';
-const toChangeGroups = 'i_group_modify_power';
+const modifyGroupPower = 'i_group_modify_power';
 const neededForGroup = 'i_group_needed_modify_power';
 const ignoresPower = 'b_permission_modify_power_ignore';
 const powers = [
-  ...[modifyPower, toChangeGroups, ignoresPower],
+  ...[modifyPower, modifyGroupPower, ignoresPower],
   // Without these permissions, the user could no longer see the permissions that they have changed.
   ...['servergroup', 'channelgroup', 'channel', 'client', 'channelclient'].map(
     (whose) => `b_virtualserver_${whose}_permission_list`,
@@ -32,7 +32,7 @@ export function isOwnLoss(
   if (after.granted !== before.granted && (after.granted ?? 0) > powerOf(modifyPower)) return true;
   const isGroup = 'groupId' in subject;
   if (isGroup && permission === neededForGroup && after.value !== before.value)
-    return powerOfValue(after) > powerOf(toChangeGroups);
+    return powerOfValue(after) > powerOf(modifyGroupPower);
   const now = powerOf(permission);
   if (!isOwn || !powers.includes(permission) || now <= 0) return false;
   const gives = powerOfValue(before) >= now;
