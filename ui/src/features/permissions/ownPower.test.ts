@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isLastGrant, isOwnLoss } from './ownPower';
+import { isLastGrant, losesOwnPower } from './ownPower';
 import { type Entry, unset } from './values';
 
 const power = 'i_permission_modify_power';
@@ -21,10 +21,10 @@ test.each<[string, boolean, typeof group | typeof person, Entry, Entry]>([
 ])('users are asked before they lose power: %s', (_, isLoss, subject, before, after) => {
   const change = { holder: { subject, name: '' }, permission: power, before, after };
   const isPower = (permission: string) => (permission === power ? 75 : 0);
-  expect(isOwnLoss(change, true, isPower)).toBe(isLoss);
+  expect(losesOwnPower(change, true, isPower)).toBe(isLoss);
   const isOnlyGrant = before.granted !== after.granted;
-  expect(isOwnLoss(change, false, isPower)).toBe(isOnlyGrant);
-  expect(isOwnLoss({ ...change, permission: 'i_client_kick_power' }, true, isPower)).toBe(isOnlyGrant);
+  expect(losesOwnPower(change, false, isPower)).toBe(isOnlyGrant);
+  expect(losesOwnPower({ ...change, permission: 'i_client_kick_power' }, true, isPower)).toBe(isOnlyGrant);
 });
 
 test('users are asked before they lose the right to see permissions', () => {
@@ -32,8 +32,8 @@ test('users are asked before they lose the right to see permissions', () => {
     holder: { subject: group, name: '' },
     permission: 'b_virtualserver_servergroup_permission_list',
   };
-  expect(isOwnLoss({ ...change, before: of(1), after: of(0) }, true, () => 1)).toBe(true);
-  expect(isOwnLoss({ ...change, before: of(0), after: of(1) }, true, () => 1)).toBe(false);
+  expect(losesOwnPower({ ...change, before: of(1), after: of(0) }, true, () => 1)).toBe(true);
+  expect(losesOwnPower({ ...change, before: of(0), after: of(1) }, true, () => 1)).toBe(false);
 });
 
 // The user's power to change groups is 60.
@@ -44,7 +44,7 @@ test.each([
 ])('users are asked before they can no longer change a group: %s', (_, isLoss, needed) => {
   const change = { holder: { subject: group, name: '' }, permission: 'i_group_needed_modify_power' };
   const powerOf = (permission: string) => (permission === 'i_group_modify_power' ? 60 : 0);
-  expect(isOwnLoss({ ...change, before: of(50), after: of(needed) }, false, powerOf)).toBe(isLoss);
+  expect(losesOwnPower({ ...change, before: of(50), after: of(needed) }, false, powerOf)).toBe(isLoss);
 });
 
 test('a removed grant is the last one unless another source gives the same', () => {

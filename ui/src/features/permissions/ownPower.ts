@@ -24,7 +24,7 @@ const powers = [
   ),
 ];
 
-export function isOwnLoss(
+export function losesOwnPower(
   { holder: { subject }, permission, before, after }: Change,
   isOwn: boolean, // the user has the permissions of this group, channel or person
   powerOf: PowerOf,
@@ -91,7 +91,7 @@ async function loseLastGrant(server: Server, changes: Change[]): Promise<boolean
 // visitors. Returns true at once if neither is the case.
 export function mayChange(server: Server, changes: Change[]): true | Promise<boolean> {
   const power: PowerOf = (name) => powerOf(server.id, name);
-  const isLoss = (isOwn: boolean) => changes.some((change) => isOwnLoss(change, isOwn, power));
+  const isLoss = (isOwn: boolean) => changes.some((change) => losesOwnPower(change, isOwn, power));
   // `Infinity` means that the user's permissions are not loaded yet.
   const needsGrant = !(power(ignoresPower) > 0 && power(ignoresPower) < Infinity);
   const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
