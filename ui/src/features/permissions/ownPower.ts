@@ -78,7 +78,7 @@ async function ownSources(server: Server): Promise<PermissionSource[]> {
   });
 }
 
-async function loseLastGrant(server: Server, changes: Change[]): Promise<boolean> {
+async function losesLastGrant(server: Server, changes: Change[]): Promise<boolean> {
   if (changes.length === 0) return false;
   const sources = ownSources(server);
   quietly(sources);
@@ -100,7 +100,7 @@ export function mayChange(server: Server, changes: Change[]): true | Promise<boo
   if (!first || (less.length === 0 && gifts.length === 0 && !isLoss(true))) return true;
   const ask = async (): Promise<boolean> => {
     const isOwn = await isOwnHolder(server, first.holder.subject);
-    if (isLoss(isOwn) || (isOwn && (await loseLastGrant(server, less)))) {
+    if (isLoss(isOwn) || (isOwn && (await losesLastGrant(server, less)))) {
       if (!(await askAnyway(t('permissions.ownLossTitle'), t('permissions.ownLossText')))) return false;
     }
     const risk = gifts.length > 0 && (await guestRisk(server, first.holder, gifts));
