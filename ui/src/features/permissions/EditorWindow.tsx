@@ -21,7 +21,7 @@ import { ChannelsPage } from './ChannelsPage';
 import { type Editing, pageNames, type PageName } from './editing';
 import { GroupsPage } from './GroupsPage';
 import { mayOverwrite } from './overwriting';
-import { mayChange } from './ownPower';
+import { confirmChange } from './ownPower';
 import { PeoplePage } from './PeoplePage';
 import { SearchField } from './PickList';
 import { type Change, sameSubject, Values } from './values';
@@ -87,7 +87,7 @@ function Pages({ server, sections, params }: PagesProps) {
       new Values(
         server.id,
         () => onServer(server),
-        (changes) => mayChange(server, changes),
+        (changes) => confirmChange(server, changes),
         mayOverwrite,
       );
     return {

@@ -89,7 +89,7 @@ async function losesLastGrant(server: Server, changes: Change[]): Promise<boolea
 
 // Asks for confirmation if the changes would take power over permissions from the user, or give it to all
 // visitors. Returns true at once if neither is the case.
-export function mayChange(server: Server, changes: Change[]): true | Promise<boolean> {
+export function confirmChange(server: Server, changes: Change[]): true | Promise<boolean> {
   const power: PowerOf = (name) => powerOf(server.id, name);
   const isLoss = (isOwn: boolean) => changes.some((change) => losesOwnPower(change, isOwn, power));
   // `Infinity` means that the user's permissions are not loaded yet.
