@@ -129,7 +129,7 @@ export class Values {
   constructor(
     readonly connectionId: string,
     private onServer = () => ({ connectionId }),
-    private mayChange: (changes: Change[]) => true | Promise<boolean> = () => true,
+    private confirmChange: (changes: Change[]) => true | Promise<boolean> = () => true,
     private mayOverwrite: (name: string, conflicts: Conflict[]) => true | Promise<boolean> = () => true,
   ) {}
 
@@ -171,7 +171,7 @@ export class Values {
   }
 
   async change(change: Change): Promise<void> {
-    const answer = this.mayChange([change]);
+    const answer = this.confirmChange([change]);
     if (answer !== true && !(await keepingWindowOpen(() => answer))) return;
     this.showOptimistically(change);
     await this.inTurn(async () => {
@@ -189,7 +189,7 @@ export class Values {
       const last = this.done.get().at(-1);
       if (!last) return [];
       const back = last.map((change) => ({ ...change, before: change.after, after: change.before }));
-      if (!(await this.mayChange(back))) return [];
+      if (!(await this.confirmChange(back))) return [];
       const changes = await this.mergeWithLatest(back);
       if (!changes) return [];
       this.done.set(this.done.get().filter((each) => each !== last));
@@ -206,7 +206,7 @@ export class Values {
   async copyFrom(source: Subject, copy: () => Promise<unknown>): Promise<void> {
     const held = this.held.get();
     if (!held?.entries) throw new Error(held?.failure || t('form.loading'));
-    if (!(await this.mayChange(differences(held, await this.listOf(source))))) return;
+    if (!(await this.confirmChange(differences(held, await this.listOf(source))))) return;
     await copy();
     const changes = differences(held, await this.listOf(held.subject));
     const place = changes.find(({ permission }) => permission === 'i_group_sort_id');
