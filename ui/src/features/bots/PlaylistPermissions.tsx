@@ -11,7 +11,7 @@ import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import { permissionTitle } from '../permissions/catalog';
 import { NumberCell } from '../permissions/NumberCell';
-import { mayOverwrite } from '../permissions/overwriting';
+import { confirmOverwrite } from '../permissions/overwriting';
 import { databaseIdOf, type Person, usePeople } from '../permissions/peopleSearch';
 import { SearchField } from '../permissions/PickList';
 import type { Playlist } from './channels';
@@ -129,7 +129,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
     const theirs = (await valuesOf(person))[permission];
     const isNew = theirs !== values?.[permission] && theirs !== value;
     const conflict = { permission, field: 'value', theirs, mine: value } as const;
-    if (isNew && !(await mayOverwrite(t('bot.playlist'), [conflict]))) return;
+    if (isNew && !(await confirmOverwrite(t('bot.playlist'), [conflict]))) return;
     await request('bot:playlist-set-permission', { ...of(person), permission, value: value ?? null });
   };
   const change = (permission: string, value: number | undefined) => {

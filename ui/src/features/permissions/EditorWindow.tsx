@@ -20,7 +20,7 @@ import { permissionTitle, type Section, sectionsOf } from './catalog';
 import { ChannelsPage } from './ChannelsPage';
 import { type Editing, pageNames, type PageName } from './editing';
 import { GroupsPage } from './GroupsPage';
-import { mayOverwrite } from './overwriting';
+import { confirmOverwrite } from './overwriting';
 import { confirmChange } from './ownPower';
 import { PeoplePage } from './PeoplePage';
 import { SearchField } from './PickList';
@@ -88,7 +88,7 @@ function Pages({ server, sections, params }: PagesProps) {
         server.id,
         () => onServer(server),
         (changes) => confirmChange(server, changes),
-        mayOverwrite,
+        confirmOverwrite,
       );
     return {
       server,

@@ -22,7 +22,7 @@ function lineOf({ permission, field, theirs, mine }: Conflict): string {
 }
 
 // Asks before the user overwrites what somebody else has changed in the meantime.
-export function mayOverwrite(name: string, conflicts: Conflict[]): Promise<boolean> {
+export function confirmOverwrite(name: string, conflicts: Conflict[]): Promise<boolean> {
   return new Promise((answer) =>
     openDialog({
       title: name,
