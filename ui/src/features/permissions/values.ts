@@ -130,7 +130,7 @@ export class Values {
     readonly connectionId: string,
     private onServer = () => ({ connectionId }),
     private confirmChange: (changes: Change[]) => true | Promise<boolean> = () => true,
-    private mayOverwrite: (name: string, conflicts: Conflict[]) => true | Promise<boolean> = () => true,
+    private confirmOverwrite: (name: string, conflicts: Conflict[]) => true | Promise<boolean> = () => true,
   ) {}
 
   show(subject: Subject, name: string): void {
@@ -238,7 +238,7 @@ export class Values {
     const now = isFresh ? latest.entries : await this.readLatest(subject).catch(() => null);
     if (!now) return changes;
     const { next, conflicts } = mergeChanges(now, changes);
-    return conflicts.length === 0 || (await this.mayOverwrite(name, conflicts)) ? next : null;
+    return conflicts.length === 0 || (await this.confirmOverwrite(name, conflicts)) ? next : null;
   }
 
   private async readLatest(subject: Subject): Promise<Entries> {
