@@ -13,7 +13,7 @@ import { mayLeave } from './assign';
 import type { Group, GroupMember } from '../../backend/permissions';
 import { useMay } from '../../stores/rights';
 import { isStandardGroup, normalizedName, ambiguousNames } from './groups';
-import { mayJoin } from './guestPower';
+import { confirmJoin } from './guestPower';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
 
@@ -67,7 +67,7 @@ export function Members({ server, group }: MembersProps) {
     goOn();
   };
   const add = async (person: Person) => {
-    if (isMember(person) || !(await mayJoin(server, [person.name], group))) return;
+    if (isMember(person) || !(await confirmJoin(server, [person.name], group))) return;
     const clientDatabaseId = await databaseIdOf(server, person);
     await request('permissions:add-group-client', { ...onServer(server), groupId, clientDatabaseId });
     setSearch('');

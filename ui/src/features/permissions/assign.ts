@@ -8,7 +8,7 @@ import { t } from '../../texts';
 import type { MenuEntries, MenuEntry } from '../../stores/menuLines';
 import type { Group } from '../../backend/permissions';
 import { groupsOf, withUniqueNames } from './groups';
-import { mayJoin } from './guestPower';
+import { confirmJoin } from './guestPower';
 import { needed } from '../../stores/rights';
 
 // Puts people into groups and takes them out, also several people at once.
@@ -48,7 +48,7 @@ export const setMembers = (
       const isNow = before === 'some' ? meta.serverGroups.includes(String(group.id)) : before === 'all';
       return isNow !== isMember;
     });
-    if (isMember && !(await mayJoin(server, others.map(nameOf), group))) return false;
+    if (isMember && !(await confirmJoin(server, others.map(nameOf), group))) return false;
     const setAll = oneByOne(others, nameOf, async (person) =>
       request(isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client', {
         ...onServer(server),

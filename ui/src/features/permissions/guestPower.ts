@@ -37,7 +37,7 @@ export async function permissionsOf(server: Server, target: GroupTarget, groupId
 
 // Asks once, for all people together, before they join a group that may change permissions. False = the user
 // cancelled.
-export async function mayJoin(
+export async function confirmJoin(
   server: Server,
   people: string[],
   { id, name }: Pick<Group, 'id' | 'name'>,
