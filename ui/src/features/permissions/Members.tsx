@@ -9,7 +9,7 @@ import { useOnFocus } from '../../components/useOnFocus';
 import { run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
-import { mayLeave } from './assign';
+import { confirmLeave } from './assign';
 import type { Group, GroupMember } from '../../backend/permissions';
 import { useMay } from '../../stores/rights';
 import { isStandardGroup, normalizedName, ambiguousNames } from './groups';
@@ -61,7 +61,7 @@ export function Members({ server, group }: MembersProps) {
   const remove = async ({ clientDatabaseId, uniqueId = '' }: GroupMember) => {
     if (!isMember({ clientDatabaseId, uniqueId })) return;
     const isSelf = Boolean(uniqueId) && uniqueId === server.tree.self.get()?.meta.uid;
-    if (isSelf && !(await mayLeave(group))) return;
+    if (isSelf && !(await confirmLeave(group))) return;
     await request('permissions:remove-group-client', { ...onServer(server), groupId, clientDatabaseId });
     await read();
     goOn();

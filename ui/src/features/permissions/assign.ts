@@ -61,7 +61,7 @@ export const setMembers = (
   });
 
 // Asks for confirmation before the user leaves a group, because they may be unable to join it again.
-export const mayLeave = (group: Group): Promise<boolean> =>
+export const confirmLeave = (group: Group): Promise<boolean> =>
   new Promise((answer) =>
     openDialog({
       title: t('serverGroups.leaveTitle', { name: group.name }),
