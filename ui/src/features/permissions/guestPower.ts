@@ -11,17 +11,17 @@ import { type Change, powerOfValue } from './values';
 // administrators.
 
 const changesPermissions = (permission: string): boolean => needed.changePermissions.includes(permission);
-const takesOver = (permission: string): boolean =>
+const allowsTakeover = (permission: string): boolean =>
   changesPermissions(permission) || permission === 'i_group_member_add_power';
 
 export const givesPower = ({ permission, before, after }: Change): boolean =>
-  takesOver(permission) && powerOfValue(after) > powerOfValue(before);
+  allowsTakeover(permission) && powerOfValue(after) > powerOfValue(before);
 
 // Returns a warning if members of this group could take over the server. `permissions` are the group's
 // permissions.
 export function riskOfGroup(name: string, permissions: string[]): string | undefined {
   if (permissions.some(changesPermissions)) return t('serverEdit.riskOfGroup', { name });
-  return permissions.some(takesOver) ? t('permissions.riskOfMembers') : undefined;
+  return permissions.some(allowsTakeover) ? t('permissions.riskOfMembers') : undefined;
 }
 
 // The names of the permissions that a group has, as far as the user may see them.
