@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { givesPower, riskOfGroup } from './guestPower';
+import { givesTakeoverPower, riskOfGroup } from './guestPower';
 import { unset } from './values';
 
 const power = 'i_permission_modify_power';
@@ -16,7 +16,7 @@ test.each<[string, boolean, string, number | undefined, number | undefined]>([
 ])('whether a change gives power over permissions: %s', (_, isGift, permission, before, after) => {
   const holder = { subject: { kind: 'server-group', groupId: 8 }, name: '' } as const;
   const of = (value?: number) => ({ ...unset, value });
-  expect(givesPower({ holder, permission, before: of(before), after: of(after) })).toBe(isGift);
+  expect(givesTakeoverPower({ holder, permission, before: of(before), after: of(after) })).toBe(isGift);
 });
 
 test('the warning about a group names its most dangerous power', () => {

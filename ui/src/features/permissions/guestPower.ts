@@ -14,7 +14,7 @@ const changesPermissions = (permission: string): boolean => needed.changePermiss
 const allowsTakeover = (permission: string): boolean =>
   changesPermissions(permission) || permission === 'i_group_member_add_power';
 
-export const givesPower = ({ permission, before, after }: Change): boolean =>
+export const givesTakeoverPower = ({ permission, before, after }: Change): boolean =>
   allowsTakeover(permission) && powerOfValue(after) > powerOfValue(before);
 
 // Returns a warning if members of this group could take over the server. `permissions` are the group's

@@ -6,7 +6,7 @@ import { t } from '../../texts';
 import { askAnyway } from './askAnyway';
 import { channelNumber } from './channelPicks';
 import { sourceKinds } from './effective';
-import { givesPower, guestRisk } from './guestPower';
+import { givesTakeoverPower, guestRisk } from './guestPower';
 import { databaseIdOf, personOf } from './peopleSearch';
 import { type Change, powerOfValue } from './values';
 
@@ -96,7 +96,7 @@ export function confirmChange(server: Server, changes: Change[]): true | Promise
   const needsGrant = !(power(ignoresPower) > 0 && power(ignoresPower) < Infinity);
   const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
   const [first] = changes;
-  const gifts = changes.filter(givesPower);
+  const gifts = changes.filter(givesTakeoverPower);
   if (!first || (less.length === 0 && gifts.length === 0 && !isLoss(true))) return true;
   const ask = async (): Promise<boolean> => {
     const isOwn = await isOwnHolder(server, first.holder.subject);
