@@ -4,7 +4,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { channelNumber, channelPicks, foundPicks } from './channelPicks';
 import type { Editing } from './editing';
-import { Gone, meantBy, PickList, SearchField } from './PickList';
+import { Gone, bestMatch, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
 
 export function ChannelsPage({ editing }: { editing: Editing }) {
@@ -40,7 +40,7 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
           value={search}
           onChange={setSearch}
           onEnter={() => {
-            const meant = search.trim() && meantBy(search, found);
+            const meant = search.trim() && bestMatch(search, found);
             if (meant) show(meant.id);
           }}
         />

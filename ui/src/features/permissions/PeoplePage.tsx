@@ -15,7 +15,7 @@ import type { Editing } from './editing';
 import { type Effective, effectiveValues, type Source } from './effective';
 import { normalizedName, ambiguousNames, useGroups } from './groups';
 import { databaseIdOf, type Person, personOf, usePeople } from './peopleSearch';
-import { Gone, meantBy, PickList, SearchField } from './PickList';
+import { Gone, bestMatch, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
 
 export function PeoplePage({ editing }: { editing: Editing }) {
@@ -40,7 +40,7 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   useEffect(() => {
     if (!isMeant || !isComplete) return;
     setMeant(false);
-    const meant = meantBy(search, people);
+    const meant = bestMatch(search, people);
     if (meant) run(show(meant));
   }, [isMeant, isComplete]);
   const wanted = params.get('tab') === 'client' ? Number(params.get('clientId')) : 0;
