@@ -14,7 +14,7 @@ import { connections } from '../stores/servers';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
 import { askAboutLink, payloadOf, readLink } from './connectLink';
-import { mayLeave } from './leaving';
+import { confirmLeaving } from './leaving';
 
 // Finds the tab in which an earlier attempt to connect to this address has failed.
 async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> {
@@ -54,7 +54,7 @@ export async function isStillThere({ id, address }: ConnectionSummary): Promise<
 async function confirmLeavingServer(payload: ConnectPayload): Promise<ConnectPayload> {
   const before = await inFront();
   if (!before || isSameServer(before.address, payload.address)) return payload;
-  if (!(await mayLeave(before))) throw Object.assign(new Error(), { kind: 'given-up' });
+  if (!(await confirmLeaving(before))) throw Object.assign(new Error(), { kind: 'given-up' });
   if (!(await isStillThere(before))) return { ...payload, newTab: true };
   await request('connection:set-active', { connectionId: before.id });
   return payload;
@@ -280,11 +280,11 @@ export function disconnect(connectionId: string, click?: { detail: number }): vo
 // always asked, because they may not have meant to disconnect.
 export async function leave(connectionId: string, isDoubtful = false): Promise<boolean> {
   const tab = connections.get().list.find(({ id }) => id === connectionId);
-  if (!tab || !(await mayLeave(tab, isDoubtful))) return false;
+  if (!tab || !(await confirmLeaving(tab, isDoubtful))) return false;
   await request('connection:disconnect', { connectionId });
   return true;
 }
 
 export async function disconnectAll(): Promise<void> {
-  if (await mayLeave()) await request('connection:disconnect-all');
+  if (await confirmLeaving()) await request('connection:disconnect-all');
 }

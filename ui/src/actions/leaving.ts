@@ -21,7 +21,10 @@ let isAsking = () => false;
 
 // Before the user leaves a server, or all of them, they are told what they would lose. Returns whether they
 // still want to leave. `asksAnyway`: they are asked even if they would lose nothing.
-export async function mayLeave(server?: { id: string; label: string }, asksAnyway = false): Promise<boolean> {
+export async function confirmLeaving(
+  server?: { id: string; label: string },
+  asksAnyway = false,
+): Promise<boolean> {
   const lost = await losses(server?.id);
   if (lost.length === 0 && !asksAnyway) return true;
   if (isAsking()) return false;

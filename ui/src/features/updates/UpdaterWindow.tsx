@@ -3,7 +3,7 @@ import '../reports/reports.css';
 import './updater.css';
 import { useEffect, useRef, useState } from 'react';
 import { errorText, onEvent, quietly, request } from '../../backend/backend';
-import { mayLeave } from '../../actions/leaving';
+import { confirmLeaving } from '../../actions/leaving';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { Setting } from '../../components/Setting';
@@ -66,7 +66,7 @@ export default function UpdaterWindow() {
     run(request('updater:cancel'));
   };
   const install = async () => {
-    if (!(await mayLeave())) return;
+    if (!(await confirmLeaving())) return;
     isCancelled.current = false;
     setFailure('');
     setLog([]);
