@@ -21,7 +21,7 @@ export async function ownAddress(server: Server): Promise<string> {
 
 // Finds the user's own logins among these people. They may be other tabs with other identities. A ban by
 // hardware ID would hit them all, because they have the same one.
-export function thoseOfThisProgram(people: ClientNode[]): ClientNode[] {
+export function ownLogins(people: ClientNode[]): ClientNode[] {
   const own = connections.get().list.map(({ id }) => serverById(id)?.tree.self.get()?.meta.uid);
   return people.filter(({ meta }) => meta.uid && own.includes(meta.uid));
 }

@@ -10,7 +10,7 @@ import { openDialog, showNotice } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
-import { findOwnAddress, ownAddress, thoseOfThisProgram } from './addresses';
+import { findOwnAddress, ownAddress, ownLogins } from './addresses';
 import { kindText } from './bans';
 import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
@@ -38,7 +38,7 @@ const switches: [keyof Wish & `ban${string}`, BanKind][] = [
 ];
 
 export function askBan(server: Server, people: ClientNode[]): void {
-  const twins = thoseOfThisProgram(people).map(({ meta }) => meta.nickname);
+  const twins = ownLogins(people).map(({ meta }) => meta.nickname);
   const self = server.tree.self.get()?.meta.uid;
   // Whether one of these people is the user's own old login, left over from a lost connection.
   const isOwn = people.some(({ meta }) => self && meta.uid === self);
