@@ -14,7 +14,7 @@ import { may, useMay } from '../../stores/rights';
 import { peopleBehind, stillBanned } from './addresses';
 import { addBan, askBanRule } from './askBan';
 import { askRemoval } from './askRemoval';
-import { banFacts, type Banning, bannings, banText, endOf, timeLeft } from './bans';
+import { banFacts, type BanGroup, bannings, banText, endOf, timeLeft } from './bans';
 import type { BanTrigger, KnownClient } from './channels';
 import { durationText } from './DurationField';
 import { Facts } from './Facts';
@@ -39,7 +39,7 @@ const few = 20;
 const mostQuestions = 100;
 
 // The names of banned people, by unique id. They have to be requested, because a ban has no name.
-function useNames(server: Server, rows: Banning[] | null): ReadonlyMap<string, string> {
+function useNames(server: Server, rows: BanGroup[] | null): ReadonlyMap<string, string> {
   const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
   const asked = useRef(new Set<string>());
   useEffect(() => {
@@ -66,7 +66,7 @@ function useNames(server: Server, rows: Banning[] | null): ReadonlyMap<string, s
   return names;
 }
 
-const first = ({ bans }: Banning) => bans[0]!;
+const first = ({ bans }: BanGroup) => bans[0]!;
 
 function BanList({ server }: { server: Server }) {
   const may = useMay(server.id);
@@ -74,9 +74,9 @@ function BanList({ server }: { server: Server }) {
     bannings(await request('connection:list-bans', of)),
   );
   const names = useNames(server, rows);
-  const namesOf = ({ bans }: Banning) => bans.flatMap(({ uid = '' }) => names.get(uid) ?? []);
-  const [open, setOpen] = useState<Banning | null>(null);
-  const columns = useMemo<Column<Banning>[]>(
+  const namesOf = ({ bans }: BanGroup) => bans.flatMap(({ uid = '' }) => names.get(uid) ?? []);
+  const [open, setOpen] = useState<BanGroup | null>(null);
+  const columns = useMemo<Column<BanGroup>[]>(
     () => [
       {
         title: t('client.name'),
@@ -113,7 +113,7 @@ function BanList({ server }: { server: Server }) {
         await reload();
       },
     });
-  const edit = ([banning]: Banning[]) =>
+  const edit = ([banning]: BanGroup[]) =>
     banning &&
     askBanRule(server, {
       title: t('ban.editTitle'),
@@ -140,12 +140,12 @@ function BanList({ server }: { server: Server }) {
         }
       },
     });
-  const lineOf = (banning: Banning) => [...namesOf(banning), banText(banning)].join(': ');
-  const linesOf = (others: Banning[]) => [
+  const lineOf = (banning: BanGroup) => [...namesOf(banning), banText(banning)].join(': ');
+  const linesOf = (others: BanGroup[]) => [
     ...others.slice(0, few).map(lineOf),
     ...(others.length > few ? [t('common.moreNames', { count: others.length - few })] : []),
   ];
-  const undo = async (those: Banning[]) => {
+  const undo = async (those: BanGroup[]) => {
     const bans = those.flatMap((banning) => banning.bans);
     const others = stillBanned(rows ?? [], those, await peopleBehind(server, those));
     askRemoval({
@@ -163,7 +163,7 @@ function BanList({ server }: { server: Server }) {
     });
   };
 
-  const change: TableAction<Banning> = {
+  const change: TableAction<BanGroup> = {
     label: t('common.edit'),
     Icon: Pencil,
     takes: 'one',
@@ -171,7 +171,7 @@ function BanList({ server }: { server: Server }) {
     asks: true,
     run: edit,
   };
-  const actions: TableAction<Banning>[] = [
+  const actions: TableAction<BanGroup>[] = [
     { label: t('ban.add'), Icon: BanIcon, takes: 'nothing', needs: ['b_client_ban_create'], run: add },
     ...(may(...mayUndo) ? [change] : []), // editing a ban removes the old one
     {
@@ -219,7 +219,7 @@ function BanList({ server }: { server: Server }) {
 
 interface OneBanningProps {
   server: Server;
-  banning: Banning;
+  banning: BanGroup;
   back: () => void;
   undo: () => void;
 }

@@ -1,7 +1,7 @@
 import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { connections, onServer, type Server, serverById } from '../../stores/servers';
-import { type Banning, patternText } from './bans';
+import { type BanGroup, patternText } from './bans';
 import type { KnownClient } from './channels';
 
 // A person's IP address without the port, because the port changes with each login. '' if the user has no
@@ -62,7 +62,7 @@ const isHitByName = (pattern: string, name: string): boolean => {
 
 // After some bans were removed (`lifted`), finds other bans that still apply to the same people. For example,
 // two people with the same address share one ban of it.
-export function stillBanned(all: Banning[], lifted: Banning[], people: KnownClient[]): Banning[] {
+export function stillBanned(all: BanGroup[], lifted: BanGroup[], people: KnownClient[]): BanGroup[] {
   const gone = lifted.flatMap(({ bans }) => bans);
   const uids = new Set([...gone.map(({ uid }) => uid), ...people.map(({ uniqueId }) => uniqueId)]);
   const addresses = new Set([...gone.map(({ ip }) => ip), ...people.map(({ lastIp }) => lastIp)]);
@@ -82,7 +82,7 @@ export function stillBanned(all: Banning[], lifted: Banning[], people: KnownClie
 }
 
 // The people whose identities these bans contain, as far as the user may look them up.
-export async function peopleBehind(server: Server, bannings: Banning[]): Promise<KnownClient[]> {
+export async function peopleBehind(server: Server, bannings: BanGroup[]): Promise<KnownClient[]> {
   const uids = new Set(bannings.flatMap(({ bans }) => bans.flatMap(({ uid }) => uid ?? [])));
   const people: KnownClient[] = [];
   for (const pattern of [...uids].slice(0, 20)) {

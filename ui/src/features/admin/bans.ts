@@ -7,7 +7,7 @@ export const kinds: BanKind[] = ['ip', 'hwid', 'name', 'uid'];
 const kindsNow: BanKind[] = ['uid', 'ip', 'hwid', 'name'];
 
 // All bans that were created together for one person: by identity, address, device and name.
-export interface Banning {
+export interface BanGroup {
   id: string;
   bans: Ban[];
 }
@@ -21,8 +21,8 @@ const isAlike = (ban: Ban, last: Ban): boolean =>
   Boolean(ban.created && last.created) &&
   Math.abs(ban.created! - last.created!) <= madeTogether;
 
-export function bannings(bans: Ban[]): Banning[] {
-  const all: Banning[] = [];
+export function bannings(bans: Ban[]): BanGroup[] {
+  const all: BanGroup[] = [];
   let order = kinds;
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
