@@ -14,7 +14,7 @@ import { may, useMay } from '../../stores/rights';
 import { peopleBehind, stillBanned } from './addresses';
 import { addBan, askBanRule } from './askBan';
 import { askRemoval } from './askRemoval';
-import { banFacts, type BanGroup, bannings, banText, endOf, timeLeft } from './bans';
+import { banFacts, type BanGroup, groupBans, banText, endOf, timeLeft } from './bans';
 import type { BanTrigger, KnownClient } from './channels';
 import { durationText } from './DurationField';
 import { Facts } from './Facts';
@@ -71,7 +71,7 @@ const first = ({ bans }: BanGroup) => bans[0]!;
 function BanList({ server }: { server: Server }) {
   const may = useMay(server.id);
   const { rows, failure, reload } = useFreshList(server, async (of) =>
-    bannings(await request('connection:list-bans', of)),
+    groupBans(await request('connection:list-bans', of)),
   );
   const names = useNames(server, rows);
   const namesOf = ({ bans }: BanGroup) => bans.flatMap(({ uid = '' }) => names.get(uid) ?? []);

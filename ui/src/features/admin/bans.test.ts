@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { stillBanned } from './addresses';
-import { bannings, patternText, timeLeft } from './bans';
+import { groupBans, patternText, timeLeft } from './bans';
 import type { Ban } from './channels';
 
 const ban = (banId: number, by: Partial<Ban>): Ban => ({
@@ -11,7 +11,7 @@ const ban = (banId: number, by: Partial<Ban>): Ban => ({
   invokerUid: 'mira',
   ...by,
 });
-const grouped = (bans: Ban[]) => bannings(bans).map((each) => each.bans.map(({ banId }) => banId));
+const grouped = (bans: Ban[]) => groupBans(bans).map((each) => each.bans.map(({ banId }) => banId));
 
 test('bans that were created together for one person are listed as one', () => {
   const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { hwid: 'a' }), ban(3, { uid: 'ana' })];
@@ -59,7 +59,7 @@ test('the bans that still keep a person out after one was removed are found', ()
     ban(4, { name: '^Bo$', reason: 'Name' }),
     ban(5, { name: 'Ana', reason: 'Name', created: 9 }),
   ];
-  const all = bannings([...ana, ...bo, ...names]);
+  const all = groupBans([...ana, ...bo, ...names]);
   const person = { nickname: 'Bo', uniqueId: 'bo', lastIp: '1.1.1.1' };
   const known = { ...person, clientDatabaseId: 3, created: 0, lastConnected: 0, totalConnections: 1 };
   const left = (people: (typeof known)[]) => stillBanned(all, [all[1]!], people).map(({ id }) => id);

@@ -21,7 +21,7 @@ const isAlike = (ban: Ban, last: Ban): boolean =>
   Boolean(ban.created && last.created) &&
   Math.abs(ban.created! - last.created!) <= madeTogether;
 
-export function bannings(bans: Ban[]): BanGroup[] {
+export function groupBans(bans: Ban[]): BanGroup[] {
   const all: BanGroup[] = [];
   let order = kinds;
   const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
