@@ -17,7 +17,7 @@ import { askRemoval } from './askRemoval';
 import { banFacts, type BanGroup, groupBans, banText, endOf, timeLeft } from './bans';
 import type { BanTrigger, KnownClient } from './channels';
 import { durationText } from './DurationField';
-import { Facts } from './Facts';
+import { FactGrid } from './Facts';
 import { ServerWindow } from '../../components/ServerWindow';
 import { useFreshList, useList } from './useList';
 import { momentText } from './words';
@@ -294,7 +294,7 @@ function OneBanning({ server, banning, back, undo }: OneBanningProps) {
           {t('menu.asks', { label: t('ban.undo') })}
         </button>
       </div>
-      <Facts
+      <FactGrid
         facts={[
           [t('client.name'), name],
           ...banFacts(banning),

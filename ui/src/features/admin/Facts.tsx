@@ -4,7 +4,7 @@ import { t } from '../../texts';
 const most = 100; // limits the number of entries: a page with thousands of bans would freeze
 
 // Labels and values about one thing or several. Empty values are left out.
-export function Facts({ facts }: { facts: [label: string, value: string][] }) {
+export function FactGrid({ facts }: { facts: [label: string, value: string][] }) {
   const known = facts.filter(([, value]) => value);
   return (
     <dl className="admin-facts" tabIndex={0}>

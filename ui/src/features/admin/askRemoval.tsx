@@ -2,7 +2,7 @@ import { oneByOne } from '../../actions/oneByOne';
 import { errorKind } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
 import { namesText, t } from '../../texts';
-import { Facts } from './Facts';
+import { FactGrid } from './Facts';
 
 interface Removal<T> {
   items: T[];
@@ -33,7 +33,7 @@ export function askRemoval<T>(removal: Removal<T>): void {
       ...(items.length > 1 && !facts ? [namesText(items.map(nameOf))] : []),
       ...(text ? [text] : []),
     ].join('\n\n'),
-    about: facts && <Facts facts={facts} />,
+    about: facts && <FactGrid facts={facts} />,
     buttons: [
       { label: t('common.cancel') },
       { label: confirm, kind: 'danger', run: () => removeAll().finally(() => void after()) },
