@@ -17,7 +17,7 @@ import { askRemoval } from './askRemoval';
 import { banFacts, type BanGroup, groupBans, banText, endOf, timeLeft } from './bans';
 import type { BanTrigger, KnownClient } from './channels';
 import { durationText } from './DurationField';
-import { FactGrid } from './Facts';
+import { FactGrid } from './FactGrid';
 import { ServerWindow } from '../../components/ServerWindow';
 import { useFreshList, useList } from './useList';
 import { momentText } from './words';

@@ -2,7 +2,7 @@ import { oneByOne } from '../../actions/oneByOne';
 import { errorKind } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
 import { namesText, t } from '../../texts';
-import { FactGrid } from './Facts';
+import { FactGrid } from './FactGrid';
 
 interface Removal<T> {
   items: T[];
