@@ -3,7 +3,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { percent, t } from '../../texts';
 import type { WindowProps } from '../feature';
 import type { ClientConnectionInfo } from '../../backend/info';
-import { AllFigures, counterRows, Curves, Facts, Row, TrafficTable, useFigures } from './Connection';
+import { AllFigures, counterRows, Curves, FactList, Row, TrafficTable, useFigures } from './Connection';
 import { bytes, span } from '../../components/words';
 
 const quota = (used: number, limit: number | 'unlimited'): string =>
@@ -43,7 +43,7 @@ export default function ClientConnectionWindow({ params }: WindowProps) {
 function Figures({ now }: { now: ClientConnectionInfo }) {
   return (
     <>
-      <Facts
+      <FactList
         facts={[
           [t('connInfo.connected'), span(now.connectedTimeMs)],
           [t('connInfo.idle'), span(now.idleTimeMs)],

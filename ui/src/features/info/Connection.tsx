@@ -125,7 +125,7 @@ export const counterRows = (now: TrafficCounters, parts?: ReactNode) => (
   </>
 );
 
-export function Facts({ facts }: { facts: (readonly [string, string])[] }) {
+export function FactList({ facts }: { facts: (readonly [string, string])[] }) {
   return (
     <dl className="connection-facts">
       {facts.map(([label, value]) => (

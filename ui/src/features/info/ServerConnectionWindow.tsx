@@ -2,7 +2,7 @@ import { request } from '../../backend/backend';
 import { WindowFrame } from '../../components/WindowFrame';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
-import { AllFigures, counterRows, Curves, Facts, Row, TrafficTable, useFigures } from './Connection';
+import { AllFigures, counterRows, Curves, FactList, Row, TrafficTable, useFigures } from './Connection';
 import { bytes, known, shortVersion, uptime } from '../../components/words';
 
 export default function ServerConnectionWindow({ params }: WindowProps) {
@@ -25,7 +25,7 @@ export default function ServerConnectionWindow({ params }: WindowProps) {
               values={[bytes(figures.filetransferBytesReceived), bytes(figures.filetransferBytesSent)]}
             />
           </TrafficTable>
-          <Facts
+          <FactList
             facts={[
               [t('connInfo.server'), figures.name],
               [t('info.address'), figures.address],
