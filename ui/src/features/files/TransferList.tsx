@@ -14,7 +14,7 @@ const ranks = { running: 0, waiting: 1, error: 2, finished: 3 };
 export function TransferList() {
   const list = useStore(transfers.list);
   const isRunning = list.some(({ status }) => status === 'running');
-  const now = useSeconds(isRunning);
+  const now = useNow(isRunning);
   if (list.length === 0) return null;
   const rows = [...list].sort((a, b) => ranks[a.status] - ranks[b.status]);
   return (
@@ -88,7 +88,7 @@ export function timeLeft(seconds: number): string {
 }
 
 // The current time, updated each second while `isWanted`.
-export function useSeconds(isWanted: boolean): number {
+export function useNow(isWanted: boolean): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     if (!isWanted) return;

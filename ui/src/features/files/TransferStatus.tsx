@@ -5,7 +5,7 @@ import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
 import { bytes } from '../../components/words';
 import { summary, transfers } from '../../stores/transfers';
-import { TransferList, useSeconds } from './TransferList';
+import { TransferList, useNow } from './TransferList';
 
 const toldFor = 60_000; // milliseconds; after the last transfer, the status bar shows "done" for so long
 
@@ -24,7 +24,7 @@ function usePassed(moment: number): boolean {
 export function TransferStatus() {
   const list = useStore(transfers.list);
   const isBusy = list.some(({ ended }) => ended === 0);
-  const now = useSeconds(isBusy);
+  const now = useNow(isBusy);
   const { share, speed, failures } = summary(list, transfers.passed, now);
   const lastEnd = Math.max(0, ...list.map(({ ended }) => ended));
   const isOldNews = usePassed(isBusy || failures > 0 ? Infinity : lastEnd + toldFor);
