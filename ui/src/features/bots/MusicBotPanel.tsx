@@ -202,7 +202,7 @@ function useChosen(apply: (value: number) => void) {
 }
 
 function Position({ player, bot, isOff }: { player: Player; bot: BotState; isOff: boolean }) {
-  useSeconds(player, isPlaying(bot));
+  useRenderEachSecond(player, isPlaying(bot));
   const { chosen, handlers } = useChosen((position) =>
     run(player.order((of) => request('bot:seek', { ...of, position }), { replayIndex: position })),
   );
@@ -231,7 +231,7 @@ function Position({ player, bot, isOff }: { player: Player; bot: BotState; isOff
 
 // Renders again with each second of the song while the window is visible. More often would be a waste:
 // rendering is expensive, and a second moves the bar by a pixel or two.
-function useSeconds(player: Player, isRunning: boolean): void {
+function useRenderEachSecond(player: Player, isRunning: boolean): void {
   const [, draw] = useState(0);
   useEffect(() => {
     if (!isRunning) return;
