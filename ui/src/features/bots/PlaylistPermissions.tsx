@@ -15,11 +15,11 @@ import { confirmOverwrite } from '../permissions/overwriting';
 import { databaseIdOf, type Person, usePeople } from '../permissions/peopleSearch';
 import { SearchField } from '../permissions/PickList';
 import type { Playlist } from './channels';
-import { demandFor, playlistParts, powerFor, useMayWith } from './useMayWith';
+import { neededPermission, playlistParts, powerFor, useMayWith } from './useMayWith';
 
 // `demands` is the power that everybody needs for a playlist. `powers` is the power that a single person has
 // over it.
-const demands = playlistParts.map(demandFor);
+const demands = playlistParts.map(neededPermission);
 const powers = playlistParts.map(powerFor);
 
 interface PlaylistPermissionsProps {

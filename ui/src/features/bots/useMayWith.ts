@@ -17,7 +17,7 @@ export type PlaylistPart = (typeof playlistParts)[number];
 export type MayWith = (part: PlaylistPart) => boolean;
 
 export const powerFor = (part: PlaylistPart): string => `i_playlist_${part}_power`;
-export const demandFor = (part: PlaylistPart): string => `i_playlist_needed_${part}_power`;
+export const neededPermission = (part: PlaylistPart): string => `i_playlist_needed_${part}_power`;
 
 const pause = 30_000; // milliseconds between two requests: no event reports a playlist's new permissions
 
@@ -46,7 +46,7 @@ export function useMayWith(server: Server, playlistId: number | undefined): MayW
   return useCallback(
     (part) => {
       const own = special?.client?.[powerFor(part)] ?? powerOf(server.id, powerFor(part));
-      return own === -1 || own >= Math.max(1, special?.general[demandFor(part)] ?? 0);
+      return own === -1 || own >= Math.max(1, special?.general[neededPermission(part)] ?? 0);
     },
     [server, special, may],
   );
