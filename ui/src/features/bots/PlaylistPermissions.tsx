@@ -15,12 +15,12 @@ import { confirmOverwrite } from '../permissions/overwriting';
 import { databaseIdOf, type Person, usePeople } from '../permissions/peopleSearch';
 import { SearchField } from '../permissions/PickList';
 import type { Playlist } from './channels';
-import { neededPermission, playlistParts, powerFor, useMayWith } from './useMayWith';
+import { neededPermission, playlistParts, powerPermission, useMayWith } from './useMayWith';
 
 // `demands` is the power that everybody needs for a playlist. `powers` is the power that a single person has
 // over it.
 const demands = playlistParts.map(neededPermission);
-const powers = playlistParts.map(powerFor);
+const powers = playlistParts.map(powerPermission);
 
 interface PlaylistPermissionsProps {
   server: Server;

@@ -16,7 +16,7 @@ export const playlistParts = [
 export type PlaylistPart = (typeof playlistParts)[number];
 export type MayWith = (part: PlaylistPart) => boolean;
 
-export const powerFor = (part: PlaylistPart): string => `i_playlist_${part}_power`;
+export const powerPermission = (part: PlaylistPart): string => `i_playlist_${part}_power`;
 export const neededPermission = (part: PlaylistPart): string => `i_playlist_needed_${part}_power`;
 
 const pause = 30_000; // milliseconds between two requests: no event reports a playlist's new permissions
@@ -45,7 +45,7 @@ export function useMayWith(server: Server, playlistId: number | undefined): MayW
   }, [server, playlistId, may]);
   return useCallback(
     (part) => {
-      const own = special?.client?.[powerFor(part)] ?? powerOf(server.id, powerFor(part));
+      const own = special?.client?.[powerPermission(part)] ?? powerOf(server.id, powerPermission(part));
       return own === -1 || own >= Math.max(1, special?.general[neededPermission(part)] ?? 0);
     },
     [server, special, may],
