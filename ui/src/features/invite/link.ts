@@ -13,7 +13,7 @@ function namesTo(tree: ChannelTree, channel: FlatChannel): string[] {
 
 // The path of a channel for a link, like "Games/Chess". If one of the names contains a slash, the channel's
 // id is used instead, like "/12".
-function wayTo(tree: ChannelTree, channel: FlatChannel): string {
+function pathOf(tree: ChannelTree, channel: FlatChannel): string {
   const names = namesTo(tree, channel);
   return names.some((name) => name.includes('/')) ? `/${channel.meta.cid}` : names.join('/');
 }
@@ -54,5 +54,5 @@ export function inviteLink(
 ): string {
   // Without brackets the end of an IPv6 address would be read as the port.
   const host = /^[^[]*:[^[]*:/.test(address) ? `[${address}]` : address;
-  return `tkqserver://${host}${channel ? `?channel=${encodeURIComponent(wayTo(tree, channel))}` : ''}`;
+  return `tkqserver://${host}${channel ? `?channel=${encodeURIComponent(pathOf(tree, channel))}` : ''}`;
 }
