@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
-import { channelsAt, inviteLink, reachOf } from './link';
+import { channelsByPath, inviteLink, reachOf } from './link';
 
 test('an invitation leads to the server, or into a channel of it', () => {
   const tree = new ChannelTree();
@@ -33,7 +33,7 @@ test('an invitation leads to the server, or into a channel of it', () => {
     ['/9'],
   ])
     expect(
-      channelsAt(tree, way!).map(({ id }) => id),
+      channelsByPath(tree, way!).map(({ id }) => id),
       way,
     ).toEqual(found);
 });

@@ -20,7 +20,7 @@ function pathOf(tree: ChannelTree, channel: FlatChannel): string {
 
 // Finds the channels for a path. It may be incomplete, like "chess", or an id. Only the best matches are
 // returned. If the user is in one of them, only that one is returned.
-export function channelsAt(tree: ChannelTree, way: string): FlatChannel[] {
+export function channelsByPath(tree: ChannelTree, way: string): FlatChannel[] {
   const end = `/${way}`;
   const own = tree.self.get()?.parentId;
   const ways = tree.channels().map((channel) => {

@@ -20,7 +20,7 @@ import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { startLetters } from '../../components/messageField';
 import { features } from '../../features';
-import { channelsAt } from '../../features/invite/link';
+import { channelsByPath } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
@@ -124,7 +124,7 @@ function askConnectLink(link: ConnectLink): void {
   asked = JSON.stringify(link);
   const follow = () => run(followLink(link));
   const server = serverWithUser(link);
-  const found = server && link.defaultChannel ? channelsAt(server.tree, link.defaultChannel) : [];
+  const found = server && link.defaultChannel ? channelsByPath(server.tree, link.defaultChannel) : [];
   // No channel has this name, or several have it. `goToChannel` shows an error.
   if (server && link.defaultChannel && found.length !== 1) return goToChannel(server, link.defaultChannel);
   const channel = server && found[0];

@@ -4,7 +4,7 @@ import { errorText, onEvent } from '../../backend/backend';
 import { hasEnded } from '../../backend/connection';
 import { parseMarkup, plainText } from '../../components/markup/markup';
 import { features } from '../../features';
-import { channelsAt } from '../../features/invite/link';
+import { channelsByPath } from '../../features/invite/link';
 import { trackWaiting } from '../../stores/asked';
 import { announce, dismissNotice, showNotice } from '../../stores/dialogs';
 import { runThrottled } from '../../stores/runThrottled';
@@ -91,7 +91,7 @@ function followPlace(server: Server): void {
 
 // Moves the user to a channel by its name or path, for example from a link or a favourite.
 export function goToChannel(server: Server, way: string, isAwaited = trackWaiting()): void {
-  const [channel, other] = channelsAt(server.tree, way);
+  const [channel, other] = channelsByPath(server.tree, way);
   const failure = other ? 'channel.several' : 'refusal.channelUnknown';
   if (!channel || other) return tell(server, [`${short(way)}: ${t(failure)}`, nowIn(server)], true, true);
   if (channel.id === server.tree.self.get()?.parentId) return;
