@@ -2,12 +2,12 @@ import { request } from '../../backend/backend';
 import { FormWindow } from '../../components/FormWindow';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
-import { reachOf } from './link';
+import { reachWarning } from './link';
 
 // Shows a link that brings friends to the user's server or channel.
 export default function InviteWindow({ params }: WindowProps) {
   const link = params.get('link') ?? '';
-  const reach = reachOf(link);
+  const reach = reachWarning(link);
   return (
     <FormWindow
       title={t('window.inviteFriend')}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
-import { channelsByPath, inviteLink, reachOf } from './link';
+import { channelsByPath, inviteLink, reachWarning } from './link';
 
 test('an invitation leads to the server, or into a channel of it', () => {
   const tree = new ChannelTree();
@@ -46,5 +46,5 @@ test('the user is told if a link works only on this computer or in their own net
     [undefined, '10.example', '172.32.0.1', '192.0.2.1:10', '2001:db8::1', 'fd.example'],
   ])
     for (const address of addresses)
-      expect(reachOf(inviteLink({ address: address!, tree })), address).toBe(says);
+      expect(reachWarning(inviteLink({ address: address!, tree })), address).toBe(says);
 });

@@ -40,7 +40,7 @@ export function channelsByPath(tree: ChannelTree, way: string): FlatChannel[] {
 }
 
 // A warning for links that not everybody can use, like one to a private address.
-export function reachOf(link: string): TextKey | undefined {
+export function reachWarning(link: string): TextKey | undefined {
   const host = asciiHost(/^\w+:\/\/([^/?#]*)/.exec(link)?.[1] ?? '')?.replace(/:\d+$/, '') ?? '';
   if (/^(localhost|127(\.\d+){3}|\[::1\])$/.test(host)) return 'invite.onlyHere';
   if (/^(10\.\d+|192\.168|172\.(1[6-9]|2\d|3[01])|169\.254)(\.\d+){2}$/.test(host)) return 'invite.onlyHome';
