@@ -34,7 +34,7 @@ interface DataTableProps<Row> {
   actions?: TableAction<Row>[];
   empty: string; // the text if there are no rows at all
   sorting?: Sorting;
-  isFirst?: (row: Row) => boolean; // such rows stay on top, however the table is sorted
+  staysOnTop?: (row: Row) => boolean; // such rows stay on top, however the table is sorted
   made?: string; // id of the row that the user has just created: selected once it appears
   isBare?: boolean; // no buttons, since the window has its own, and no search
   onSelect?: (rows: Row[]) => void;
@@ -61,7 +61,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     note,
     more,
     may,
-    isFirst,
+    staysOnTop,
     made,
     isBare,
   } = props;
@@ -77,7 +77,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
 
   const inOrder = useMemo(() => {
     const all = sorted(rows ?? [], columns, sorting);
-    return isFirst ? [...all.filter(isFirst), ...all.filter((row) => !isFirst(row))] : all;
+    return staysOnTop ? [...all.filter(staysOnTop), ...all.filter((row) => !staysOnTop(row))] : all;
   }, [rows, columns, sorting]);
   const textsOf = useMemo(() => searchTexts(columns), [columns]);
   const lookedFor = useDeferredValue(wanted); // typed letters appear at once, the search follows

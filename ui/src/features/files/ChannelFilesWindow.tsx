@@ -144,7 +144,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
           idOf={({ name }) => inFolder(folder, name)}
           columns={columns}
           sorting={byName}
-          isFirst={isFolder}
+          staysOnTop={isFolder}
           isBare
           onSelect={setChosen}
           empty={t(isForBot ? 'files.noSongs' : 'files.empty')}
