@@ -238,7 +238,7 @@ function PersonSearch({ server, wish }: { server: Server; wish: Store<Person | n
   };
   return (
     <>
-      <SearchField label={t('table.search')} value={search} onChange={find} isFirst />
+      <SearchField label={t('table.search')} value={search} onChange={find} autoFocus />
       <Failure text={failure} />
       <ul className="found-people">
         {shown.map((person) => (

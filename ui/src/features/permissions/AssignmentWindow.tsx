@@ -103,7 +103,7 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   });
   return (
     <WindowFrame title={title} onlyClose className="assignment-window">
-      <SearchField label={t('serverGroups.find')} value={search} onChange={setSearch} isFirst />
+      <SearchField label={t('serverGroups.find')} value={search} onChange={setSearch} autoFocus />
       {people.length === 0 && <p className="hint">{t('serverGroups.gone')}</p>}
       {people.length > 0 && (
         <ul className="assignment" aria-label={t('serverGroups.title')}>

@@ -41,7 +41,7 @@ export function ChannelList({ server, chosen, isMany = false, except }: ChannelL
   const found = foundPicks(picks, search, now);
   return (
     <div className="channel-list">
-      <SearchField label={t('permissions.findChannel')} value={search} isFirst onChange={find} />
+      <SearchField label={t('permissions.findChannel')} value={search} autoFocus onChange={find} />
       <PickList
         label={t('permissions.page.channel')}
         picks={found}

@@ -100,7 +100,7 @@ export function Members({ server, group }: MembersProps) {
         <SearchField
           label={t('permissions.addMember')}
           value={search}
-          isFirst={!isChoosing}
+          autoFocus={!isChoosing}
           onChange={setSearch}
           onEnter={() => {
             if (rows !== now) return; // the list still shows the results of the previous search

@@ -104,19 +104,19 @@ interface SearchFieldProps {
   label: string;
   value: string;
   onChange: (value: string) => void;
-  isFirst?: boolean;
+  autoFocus?: boolean;
   onEnter?: () => void;
 }
 
 // A search field. Escape empties it, and only the next Escape closes the window.
-export function SearchField({ label, value, onChange, isFirst, onEnter }: SearchFieldProps) {
+export function SearchField({ label, value, onChange, autoFocus, onEnter }: SearchFieldProps) {
   return (
     <input
       type="search"
       aria-label={label}
       placeholder={label}
       value={value}
-      autoFocus={isFirst}
+      autoFocus={autoFocus}
       spellCheck={false}
       onChange={({ target }) => onChange(target.value)}
       onKeyDown={(event) => {
