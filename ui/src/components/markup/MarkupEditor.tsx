@@ -35,12 +35,12 @@ interface MarkupEditorProps {
   label: string;
   text: string | null; // null = it could not be loaded, and must not be overwritten
   connectionId?: string;
-  isFirst?: boolean; // takes the focus
+  autoFocus?: boolean;
   onChange: (text: string) => void;
 }
 
 // An editor for formatted text, with a preview beside it.
-export function MarkupEditor({ label, text, connectionId, isFirst, onChange }: MarkupEditorProps) {
+export function MarkupEditor({ label, text, connectionId, autoFocus, onChange }: MarkupEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null);
   useLongest(box, text ?? '', longest);
   if (text === null) return <p className="hint wide">{t('markup.unread')}</p>;
@@ -74,7 +74,7 @@ export function MarkupEditor({ label, text, connectionId, isFirst, onChange }: M
           ref={box}
           dir="auto"
           value={text}
-          autoFocus={isFirst}
+          autoFocus={autoFocus}
           aria-label={label}
           onChange={(event) => onChange(event.target.value)}
         />

@@ -34,7 +34,7 @@ export default function DescriptionWindow({ params }: WindowProps) {
           label={t('channelEdit.description')}
           text={form.description}
           connectionId={params.get('connectionId') ?? undefined}
-          isFirst
+          autoFocus
           onChange={(description) => editing.change({ description })}
         />
       ) : (
