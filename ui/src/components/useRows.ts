@@ -4,7 +4,7 @@ import { folded } from './search';
 
 // What a key or click does to the selection: 'one' selects only this row, 'range' all rows up to it, and
 // 'toggle' adds or removes it. 'none' only moves the focus.
-type Choice = 'one' | 'range' | 'toggle' | 'none';
+type SelectionMode = 'one' | 'range' | 'toggle' | 'none';
 
 interface RowsOptions<Row> {
   rows: Row[];
@@ -72,7 +72,7 @@ export function useRows<Row>(options: RowsOptions<Row>) {
     else change({ current: idOf(rows[index]!) });
   }
 
-  function choose(to: number, how: Choice): void {
+  function choose(to: number, how: SelectionMode): void {
     const index = Math.max(0, Math.min(rows.length - 1, to));
     const row = rows[index];
     if (!row) return;
@@ -82,7 +82,7 @@ export function useRows<Row>(options: RowsOptions<Row>) {
     scrollTo(index);
   }
 
-  function chosenWith(index: number, id: string, how: Choice): ReadonlySet<string> {
+  function chosenWith(index: number, id: string, how: SelectionMode): ReadonlySet<string> {
     if (how === 'range') {
       const begin = selected.has(anchor.current) ? rows.findIndex((row) => idOf(row) === anchor.current) : -1;
       const from = begin >= 0 ? begin : at;
@@ -147,7 +147,7 @@ export function useRows<Row>(options: RowsOptions<Row>) {
   };
 }
 
-export const choiceOf = ({ shiftKey, ctrlKey }: { shiftKey: boolean; ctrlKey: boolean }): Choice =>
+export const choiceOf = ({ shiftKey, ctrlKey }: { shiftKey: boolean; ctrlKey: boolean }): SelectionMode =>
   shiftKey ? 'range' : ctrlKey ? 'toggle' : 'one';
 
 function stepFrom(at: number, key: string, count: number, page: number): number | null {
