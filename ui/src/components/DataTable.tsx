@@ -20,7 +20,7 @@ import { fits, labelOf, type TableAction } from './tableActions';
 import { TableHead } from './TableHead';
 import { TableTools } from './TableTools';
 import { type Column, found, searchTexts, sorted, type Sorting } from './tableRows';
-import { choiceOf, useRows } from './useRows';
+import { selectionModeOf, useRows } from './useRows';
 
 interface DataTableProps<Row> {
   label: string;
@@ -203,7 +203,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
                   aria-rowindex={index + 2}
                   aria-selected={selected.has(idOf(row))}
                   style={{ ...template, transform: `translateY(${top}px)` }}
-                  onMouseDown={(event) => event.button === 0 && choose(index, choiceOf(event))}
+                  onMouseDown={(event) => event.button === 0 && choose(index, selectionModeOf(event))}
                   onDoubleClick={() => startMain([row])}
                   onContextMenu={(event) => openMenu(index, event)}
                 >

@@ -147,8 +147,13 @@ export function useRows<Row>(options: RowsOptions<Row>) {
   };
 }
 
-export const choiceOf = ({ shiftKey, ctrlKey }: { shiftKey: boolean; ctrlKey: boolean }): SelectionMode =>
-  shiftKey ? 'range' : ctrlKey ? 'toggle' : 'one';
+export const selectionModeOf = ({
+  shiftKey,
+  ctrlKey,
+}: {
+  shiftKey: boolean;
+  ctrlKey: boolean;
+}): SelectionMode => (shiftKey ? 'range' : ctrlKey ? 'toggle' : 'one');
 
 function stepFrom(at: number, key: string, count: number, page: number): number | null {
   const steps: Record<string, number> = {

@@ -1,6 +1,6 @@
 import './tree.css';
 import { type MouseEvent, useRef } from 'react';
-import { choiceOf } from '../../components/useRows';
+import { selectionModeOf } from '../../components/useRows';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -33,7 +33,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
     const index = indexOf(event);
     const row = rows[index];
     if (row && isOnArrow(event)) shown.setCollapsed(row.id, !collapsed.has(row.id));
-    else if (row) choose(index, choiceOf(event));
+    else if (row) choose(index, selectionModeOf(event));
   }
 
   function onDoubleClick(event: MouseEvent): void {
