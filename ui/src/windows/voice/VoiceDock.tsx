@@ -99,14 +99,14 @@ export function VoiceDock() {
           />
         )}
       </div>
-      <Switch
+      <SoundButton
         isOff={state?.muted ?? false}
         names={['voice.mute', 'voice.unmute']}
         icons={[Mic, MicOff]}
         disabled={!state || (isAway && state.muted)}
         turn={turnMicrophone}
       />
-      <Switch
+      <SoundButton
         isOff={state?.deafened ?? false}
         names={
           live.length > 1 ? ['voice.deafenHere', 'voice.undeafenHere'] : ['voice.deafen', 'voice.undeafen']
@@ -130,7 +130,7 @@ interface SwitchProps {
 
 // A button to mute or unmute. Its name is the action, such as "Mute microphone", and not the state. Some
 // screen readers do not say whether a button is pressed, so the word "muted" could be misunderstood.
-function Switch({ isOff, names, icons, disabled, turn }: SwitchProps) {
+function SoundButton({ isOff, names, icons, disabled, turn }: SwitchProps) {
   const name = t(names[Number(isOff)]!);
   const Icon = icons[Number(isOff)]!;
   return (
