@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { PictureShelf } from './pictureShelf';
+import { PictureCache } from './pictureShelf';
 
 // A mock server that answers when the test says so.
 function server() {
@@ -20,7 +20,7 @@ beforeEach(() => void vi.useFakeTimers());
 
 test('the picture that came into sight last is requested first, and none that is out of sight', async () => {
   const { asked, fetch, answer } = server();
-  const shelf = new PictureShelf(1);
+  const shelf = new PictureCache(1);
   const leave = ['a', 'b', 'c', 'd'].map((name) => shelf.seek(name, fetch(name)));
   leave[2]!();
   shelf.seek('d', fetch('d'));
@@ -31,7 +31,7 @@ test('the picture that came into sight last is requested first, and none that is
 
 test('a picture that changes while it is loading is requested again, and the old one is never shown', async () => {
   const { asked, fetch, answer } = server();
-  const shelf = new PictureShelf(2);
+  const shelf = new PictureCache(2);
   const shown: (string | null)[] = [];
   shelf.watch('a', () => shown.push(shelf.url('a')));
   shelf.seek('a', fetch('a'));
@@ -44,7 +44,7 @@ test('a picture that changes while it is loading is requested again, and the old
 
 test('after a failure the next request waits for longer and longer, unless the picture may have changed', async () => {
   const { asked, fetch, answer } = server();
-  const shelf = new PictureShelf(2);
+  const shelf = new PictureCache(2);
   shelf.seek('a', fetch('a'));
   await answer(null);
   shelf.seek('a', fetch('a'));
@@ -62,7 +62,7 @@ test('after a failure the next request waits for longer and longer, unless the p
 
 test('a full cache drops the pictures that nobody looks at', async () => {
   const { fetch, answer } = server();
-  const shelf = new PictureShelf(1, 2_000);
+  const shelf = new PictureCache(1, 2_000);
   const big = 'x'.repeat(700);
   shelf.watch('kept', () => {});
   for (const name of ['kept', 'old', 'new']) {

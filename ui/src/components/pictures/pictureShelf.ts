@@ -19,7 +19,7 @@ const entryWeight = 300; // what each entry costs in addition to the length of i
 // A cache for small pictures: icons and avatars. A server may have thousands and send them slowly. So only
 // visible pictures are requested, the newest request first, because the user is looking there. If the cache
 // is too large, the least recently used pictures are removed.
-export class PictureShelf {
+export class PictureCache {
   private entries = new Map<string, Entry>(); // ordered by their last use, the oldest first
   private wishes = new Set<Entry>(); // still to be requested, the latest last
   private asking = 0;

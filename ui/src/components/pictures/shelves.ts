@@ -2,10 +2,10 @@ import '../../backend/icons';
 import { onEvent, request } from '../../backend/backend';
 import type { Resolved } from '../../backend/icons';
 import { onLogin, serverById } from '../../stores/servers';
-import { PictureShelf } from './pictureShelf';
+import { PictureCache } from './pictureShelf';
 
-const icons = new PictureShelf(6);
-const avatars = new PictureShelf(2);
+const icons = new PictureCache(6);
+const avatars = new PictureCache(2);
 
 function urlOf({ status, url, errorMessage }: Resolved): string | null {
   if (status === 'error') console.info(errorMessage);

@@ -1,10 +1,10 @@
 import { type RefObject, useCallback, useEffect, useSyncExternalStore } from 'react';
 import { whileInSight } from '../whileInSight';
-import type { Fetch, PictureShelf } from './pictureShelf';
+import type { Fetch, PictureCache } from './pictureShelf';
 import { listenForChanges } from './shelves';
 
 export interface WantedPicture {
-  shelf: PictureShelf;
+  shelf: PictureCache;
   key: string;
   fetch: Fetch;
 }

@@ -1,10 +1,10 @@
 import './channels';
 import { request } from '../../../backend/backend';
 import { channelPassword } from '../../../actions/files/channelPassword';
-import { PictureShelf } from '../../../components/pictures/pictureShelf';
+import { PictureCache } from '../../../components/pictures/pictureShelf';
 import type { PictureView, StoredPicture } from './channels';
 
-const shelf = new PictureShelf(2);
+const shelf = new PictureCache(2);
 
 // Loads a picture at once. Pictures that the user opens do not wait for those in the queue of `shelf`.
 export const fetchPicture = (connectionId: string, stored: StoredPicture, view: PictureView) =>
