@@ -26,7 +26,7 @@ export class PictureCache {
   private weight = 0;
 
   constructor(
-    private readonly atOnce: number,
+    private readonly mostRequests: number,
     private readonly budget = 20_000_000,
   ) {}
 
@@ -92,7 +92,7 @@ export class PictureCache {
   }
 
   private next(): void {
-    while (this.asking < this.atOnce && this.wishes.size > 0) {
+    while (this.asking < this.mostRequests && this.wishes.size > 0) {
       const entry = [...this.wishes].at(-1)!;
       this.wishes.delete(entry);
       void this.ask(entry);
