@@ -20,22 +20,22 @@ beforeEach(() => void vi.useFakeTimers());
 
 test('the picture that came into sight last is requested first, and none that is out of sight', async () => {
   const { asked, fetch, answer } = server();
-  const shelf = new PictureCache(1);
-  const leave = ['a', 'b', 'c', 'd'].map((name) => shelf.seek(name, fetch(name)));
+  const cache = new PictureCache(1);
+  const leave = ['a', 'b', 'c', 'd'].map((name) => cache.seek(name, fetch(name)));
   leave[2]!();
-  shelf.seek('d', fetch('d'));
+  cache.seek('d', fetch('d'));
   for (const url of ['A', 'D', 'B']) await answer(url);
   expect(asked).toEqual(['a', 'd', 'b']);
-  expect(['a', 'b', 'c', 'd'].map(shelf.url)).toEqual(['A', 'B', null, 'D']);
+  expect(['a', 'b', 'c', 'd'].map(cache.url)).toEqual(['A', 'B', null, 'D']);
 });
 
 test('a picture that changes while it is loading is requested again, and the old one is never shown', async () => {
   const { asked, fetch, answer } = server();
-  const shelf = new PictureCache(2);
+  const cache = new PictureCache(2);
   const shown: (string | null)[] = [];
-  shelf.watch('a', () => shown.push(shelf.url('a')));
-  shelf.seek('a', fetch('a'));
-  shelf.renew((key) => key === 'a');
+  cache.watch('a', () => shown.push(cache.url('a')));
+  cache.seek('a', fetch('a'));
+  cache.renew((key) => key === 'a');
   await answer('old');
   await answer('new');
   expect(asked).toHaveLength(2);
@@ -44,31 +44,31 @@ test('a picture that changes while it is loading is requested again, and the old
 
 test('after a failure the next request waits for longer and longer, unless the picture may have changed', async () => {
   const { asked, fetch, answer } = server();
-  const shelf = new PictureCache(2);
-  shelf.seek('a', fetch('a'));
+  const cache = new PictureCache(2);
+  cache.seek('a', fetch('a'));
   await answer(null);
-  shelf.seek('a', fetch('a'));
+  cache.seek('a', fetch('a'));
   await vi.advanceTimersByTimeAsync(9_000);
   expect(asked).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(1_000);
   await answer(null);
   await vi.advanceTimersByTimeAsync(19_000);
   expect(asked).toHaveLength(2);
-  shelf.renew((_, url) => !url);
+  cache.renew((_, url) => !url);
   await answer('A');
   await vi.advanceTimersByTimeAsync(600_000);
-  expect([shelf.url('a'), asked.length]).toEqual(['A', 3]);
+  expect([cache.url('a'), asked.length]).toEqual(['A', 3]);
 });
 
 test('a full cache drops the pictures that nobody looks at', async () => {
   const { fetch, answer } = server();
-  const shelf = new PictureCache(1, 2_000);
+  const cache = new PictureCache(1, 2_000);
   const big = 'x'.repeat(700);
-  shelf.watch('kept', () => {});
+  cache.watch('kept', () => {});
   for (const name of ['kept', 'old', 'new']) {
-    const leave = shelf.seek(name, fetch(name));
+    const leave = cache.seek(name, fetch(name));
     await answer(big);
     leave();
   }
-  expect(['kept', 'old', 'new'].map((name) => shelf.url(name) !== null)).toEqual([true, false, true]);
+  expect(['kept', 'old', 'new'].map((name) => cache.url(name) !== null)).toEqual([true, false, true]);
 });

@@ -20,7 +20,7 @@ export interface IconPlace {
 }
 
 export const iconPicture = (iconId: number, { connectionId, serverUniqueId }: IconPlace) => ({
-  shelf: icons,
+  cache: icons,
   key: `${iconId} ${serverUniqueId ?? `in ${connectionId}`}`,
   async fetch() {
     const server =
@@ -30,7 +30,7 @@ export const iconPicture = (iconId: number, { connectionId, serverUniqueId }: Ic
 });
 
 export const avatarPicture = (connectionId: string, uniqueId: string, avatarHash: string) => ({
-  shelf: avatars,
+  cache: avatars,
   // The cache key contains the server's address. Otherwise a server could show false avatars for people on
   // another server.
   key: `${connectionId} ${serverById(connectionId)?.address} ${uniqueId} ${avatarHash}`,
@@ -45,5 +45,5 @@ export function listenForChanges(): void {
   isListening = true;
   onEvent('icons:on-changed', ({ iconId }) => icons.renew((key) => key.startsWith(`${iconId} `)));
   // Without a connection no picture can be loaded. So each login requests the missing ones again.
-  onLogin(() => [icons, avatars].forEach((shelf) => shelf.renew((_, url) => !url)));
+  onLogin(() => [icons, avatars].forEach((cache) => cache.renew((_, url) => !url)));
 }

@@ -9,7 +9,7 @@ export function tipFace(connectionId: string, { meta: { uid, avatarHash } }: Cli
 // Shows the avatar in the tooltip that has just opened for `owner`. The returned function stops loading it.
 export function showFace(owner: HTMLElement, tip: HTMLElement): (() => void) | undefined {
   if (!owner.dataset.face) return;
-  const { shelf, key, fetch } = avatarPicture(
+  const { cache, key, fetch } = avatarPicture(
     ...(JSON.parse(owner.dataset.face) as [string, string, string]),
   );
   const place = document.createElement('span'); // reserves the space until the picture is loaded
@@ -17,13 +17,13 @@ export function showFace(owner: HTMLElement, tip: HTMLElement): (() => void) | u
   const picture = document.createElement('img');
   picture.alt = '';
   const draw = () => {
-    const url = shelf.url(key);
+    const url = cache.url(key);
     if (!url) return;
     picture.src = url;
     place.append(picture);
   };
   draw();
   tip.prepend(place);
-  const ends = [shelf.watch(key, draw), shelf.seek(key, fetch)];
+  const ends = [cache.watch(key, draw), cache.seek(key, fetch)];
   return () => ends.forEach((end) => end());
 }

@@ -4,7 +4,7 @@ import type { Fetch, PictureCache } from './pictureShelf';
 import { listenForChanges } from './shelves';
 
 export interface WantedPicture {
-  shelf: PictureCache;
+  cache: PictureCache;
   key: string;
   fetch: Fetch;
 }
@@ -17,17 +17,17 @@ export function usePicture(
   wanted: WantedPicture | null,
   isAsked = true,
 ): string | null {
-  const { shelf, key } = wanted ?? {};
+  const { cache, key } = wanted ?? {};
   useEffect(listenForChanges, []);
   useEffect(
     () =>
       wanted && isAsked && place.current
-        ? whileInSight(place.current, () => wanted.shelf.seek(wanted.key, wanted.fetch))
+        ? whileInSight(place.current, () => wanted.cache.seek(wanted.key, wanted.fetch))
         : undefined,
-    [shelf, key],
+    [cache, key],
   );
   return useSyncExternalStore(
-    useCallback((watcher) => shelf?.watch(key!, watcher) ?? (() => {}), [shelf, key]),
-    () => shelf?.url(key!) ?? null,
+    useCallback((watcher) => cache?.watch(key!, watcher) ?? (() => {}), [cache, key]),
+    () => cache?.url(key!) ?? null,
   );
 }

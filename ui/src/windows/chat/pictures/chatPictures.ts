@@ -4,9 +4,9 @@ import { channelPassword } from '../../../actions/files/channelPassword';
 import { PictureCache } from '../../../components/pictures/pictureShelf';
 import type { PictureView, StoredPicture } from './channels';
 
-const shelf = new PictureCache(2);
+const cache = new PictureCache(2);
 
-// Loads a picture at once. Pictures that the user opens do not wait for those in the queue of `shelf`.
+// Loads a picture at once. Pictures that the user opens do not wait for those in the queue of `cache`.
 export const fetchPicture = (connectionId: string, stored: StoredPicture, view: PictureView) =>
   request('chat:fetch-image', {
     connectionId,
@@ -30,7 +30,7 @@ export function previewOf(file: File): Promise<string | null> {
 }
 
 export const smallPicture = (connectionId: string, stored: StoredPicture) => ({
-  shelf,
+  cache,
   key: `${connectionId} ${stored.cid} ${stored.name}`,
   fetch: () => fetchPicture(connectionId, stored, 'small'),
 });
