@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { PictureCache } from './pictureShelf';
+import { PictureCache } from './pictureCache';
 
 // A mock server that answers when the test says so.
 function server() {

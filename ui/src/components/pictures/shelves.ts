@@ -2,7 +2,7 @@ import '../../backend/icons';
 import { onEvent, request } from '../../backend/backend';
 import type { Resolved } from '../../backend/icons';
 import { onLogin, serverById } from '../../stores/servers';
-import { PictureCache } from './pictureShelf';
+import { PictureCache } from './pictureCache';
 
 const icons = new PictureCache(6);
 const avatars = new PictureCache(2);

@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useEffect, useSyncExternalStore } from 'react';
 import { whileInSight } from '../whileInSight';
-import type { Fetch, PictureCache } from './pictureShelf';
+import type { Fetch, PictureCache } from './pictureCache';
 import { listenForChanges } from './shelves';
 
 export interface WantedPicture {

@@ -1,7 +1,7 @@
 import './channels';
 import { request } from '../../../backend/backend';
 import { channelPassword } from '../../../actions/files/channelPassword';
-import { PictureCache } from '../../../components/pictures/pictureShelf';
+import { PictureCache } from '../../../components/pictures/pictureCache';
 import type { PictureView, StoredPicture } from './channels';
 
 const cache = new PictureCache(2);
