@@ -1,6 +1,6 @@
 import './pictures.css';
 import { useRef } from 'react';
-import { avatarPicture } from './shelves';
+import { avatarPicture } from './pictureCaches';
 import { usePicture } from './usePicture';
 
 interface AvatarProps {

@@ -1,6 +1,6 @@
 import './pictures.css';
 import { useRef } from 'react';
-import { iconPicture, type IconPlace } from './shelves';
+import { iconPicture, type IconPlace } from './pictureCaches';
 import { usePicture } from './usePicture';
 
 const lastBuiltIn = 1000;

@@ -1,5 +1,5 @@
 import type { ClientNode } from '../../backend/tree';
-import { avatarPicture } from './shelves';
+import { avatarPicture } from './pictureCaches';
 
 // The `data-face` of an element with a tooltip: with it the tooltip shows the person's avatar, too.
 export function tipFace(connectionId: string, { meta: { uid, avatarHash } }: ClientNode): string | undefined {

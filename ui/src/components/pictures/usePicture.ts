@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useSyncExternalStore } from 'react';
 import { whileInSight } from '../whileInSight';
 import type { Fetch, PictureCache } from './pictureCache';
-import { listenForChanges } from './shelves';
+import { listenForChanges } from './pictureCaches';
 
 export interface WantedPicture {
   cache: PictureCache;
