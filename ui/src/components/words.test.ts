@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { loadLanguage, percent } from '../texts';
-import { bytes, codecText, shortVersion, shownName, span, timeUnit, uptime } from './words';
+import { formatBytes, codecText, shortVersion, shownName, span, timeUnit, uptime } from './words';
 
 beforeAll(async () => {
   Object.assign(globalThis, { document: { documentElement: {} } });
@@ -21,7 +21,7 @@ test('a person whose name is invisible gets a visible one', () => {
 });
 
 test('numbers are short, and unknown ones are shown as a dash', () => {
-  expect([-1, 0, 999, 1234, 999_960, 48_300_000].map((count) => bytes(count))).toEqual([
+  expect([-1, 0, 999, 1234, 999_960, 48_300_000].map((count) => formatBytes(count))).toEqual([
     '–',
     '0 bytes',
     '999 bytes',
@@ -29,7 +29,7 @@ test('numbers are short, and unknown ones are shown as a dash', () => {
     '1.0 MB',
     '48.3 MB',
   ]);
-  expect(bytes(5300, true)).toBe('5.3 kB/s');
+  expect(formatBytes(5300, true)).toBe('5.3 kB/s');
   expect([percent(0), percent(-1)]).toEqual(['0%', '–']);
 });
 

@@ -65,7 +65,7 @@ export const shortVersion = (version: string): string => known(version).replace(
 const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'];
 
 // A `count` below 0 means that it is unknown.
-export function bytes(count: number, perSecond = false): string {
+export function formatBytes(count: number, perSecond = false): string {
   if (count < 0) return '–';
   let step = 0;
   for (; count >= 999.95 && step < units.length - 1; step++) count /= 1000;

@@ -5,7 +5,7 @@ import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
-import { bytes } from '../../components/words';
+import { formatBytes } from '../../components/words';
 import { type Amounts, pace, type Transfer, transfers } from '../../stores/transfers';
 
 const ranks = { running: 0, waiting: 1, error: 2, finished: 3 };
@@ -56,7 +56,7 @@ function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
           : status === 'waiting'
             ? t('transfers.waiting')
             : status === 'finished'
-              ? bytes(total)
+              ? formatBytes(total)
               : progressText(transfer, now)}
       </span>
       {status === 'finished' && <Check size={15} aria-hidden />}
@@ -76,8 +76,8 @@ function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
 
 export function progressText(transfer: Amounts, now: number): string {
   const known = pace(transfer, now);
-  const parts = [t('transfers.of', { done: bytes(transfer.done), total: bytes(transfer.total) })];
-  if (known) parts.push(bytes(known.speed, true), timeLeft(known.left));
+  const parts = [t('transfers.of', { done: formatBytes(transfer.done), total: formatBytes(transfer.total) })];
+  if (known) parts.push(formatBytes(known.speed, true), timeLeft(known.left));
   return parts.join(' · ');
 }
 

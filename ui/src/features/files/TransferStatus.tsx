@@ -3,7 +3,7 @@ import { useEffect, useReducer } from 'react';
 import { Button, Dialog, DialogTrigger, Popover } from 'react-aria-components';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
-import { bytes } from '../../components/words';
+import { formatBytes } from '../../components/words';
 import { summary, transfers } from '../../stores/transfers';
 import { TransferList, useNow } from './TransferList';
 
@@ -31,7 +31,7 @@ export function TransferStatus() {
   if (list.length === 0 || isOldNews) return null;
   const Icon = isBusy ? ArrowDownUp : failures > 0 ? TriangleAlert : Check;
   const text = isBusy
-    ? [percent(share * 100), speed > 0 && bytes(speed, true)].filter(Boolean).join(' · ')
+    ? [percent(share * 100), speed > 0 && formatBytes(speed, true)].filter(Boolean).join(' · ')
     : failures > 0
       ? t('transfers.failed', { count: failures })
       : t('transfers.done');

@@ -4,7 +4,7 @@ import { inFolder } from '../../actions/files/listing';
 import type { FileEntry } from '../../backend/files';
 import type { TableAction } from '../../components/tableActions';
 import type { Column } from '../../components/tableRows';
-import { bytes } from '../../components/words';
+import { formatBytes } from '../../components/words';
 import { run } from '../../stores/dialogs';
 import { formatDate, withoutControls, t } from '../../texts';
 
@@ -25,7 +25,7 @@ export const fileColumns = (): Column<FileEntry>[] => [
   {
     title: t('files.size'),
     width: '110px',
-    text: (entry) => (isFolder(entry) ? '' : bytes(entry.size)),
+    text: (entry) => (isFolder(entry) ? '' : formatBytes(entry.size)),
     order: ({ size }) => size,
   },
   {

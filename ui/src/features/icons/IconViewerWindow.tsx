@@ -10,7 +10,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { openDialog } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
-import { bytes } from '../../components/words';
+import { formatBytes } from '../../components/words';
 import type { ListedIcon } from '../../backend/icons';
 import { pickPicture, picturesIn } from '../../actions/pictureFiles';
 import { builtInIcons, ServerIcon } from '../../components/pictures/ServerIcon';
@@ -131,7 +131,9 @@ export default function IconViewerWindow({ params }: WindowProps) {
         </div>
         <Failure text={error || failure} />
         <div className="icon-viewer-foot">
-          <span className="hint">{own ? `${nameOf(own.id)} · ${bytes(own.size)}` : t('icons.hint')}</span>
+          <span className="hint">
+            {own ? `${nameOf(own.id)} · ${formatBytes(own.size)}` : t('icons.hint')}
+          </span>
           <button
             className="icon-btn"
             disabled={!own || busy}

@@ -4,10 +4,12 @@ import { percent, t } from '../../texts';
 import type { WindowProps } from '../feature';
 import type { ClientConnectionInfo } from '../../backend/info';
 import { AllFigures, counterRows, Curves, FactList, Row, TrafficTable, useFigures } from './Connection';
-import { bytes, span } from '../../components/words';
+import { formatBytes, span } from '../../components/words';
 
 const quota = (used: number, limit: number | 'unlimited'): string =>
-  limit === 'unlimited' ? bytes(used) : t('info.peopleOf', { count: bytes(used), max: bytes(limit) });
+  limit === 'unlimited'
+    ? formatBytes(used)
+    : t('info.peopleOf', { count: formatBytes(used), max: formatBytes(limit) });
 
 // This program reports neither its ping nor its packet loss to servers, so both are unknown for its users.
 const isMeasured = ({ pingMs }: ClientConnectionInfo): boolean => pingMs > 0;
@@ -59,15 +61,15 @@ function Figures({ now }: { now: ClientConnectionInfo }) {
             <Row
               key={kind}
               label={t(`connInfo.${kind}`)}
-              values={[bytes(now[kind].bytesReceived), bytes(now[kind].bytesSent)]}
+              values={[formatBytes(now[kind].bytesReceived), formatBytes(now[kind].bytesSent)]}
             />
           )),
         )}
         <Row
           label={t('connInfo.files')}
           values={[
-            bytes(now.filetransferBandwidthReceived, true),
-            bytes(now.filetransferBandwidthSent, true),
+            formatBytes(now.filetransferBandwidthReceived, true),
+            formatBytes(now.filetransferBandwidthSent, true),
           ]}
         />
         <Row

@@ -4,7 +4,7 @@ import { Failure } from '../../components/Failure';
 import { percent, t } from '../../texts';
 import type { TrafficCounters } from '../../backend/info';
 import { addSample, curve, mostSamples, poll } from '../../components/figures';
-import { bytes, ms, whole } from '../../components/words';
+import { formatBytes, ms, whole } from '../../components/words';
 
 interface Sample {
   ping: number;
@@ -113,13 +113,19 @@ export const counterRows = (now: TrafficCounters, parts?: ReactNode) => (
   <>
     <Row
       label={t('connInfo.lastSecond')}
-      values={[bytes(now.bandwidthReceivedLastSecond, true), bytes(now.bandwidthSentLastSecond, true)]}
+      values={[
+        formatBytes(now.bandwidthReceivedLastSecond, true),
+        formatBytes(now.bandwidthSentLastSecond, true),
+      ]}
     />
     <Row
       label={t('connInfo.lastMinute')}
-      values={[bytes(now.bandwidthReceivedLastMinute, true), bytes(now.bandwidthSentLastMinute, true)]}
+      values={[
+        formatBytes(now.bandwidthReceivedLastMinute, true),
+        formatBytes(now.bandwidthSentLastMinute, true),
+      ]}
     />
-    <Row label={t('connInfo.bytes')} values={[bytes(now.bytesReceived), bytes(now.bytesSent)]} />
+    <Row label={t('connInfo.bytes')} values={[formatBytes(now.bytesReceived), formatBytes(now.bytesSent)]} />
     {parts}
     <Row label={t('connInfo.packets')} values={[whole(now.packetsReceived), whole(now.packetsSent)]} />
   </>

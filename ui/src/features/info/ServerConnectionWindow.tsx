@@ -3,7 +3,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { AllFigures, counterRows, Curves, FactList, Row, TrafficTable, useFigures } from './Connection';
-import { bytes, known, shortVersion, uptime } from '../../components/words';
+import { formatBytes, known, shortVersion, uptime } from '../../components/words';
 
 export default function ServerConnectionWindow({ params }: WindowProps) {
   const connectionId = params.get('connectionId') ?? undefined;
@@ -22,7 +22,10 @@ export default function ServerConnectionWindow({ params }: WindowProps) {
             {counterRows(figures)}
             <Row
               label={t('connInfo.files')}
-              values={[bytes(figures.filetransferBytesReceived), bytes(figures.filetransferBytesSent)]}
+              values={[
+                formatBytes(figures.filetransferBytesReceived),
+                formatBytes(figures.filetransferBytesSent),
+              ]}
             />
           </TrafficTable>
           <FactList
