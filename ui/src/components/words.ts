@@ -79,7 +79,7 @@ export function formatBytes(count: number, perSecond = false): string {
     maximumFractionDigits: digits,
   });
 }
-export const whole = (count: number): string =>
+export const formatWhole = (count: number): string =>
   count < 0 ? '–' : formatNumber(count, { maximumFractionDigits: 0 });
 export const ms = (time: number): string =>
   time < 0 ? '–' : formatNumber(time, { style: 'unit', unit: 'millisecond', maximumFractionDigits: 0 });

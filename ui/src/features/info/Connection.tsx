@@ -4,7 +4,7 @@ import { Failure } from '../../components/Failure';
 import { percent, t } from '../../texts';
 import type { TrafficCounters } from '../../backend/info';
 import { addSample, curve, mostSamples, poll } from '../../components/figures';
-import { formatBytes, ms, whole } from '../../components/words';
+import { formatBytes, ms, formatWhole } from '../../components/words';
 
 interface Sample {
   ping: number;
@@ -127,7 +127,10 @@ export const counterRows = (now: TrafficCounters, parts?: ReactNode) => (
     />
     <Row label={t('connInfo.bytes')} values={[formatBytes(now.bytesReceived), formatBytes(now.bytesSent)]} />
     {parts}
-    <Row label={t('connInfo.packets')} values={[whole(now.packetsReceived), whole(now.packetsSent)]} />
+    <Row
+      label={t('connInfo.packets')}
+      values={[formatWhole(now.packetsReceived), formatWhole(now.packetsSent)]}
+    />
   </>
 );
 

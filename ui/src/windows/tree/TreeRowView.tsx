@@ -4,7 +4,7 @@ import type { ClientNode, FlatChannel, RemoteIcon } from '../../backend/tree';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
 import { tipFace } from '../../components/pictures/tipFace';
 import { type ChannelTree, isClient, useNode } from '../../stores/channelTree';
-import { shownName, whole } from '../../components/words';
+import { shownName, formatWhole } from '../../components/words';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import {
@@ -44,7 +44,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
   const name = shownName(node.name);
   const hasChildren = 'children' in node && node.children.length > 0;
   const states = client ? clientStates(client, isMutedForMe) : channel ? channelStates(channel) : [];
-  if (inside > 0) states.push(`${t('info.people')}: ${whole(inside)}`);
+  if (inside > 0) states.push(`${t('info.people')}: ${formatWhole(inside)}`);
   const classes = [
     'tree-row',
     node.type === 'bot' ? 'user' : node.type,
@@ -182,7 +182,7 @@ function ChannelRow({ connectionId, channel, inside }: ChannelRowProps) {
         {shownName(name)}
       </span>
       <span className="tree-badges">
-        {inside > 0 && <span className="inside">{whole(inside)}</span>}
+        {inside > 0 && <span className="inside">{formatWhole(inside)}</span>}
         {flags.includes('full') && <Users size={13} className="full" aria-hidden />}
       </span>
       <RowIcons connectionId={connectionId} icons={meta.trailingIcons} />
