@@ -81,7 +81,7 @@ export function formatBytes(count: number, perSecond = false): string {
 }
 export const formatWhole = (count: number): string =>
   count < 0 ? '–' : formatNumber(count, { maximumFractionDigits: 0 });
-export const ms = (time: number): string =>
+export const formatMilliseconds = (time: number): string =>
   time < 0 ? '–' : formatNumber(time, { style: 'unit', unit: 'millisecond', maximumFractionDigits: 0 });
 
 // Some users choose names of invisible characters. The pages show a text instead of such a name, so that

@@ -4,7 +4,7 @@ import { Failure } from '../../components/Failure';
 import { percent, t } from '../../texts';
 import type { TrafficCounters } from '../../backend/info';
 import { addSample, curve, mostSamples, poll } from '../../components/figures';
-import { formatBytes, ms, formatWhole } from '../../components/words';
+import { formatBytes, formatMilliseconds, formatWhole } from '../../components/words';
 
 interface Sample {
   ping: number;
@@ -51,7 +51,10 @@ interface CurvesProps {
 }
 
 export function Curves({ ping, loss, deviation = 0 }: CurvesProps) {
-  const pingText = (time: number) => (deviation >= 0.5 ? `${ms(time)} ± ${ms(deviation)}` : ms(time));
+  const pingText = (time: number) =>
+    deviation >= 0.5
+      ? `${formatMilliseconds(time)} ± ${formatMilliseconds(deviation)}`
+      : formatMilliseconds(time);
   return (
     <div className="curves">
       <Curve label={t('connInfo.ping')} text={pingText} samples={ping} least={50} />

@@ -32,7 +32,7 @@ import {
   codecText,
   countryName,
   known,
-  ms,
+  formatMilliseconds,
   shortVersion,
   shownName,
   uptime,
@@ -284,7 +284,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
                 {/* The ping is 0 for users of this program, since it does not tell servers its ping. */}
                 {info.ping > 0 ? (
                   <>
-                    <Signal quality={qualityOf(info.ping)} /> {ms(info.ping)}
+                    <Signal quality={qualityOf(info.ping)} /> {formatMilliseconds(info.ping)}
                   </>
                 ) : (
                   '–'
