@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { loadLanguage, percent } from '../texts';
-import { formatBytes, codecText, shortVersion, shownName, span, timeUnit, uptime } from './words';
+import { formatBytes, codecText, shortVersion, shownName, formatDuration, timeUnit, uptime } from './words';
 
 beforeAll(async () => {
   Object.assign(globalThis, { document: { documentElement: {} } });
@@ -39,6 +39,6 @@ test.each([
 ])('durations have the plural forms of the language: %s', async (language, up, spans, one) => {
   await loadLanguage(language);
   expect(uptime('12 Tage 4 Stunden 17 Minuten 5 Sekunden')).toBe(up);
-  expect([59_999, 90_061_000, 200_000_000].map(span)).toEqual(spans);
+  expect([59_999, 90_061_000, 200_000_000].map(formatDuration)).toEqual(spans);
   expect(timeUnit(1, 'day')).toBe(one);
 });

@@ -46,7 +46,7 @@ export function uptime(text: string): string {
   return /\d/.test(text) ? daysAndHours((days * 24 + hours) * 60 + minutes) : '';
 }
 
-export function span(milliseconds: number): string {
+export function formatDuration(milliseconds: number): string {
   const seconds = Math.floor(milliseconds / 1000);
   const minutes = Math.floor(seconds / 60);
   return minutes < 60

@@ -4,7 +4,7 @@ import { percent, t } from '../../texts';
 import type { WindowProps } from '../feature';
 import type { ClientConnectionInfo } from '../../backend/info';
 import { AllFigures, counterRows, Curves, FactList, Row, TrafficTable, useFigures } from './Connection';
-import { formatBytes, span } from '../../components/words';
+import { formatBytes, formatDuration } from '../../components/words';
 
 const quota = (used: number, limit: number | 'unlimited'): string =>
   limit === 'unlimited'
@@ -47,8 +47,8 @@ function Figures({ now }: { now: ClientConnectionInfo }) {
     <>
       <FactList
         facts={[
-          [t('connInfo.connected'), span(now.connectedTimeMs)],
-          [t('connInfo.idle'), span(now.idleTimeMs)],
+          [t('connInfo.connected'), formatDuration(now.connectedTimeMs)],
+          [t('connInfo.idle'), formatDuration(now.idleTimeMs)],
           [t('info.address'), now.address],
           [t('connInfo.month'), quota(now.monthBytesDownloaded, now.downloadQuota)],
           [t('connInfo.monthSent'), quota(now.monthBytesUploaded, now.uploadQuota)],
