@@ -54,13 +54,13 @@ export function formatDuration(milliseconds: number): string {
     : daysAndHours(minutes);
 }
 
-export const known = (text: string): string => (text === 'Unbekannt' ? '' : text);
+export const knownOrEmpty = (text: string): string => (text === 'Unbekannt' ? '' : text);
 
 export const countryName = (code: string): string =>
   /^[A-Z]{2}$/.test(code) ? (new Intl.DisplayNames(locale(), { type: 'region' }).of(code) ?? code) : code;
 
 // "3.6.2 [Build: 1690193193]" becomes "3.6.2": nobody reads the rest.
-export const shortVersion = (version: string): string => known(version).replace(/\s*\[.*\]$/, '');
+export const shortVersion = (version: string): string => knownOrEmpty(version).replace(/\s*\[.*\]$/, '');
 
 const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'];
 

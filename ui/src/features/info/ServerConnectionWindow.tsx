@@ -3,7 +3,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { AllFigures, counterRows, Curves, FactList, Row, TrafficTable, useFigures } from './Connection';
-import { formatBytes, known, shortVersion, uptime } from '../../components/words';
+import { formatBytes, knownOrEmpty, shortVersion, uptime } from '../../components/words';
 
 export default function ServerConnectionWindow({ params }: WindowProps) {
   const connectionId = params.get('connectionId') ?? undefined;
@@ -35,7 +35,7 @@ export default function ServerConnectionWindow({ params }: WindowProps) {
               [t('info.online'), uptime(figures.uptime)],
               [
                 t('info.version'),
-                [shortVersion(figures.version), known(figures.platform)].filter(Boolean).join(' · '),
+                [shortVersion(figures.version), knownOrEmpty(figures.platform)].filter(Boolean).join(' · '),
               ],
               ...(figures.license === 'none' ? [] : [[t('connInfo.license'), figures.license] as const]),
             ]}

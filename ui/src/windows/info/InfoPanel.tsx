@@ -31,7 +31,7 @@ import {
   channelKind,
   codecText,
   countryName,
-  known,
+  knownOrEmpty,
   formatMilliseconds,
   shortVersion,
   shownName,
@@ -355,7 +355,7 @@ interface GroupsProps {
 
 function Groups({ server, client, info }: GroupsProps) {
   // A person's server group and channel group often have the same name. It is shown only once.
-  const names = new Set(info ? [...info.serverGroups, info.channelGroup].map(known).filter(Boolean) : []);
+  const names = new Set(info ? [...info.serverGroups, info.channelGroup].map(knownOrEmpty).filter(Boolean) : []);
   return (
     <ul className="chips" aria-label={t('info.groups')}>
       {[...names].map((name) => (
