@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { firstOnArrival, shiftAbove, shiftAt } from './calmRows';
+import { firstOnArrival, shiftAbove, shiftAt } from './rowShifts';
 
 const rows = (ids: string) => [...ids].map((id) => ({ id, depth: 0 }));
 

@@ -10,7 +10,7 @@ import { announce } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { firstOnArrival, shiftAbove, shiftAt } from './calmRows';
+import { firstOnArrival, shiftAbove, shiftAt } from './rowShifts';
 import { goTogether, selectRange, stillSelected } from './treeChoice';
 import { rowHeight } from './TreeRowView';
 
