@@ -40,7 +40,7 @@ export function useTreeRows(server: Server) {
   const typedAt = useRef(-Infinity);
   const isMovedByKey = useRef(false);
   const pointer = useRef({ at: -Infinity, y: 0 }); // when and where the pointer last moved over the tree
-  const arrive = useStandstill(server, list.ref, rows, pointer);
+  const arrive = useStableRows(server, list.ref, rows, pointer);
   useOwnPlace(server, rows, scrollTo, arrive, joinsByKey);
   useLeading(server, rows, shown);
   useSight(server, list.ref, rows);
@@ -175,7 +175,7 @@ const aiming = 10_000; // milliseconds; after this time a resting pointer no lon
 // Scrolls the tree when rows are added or removed, so that the visible rows do not move. The row under the
 // pointer is the most important one. In the first seconds after a login, the user's own channel stays visible
 // instead, until the user scrolls.
-function useStandstill(
+function useStableRows(
   server: Server,
   list: RefObject<HTMLElement | null>,
   rows: TreeRow[],
