@@ -43,7 +43,7 @@ export function useTreeRows(server: Server) {
   const arrive = useStableRows(server, list.ref, rows, pointer);
   useOwnPlace(server, rows, scrollTo, arrive, joinsByKey);
   useLeading(server, rows, shown);
-  useSight(server, list.ref, rows);
+  useRowsInSight(server, list.ref, rows);
 
   // False until the tree is first drawn after a change of the tab. The user has not seen the latest changes
   // until then.
@@ -280,7 +280,7 @@ const covered = 6; // pixels; a row still counts as visible if so much of it is 
 
 // Stores which rows are visible. The voice controls show the names of people who are talking outside the
 // visible part.
-function useSight({ inSight }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
+function useRowsInSight({ inSight }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
   useEffect(() => {
     const box = list.current!;
     let last = '';
