@@ -42,7 +42,7 @@ export function useTreeRows(server: Server) {
   const pointer = useRef({ at: -Infinity, y: 0 }); // when and where the pointer last moved over the tree
   const arrive = useStableRows(server, list.ref, rows, pointer);
   useOwnPlace(server, rows, scrollTo, arrive, joinsByKey);
-  useLeading(server, rows, shown);
+  useRevealedRow(server, rows, shown);
   useRowsInSight(server, list.ref, rows);
 
   // False until the tree is first drawn after a change of the tab. The user has not seen the latest changes
@@ -264,7 +264,7 @@ function useOwnPlace(
 
 // Scrolls to a row when `reveal` was called, for example after a search. The timeout lets a closing dialog
 // return the focus first.
-function useLeading(server: Server, rows: TreeRow[], { focus, scrollTo }: Shown): void {
+function useRevealedRow(server: Server, rows: TreeRow[], { focus, scrollTo }: Shown): void {
   const lead = useRef(() => {});
   lead.current = () => {
     const wanted = server.shown.get();
