@@ -43,7 +43,7 @@ export class Server {
   // The row that `reveal` was last called for.
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
   // The ids of the visible rows of the tree; null = this window has no tree.
-  readonly inSight = new Store<ReadonlySet<string> | null>(null);
+  readonly visibleRowIds = new Store<ReadonlySet<string> | null>(null);
   readonly isWatching = new Store(false); // whether the user is watching a video from this server
   // The channel that the user is joining on their own: there is no notice when they arrive.
   joining = '';

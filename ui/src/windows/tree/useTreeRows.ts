@@ -280,7 +280,7 @@ const covered = 6; // pixels; a row still counts as visible if so much of it is 
 
 // Stores which rows are visible. The voice controls show the names of people who are talking outside the
 // visible part.
-function useRowsInSight({ inSight }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
+function useRowsInSight({ visibleRowIds }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
   useEffect(() => {
     const box = list.current!;
     let last = '';
@@ -289,7 +289,7 @@ function useRowsInSight({ inSight }: Server, list: RefObject<HTMLElement | null>
       const end = Math.floor((box.scrollTop + box.clientHeight + covered) / rowHeight);
       if (last === `${first} ${end}`) return;
       last = `${first} ${end}`;
-      inSight.set(new Set(rows.slice(first, end).map(idOf)));
+      visibleRowIds.set(new Set(rows.slice(first, end).map(idOf)));
     }
     look();
     const size = new ResizeObserver(look);
@@ -300,5 +300,5 @@ function useRowsInSight({ inSight }: Server, list: RefObject<HTMLElement | null>
       box.removeEventListener('scroll', look);
     };
   }, [rows]);
-  useEffect(() => () => inSight.set(null), [inSight]);
+  useEffect(() => () => visibleRowIds.set(null), [visibleRowIds]);
 }

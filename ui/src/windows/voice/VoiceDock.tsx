@@ -228,8 +228,8 @@ const pause = 1_000; // milliseconds: a pause between two sentences
 
 // Shows who is talking in the user's channel, if their rows in the tree are not visible. The names stay for a
 // second after the last word, so that they do not flicker.
-function OutOfSight({ server: { tree, inSight } }: { server: Server }) {
-  const seen = useStore(inSight);
+function OutOfSight({ server: { tree, visibleRowIds } }: { server: Server }) {
+  const seen = useStore(visibleRowIds);
   const talking = useStore(tree.talking);
   const channel = useStore(tree.self, (self) => self?.parentId);
   useStore(tree.shape);
