@@ -4,7 +4,7 @@ import { namesText, t } from '../../texts';
 
 // Announces to screen readers who enters or leaves the user's channel. Other users see this in the channel
 // tree.
-export function tellCompany(): void {
+export function announceVisitors(): void {
   let leave = () => {};
   const follow = () => {
     leave();

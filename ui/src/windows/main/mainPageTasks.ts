@@ -1,5 +1,5 @@
 import { watchQuitQuestion } from './closing';
-import { tellCompany } from './company';
+import { announceVisitors } from './company';
 import { tellOpenMicrophone } from './openMicrophone';
 import { goToChannel, tellPlace, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
@@ -33,7 +33,7 @@ import { say, t } from '../../texts';
 
 export function startMainPageTasks(): void {
   tellMessages();
-  tellCompany();
+  announceVisitors();
   tellOpenMicrophone();
   watchOwnPlaces();
   startLetters();
