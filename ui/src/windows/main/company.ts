@@ -9,13 +9,13 @@ export function announceVisitors(): void {
   const follow = () => {
     leave();
     const server = connections.get().active;
-    leave = server ? watchCompany(server) : () => {};
+    leave = server ? announceVisitorsOn(server) : () => {};
   };
   connections.subscribe(follow);
   follow();
 }
 
-function watchCompany({ tree }: Server): () => void {
+function announceVisitorsOn({ tree }: Server): () => void {
   const look = () => {
     const channel = tree.self.get()?.parentId ?? '';
     const others = tree.clientsBelow(channel).filter(({ meta }) => !meta.isSelf);
