@@ -1,5 +1,5 @@
 import { watchQuitQuestion } from './closing';
-import { announceVisitors } from './company';
+import { announceVisitors } from './announceVisitors';
 import { tellOpenMicrophone } from './openMicrophone';
 import { goToChannel, tellPlace, watchOwnPlaces } from './ownPlace';
 import { tellMessages } from './privateNotices';
