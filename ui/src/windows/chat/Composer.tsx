@@ -12,7 +12,7 @@ import { conversationName } from './conversationName';
 const longest = 16_384; // bytes; the receivers cut off the rest of a message
 // Recognises commands for private messages in other programs. Users might type them here by habit.
 const forOne = /^\/(w|whisper|msg|tell|pm|dm|r) /i;
-const atOnce = 3_000; // milliseconds between the search for a person and the first typed letter
+const longestAfterSearch = 3_000; // milliseconds between the search for a person and the first typed letter
 
 // Set when the message field is removed while the user is typing, for example because somebody has moved
 // them. The next message field of this server then gets the focus.
@@ -69,7 +69,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   }
 
   function write(next: string): void {
-    if (!text) followsSearch.current = performance.now() - server.chat.foundPersonAt < atOnce;
+    if (!text) followsSearch.current = performance.now() - server.chat.foundPersonAt < longestAfterSearch;
     setText(next);
     keepDraft(server, conversation, next);
   }
