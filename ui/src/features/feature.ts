@@ -29,7 +29,7 @@ export interface SettingsPage {
 }
 
 // The places in the main window where a feature can show something, with the props that it gets there.
-export interface Places {
+export interface Slots {
   aboveChat: { server: Server };
   voiceButton: { server: Server }; // beside the switches for the microphone and the sound
   voiceNote: { server: Server }; // above the microphone switch: important notes
@@ -40,7 +40,7 @@ export interface Places {
   channel: { server: Server; channel: FlatChannel; info: ChannelInfo | null | undefined };
 }
 
-export type Parts = { [Place in keyof Places]?: ComponentType<Places[Place]> };
+export type Parts = { [Place in keyof Slots]?: ComponentType<Slots[Place]> };
 
 // What a feature adds to the pages. Every window loads this object at its start, so a feature imports large
 // parts only when they are needed.

@@ -27,14 +27,14 @@ import { openDialog, run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { percent, t, type TextKey } from '../../texts';
 import { type May, useMay } from '../../stores/rights';
-import type { Places } from '../feature';
+import type { Slots } from '../feature';
 import { openManager, openSongFiles, openSongForm, rights } from './bots';
 import type { BotState, Song } from './channels';
 import { clock, isPlaying, Player } from './player';
 import { type MayWith, useMayWith } from './useMayWith';
 
 // Shows what a music bot plays, with all buttons to control it.
-export function MusicBotPanel({ server, client }: Places['bot']) {
+export function MusicBotPanel({ server, client }: Slots['bot']) {
   // The client number is not enough to identify a bot, because another client may get the same number later.
   const player = useMemo(() => new Player(server, client), [server, client.id, client.meta.uid]);
   useEffect(player.follow, [player]);

@@ -5,7 +5,7 @@ import { useNode } from '../../stores/channelTree';
 import { connections, type Server, serverById } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import type { Places } from '../feature';
+import type { Slots } from '../feature';
 import { StreamView } from './StreamView';
 import {
   end,
@@ -16,7 +16,7 @@ import {
   shareSummaries,
 } from './shareSummaries';
 
-export function ShareButton({ server }: Places['voiceButton']) {
+export function ShareButton({ server }: Slots['voiceButton']) {
   const { state } = useStore(server.status);
   return (
     <button

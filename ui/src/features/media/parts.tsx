@@ -1,14 +1,14 @@
 import { useEffect, useRef } from 'react';
 import { useCalmRows } from '../../components/useCalmRows';
 import { useStore } from '../../stores/store';
-import type { Parts, Places } from '../feature';
+import type { Parts, Slots } from '../feature';
 import { ShareButton, Sharing } from './Sharing';
 import { Stage } from './Stage';
 import { together } from './together';
 import { broadcastsOf, watched } from './watched';
 import { TogetherPart } from './WatchTogether';
 
-function AboveChat({ server }: Places['aboveChat']) {
+function AboveChat({ server }: Slots['aboveChat']) {
   const box = useRef<HTMLDivElement>(null);
   const isWatching = useStore(watched, (all) =>
     all.some((each) => each.server === server && !each.isPoppedOut),

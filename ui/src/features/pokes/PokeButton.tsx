@@ -1,9 +1,9 @@
 import { Zap } from 'lucide-react';
 import { t } from '../../texts';
-import type { Places } from '../feature';
+import type { Slots } from '../feature';
 import { askPoke } from './askPoke';
 
-export function PokeButton({ server, client }: Places['personButton']) {
+export function PokeButton({ server, client }: Slots['personButton']) {
   return (
     <button
       className="kq-btn"

@@ -3,7 +3,7 @@ import { onEvent, quietly, request } from '../../backend/backend';
 import { Store, useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
-import type { Parts, Places } from '../feature';
+import type { Parts, Slots } from '../feature';
 import type { SpatialState } from './channels';
 
 // The names of the plugins that control where people stand, and the server of these people.
@@ -18,7 +18,7 @@ onEvent('voice:on-spatial-changed', follow);
 quietly(request('voice:get-spatial-state').then(follow));
 
 // A note that a plugin controls the places. It explains why the user may no longer hear some people.
-function Led({ server }: Places['voiceNote']) {
+function Led({ server }: Slots['voiceNote']) {
   const { names: name, place = server.id } = useStore(leaders);
   // The note is shown on the server where the user's microphone is on. If it is off, it is shown on the
   // server where the plugin has placed people.
