@@ -12,7 +12,7 @@ export async function withParts<Window>(window: Promise<Window>): Promise<Window
 }
 
 // Shows what the features add in one place of a window. If one part cannot be drawn, the others stay.
-export function Added<Place extends keyof Slots>({ at, ...props }: { at: Place } & Slots[Place]) {
+export function FeatureParts<Place extends keyof Slots>({ at, ...props }: { at: Place } & Slots[Place]) {
   return loaded.map((parts, i) => {
     const Part = parts[at] as ComponentType<object> | undefined;
     return (

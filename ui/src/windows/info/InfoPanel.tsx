@@ -21,7 +21,7 @@ import { withoutControls, t } from '../../texts';
 import { Avatar } from '../../components/pictures/Avatar';
 import { OwnAvatar } from './OwnAvatar';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
-import { Added } from '../Added';
+import { FeatureParts } from '../Added';
 import type { ChannelInfo, UserInfo } from '../../backend/info';
 import { useFreshPicture } from './useFreshPicture';
 import { type Details, follow, type Quality, qualityOf } from './details';
@@ -66,7 +66,7 @@ export function InfoPanel({ server }: { server: Server }) {
               <ServerDetails server={server} />
             </>
           ) : node.type === 'bot' ? (
-            <Added key={id} at="bot" server={server} client={node} />
+            <FeatureParts key={id} at="bot" server={server} client={node} />
           ) : (
             <ClientDetails key={id} server={server} client={node} info={user} />
           )
@@ -225,7 +225,7 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
         ]}
       />
       <Description text={info?.description} connectionId={server.id} />
-      <Added at="channel" server={server} channel={channel} info={info} />
+      <FeatureParts at="channel" server={server} channel={channel} info={info} />
     </>
   );
 }
@@ -257,7 +257,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
           <MessageSquare size={14} />
           {t('context.privateChat')}
         </button>
-        <Added at="personButton" server={server} client={client} />
+        <FeatureParts at="personButton" server={server} client={client} />
       </div>
       {uid && <LocalVolume uid={uid} />}
       <States client={client} />
@@ -294,7 +294,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
           ],
         ]}
       />
-      <Added at="person" server={server} client={client} info={info} />
+      <FeatureParts at="person" server={server} client={client} info={info} />
     </>
   );
 }

@@ -18,7 +18,7 @@ import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { startView, view } from '../../stores/view';
 import { startVoice } from '../../stores/voice';
-import { Added } from '../Added';
+import { FeatureParts } from '../Added';
 import { startMainPageTasks } from './mainPageTasks';
 import { HoldUnread } from './closing';
 import { Divider } from './Divider';
@@ -92,7 +92,7 @@ export default function MainWindow() {
           <>
             <Guarded about={server}>{!shown.channelTreePoppedOut && <TreePane server={server} />}</Guarded>
             <div className="middle">
-              <Added at="aboveChat" server={server} />
+              <FeatureParts at="aboveChat" server={server} />
               <Guarded about={server}>
                 <ChatArea server={server} />
               </Guarded>

@@ -15,7 +15,7 @@ import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
 import { withoutControls, say, t, type TextKey } from '../../texts';
-import { Added } from '../Added';
+import { FeatureParts } from '../Added';
 
 const icons: Record<MicrophoneStatus, typeof Mic | null> = {
   unknown: MicOff,
@@ -115,7 +115,7 @@ export function VoiceDock() {
         disabled={!state || (isAway && state.deafened)}
         turn={setDeafened}
       />
-      {active && <Added at="voiceButton" server={active} />}
+      {active && <FeatureParts at="voiceButton" server={active} />}
     </section>
   );
 }
@@ -208,7 +208,7 @@ function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
             {t('voice.noKey')} {settingsLink}
           </p>
         ))}
-      {server && <Added at="voiceNote" server={server} />}
+      {server && <FeatureParts at="voiceNote" server={server} />}
       {state.strangers.map(({ nickname }, i) => (
         <p key={i} className="hint">
           {t('voice.stranger', { name: nickname })}
