@@ -2,7 +2,7 @@ import type { ComponentType } from 'react';
 import { prefetch } from '../backend/backend';
 import { features } from '../features';
 import type { WindowProps, Windows } from '../features/feature';
-import { withParts } from './Added';
+import { withParts } from './FeatureParts';
 import type { Route } from './route';
 
 // The code of a window is loaded only when it opens.

@@ -21,7 +21,7 @@ import { withoutControls, t } from '../../texts';
 import { Avatar } from '../../components/pictures/Avatar';
 import { OwnAvatar } from './OwnAvatar';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
-import { FeatureParts } from '../Added';
+import { FeatureParts } from '../FeatureParts';
 import type { ChannelInfo, UserInfo } from '../../backend/info';
 import { useFreshPicture } from './useFreshPicture';
 import { type Details, follow, type Quality, qualityOf } from './details';

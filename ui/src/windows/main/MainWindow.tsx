@@ -18,7 +18,7 @@ import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { startView, view } from '../../stores/view';
 import { startVoice } from '../../stores/voice';
-import { FeatureParts } from '../Added';
+import { FeatureParts } from '../FeatureParts';
 import { startMainPageTasks } from './mainPageTasks';
 import { HoldUnread } from './closing';
 import { Divider } from './Divider';

@@ -15,7 +15,7 @@ import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
 import { withoutControls, say, t, type TextKey } from '../../texts';
-import { FeatureParts } from '../Added';
+import { FeatureParts } from '../FeatureParts';
 
 const icons: Record<MicrophoneStatus, typeof Mic | null> = {
   unknown: MicOff,
