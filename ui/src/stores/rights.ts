@@ -146,7 +146,7 @@ export const catalogOf = (connectionId: string): Catalog | null => ownOf(connect
 export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
 
 // The permissions for each action. The user needs only one of them.
-export const needed = {
+export const permissionsFor = {
   changePermissions: ['i_permission_modify_power', 'b_permission_modify_power_ignore'],
   changeMembers: ['i_group_member_add_power', 'i_group_member_remove_power'],
   editServer: [

@@ -9,7 +9,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { askChannelGroup } from '../permissions/askChannelGroup';
-import { needed, useMay } from '../../stores/rights';
+import { permissionsFor, useMay } from '../../stores/rights';
 import { banKnown } from './askBan';
 import { askRemoval } from './askRemoval';
 import type { KnownClient } from './channels';
@@ -132,7 +132,7 @@ function ClientDb({ server }: { server: Server }) {
       label: t('channelGroups.menu'),
       Icon: Shield,
       takes: 'some',
-      needs: needed.changeMembers,
+      needs: permissionsFor.changeMembers,
       run: (people) =>
         askChannelGroup(
           server,

@@ -15,7 +15,7 @@ import { GroupIcon } from './GroupIcon';
 import { firstGroup, isStandardGroup, readGroups, withUniqueNames, useGroups } from './groups';
 import { IconCell } from './IconCell';
 import { unset } from './values';
-import { needed, useMay } from '../../stores/rights';
+import { permissionsFor, useMay } from '../../stores/rights';
 import { Members } from './Members';
 import { Gone, PickList } from './PickList';
 import { ValuesPane } from './ValuesPane';
@@ -230,7 +230,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
   const rights = `b_virtualserver_${target}group`;
   return (
     <header className="permission-head">
-      {may(...needed.changePermissions) ? (
+      {may(...permissionsFor.changePermissions) ? (
         <IconCell
           label={t('permissionGroup.icon')}
           connectionId={server.id}
@@ -249,7 +249,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
           {t(showsMembers ? 'permissions.windowTitle' : 'permissions.members')}
         </button>
       )}
-      {others.length > 0 && may(...needed.changePermissions) && (
+      {others.length > 0 && may(...permissionsFor.changePermissions) && (
         <Choice
           label={t('permissions.copyFrom')}
           value=""

@@ -8,7 +8,7 @@ import { IconCell } from './IconCell';
 import { NumberCell } from './NumberCell';
 import { run } from '../../stores/dialogs';
 import { isFirstRender } from '../../stores/firstRender';
-import { needed, useMay } from '../../stores/rights';
+import { permissionsFor, useMay } from '../../stores/rights';
 import { useStore } from '../../stores/store';
 import { type Change, type Entry, type Held, isSet, unset, type Values } from './values';
 
@@ -41,7 +41,7 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
   });
   const { subject, name, entries } = held;
   const holder = useMemo(() => ({ subject, name }), [subject, name]);
-  const mayChange = useMay(values.connectionId)(...needed.changePermissions);
+  const mayChange = useMay(values.connectionId)(...permissionsFor.changePermissions);
   return (
     <fieldset className="permission-table" disabled={!mayChange}>
       <div className="permission-columns" aria-hidden>

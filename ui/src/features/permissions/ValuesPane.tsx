@@ -2,7 +2,7 @@ import { Failure } from '../../components/Failure';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { notHereText } from '../../stores/menuLines';
-import { mayElsewhere, needed, useMay } from '../../stores/rights';
+import { mayElsewhere, permissionsFor, useMay } from '../../stores/rights';
 import { matchingRows, type Permission, permissionTitle } from './catalog';
 import type { Editing } from './editing';
 import type { Effective, Source } from './effective';
@@ -18,8 +18,8 @@ interface ValuesPaneProps {
 
 // Tells the user which permission they need to edit this page.
 function missingPower(connectionId: string): string {
-  const power = permissionTitle(needed.changePermissions[0]!);
-  return mayElsewhere(connectionId, ...needed.changePermissions)
+  const power = permissionTitle(permissionsFor.changePermissions[0]!);
+  return mayElsewhere(connectionId, ...permissionsFor.changePermissions)
     ? notHereText(connectionId, power)
     : t('failure.powerTooLow', { permission: power });
 }
@@ -31,7 +31,7 @@ export function ValuesPane({
   nameSource,
 }: ValuesPaneProps) {
   const held = useStore(values.held);
-  const may = useMay(values.connectionId)(...needed.changePermissions);
+  const may = useMay(values.connectionId)(...permissionsFor.changePermissions);
   const { search, onlySet } = useStore(filter);
   if (!held) return null;
   const { entries, failure } = held;

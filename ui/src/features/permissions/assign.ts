@@ -9,7 +9,7 @@ import type { MenuEntries, MenuEntry } from '../../stores/menuLines';
 import type { Group } from '../../backend/permissions';
 import { groupsOf, withUniqueNames } from './groups';
 import { confirmJoin } from './guestPower';
-import { needed } from '../../stores/rights';
+import { permissionsFor } from '../../stores/rights';
 
 // Puts people into groups and takes them out, also several people at once.
 
@@ -85,7 +85,7 @@ const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): P
   )();
 
 const isRegular = ({ type }: Group) => type === 1;
-const needs = needed.changeMembers;
+const needs = permissionsFor.changeMembers;
 
 // Client numbers are looked up at the click, not when the menu opens. The menu may be open for long, and
 // another person may get the number.

@@ -1,6 +1,6 @@
 import { errorKind, request } from '../../backend/backend';
 import type { Group, GroupTarget } from '../../backend/permissions';
-import { needed } from '../../stores/rights';
+import { permissionsFor } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { namesText, t } from '../../texts';
 import { askAnyway } from './askAnyway';
@@ -10,7 +10,8 @@ import { type Change, powerOfValue } from './values';
 // they could give themselves any other. With the right to add group members, they could join the
 // administrators.
 
-const changesPermissions = (permission: string): boolean => needed.changePermissions.includes(permission);
+const changesPermissions = (permission: string): boolean =>
+  permissionsFor.changePermissions.includes(permission);
 const allowsTakeover = (permission: string): boolean =>
   changesPermissions(permission) || permission === 'i_group_member_add_power';
 

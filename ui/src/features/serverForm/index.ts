@@ -3,13 +3,13 @@ import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 import type { MenuEntries } from '../../stores/menuLines';
-import { needed } from '../../stores/rights';
+import { permissionsFor } from '../../stores/rights';
 import type { Server } from '../../stores/servers';
 
 const edit = (server: Server | null): MenuEntries => [
   {
     label: t('context.editServer'),
-    needs: needed.editServer,
+    needs: permissionsFor.editServer,
     disabled: !server,
     run: () => server && run(request('app:open-server-edit-window', { connectionId: server.id })),
   },

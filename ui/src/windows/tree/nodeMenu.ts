@@ -1,7 +1,7 @@
 import type { ClientNode, FlatChannel } from '../../backend/tree';
 import { features } from '../../features';
 import { type MenuEntries, offered } from '../../stores/menuLines';
-import { needed } from '../../stores/rights';
+import { permissionsFor } from '../../stores/rights';
 import { addFavorite, bookmarks, isAmong } from '../../stores/bookmarks';
 import { channelsAmong } from '../../stores/channelMoves';
 import { isClient } from '../../stores/channelTree';
@@ -155,7 +155,7 @@ function channelEntries(server: Server, channel: FlatChannel, together: string[]
             ? 'context.deleteChannels'
             : 'context.deleteChannel',
       ),
-      needs: needed.deleteChannel,
+      needs: permissionsFor.deleteChannel,
       disabled: isDefault,
       run: () => askDeleteChannels(server, together),
     },
@@ -167,7 +167,11 @@ function serverEntries(server: Server): MenuEntries {
   const isAdded = (entry: MenuEntries[number]) =>
     entry !== '-' && added.some((each) => each !== '-' && each.label === entry.label);
   return [
-    { label: t('context.createChannel'), needs: needed.createChannel, run: () => createChannel(server) },
+    {
+      label: t('context.createChannel'),
+      needs: permissionsFor.createChannel,
+      run: () => createChannel(server),
+    },
     { label: t('context.changeNickname'), run: () => askNickname(server) },
     {
       label: t('menu.addFavorite'),
