@@ -22,14 +22,14 @@ async function start() {
   };
   const asked = () => backend.calls.filter(({ channel }) => channel === 'permissions:get-own').length;
   const { may } = await import('./rights');
-  const { offered } = await import('./menuLines');
-  return { backend, change, asked, may, offered };
+  const { allowedEntries } = await import('./menuLines');
+  return { backend, change, asked, may, allowedEntries };
 }
 
 test('menus offer everything until it is known what the user may do, and follow every change', async () => {
-  const { change, asked, may, offered } = await start();
+  const { change, asked, may, allowedEntries } = await start();
   const entries = () =>
-    offered('c1', [
+    allowedEntries('c1', [
       { label: 'chat' },
       '-',
       { label: 'kick', needs: [kick] },
@@ -62,13 +62,15 @@ test('the permissions of the last login do not count after it', async () => {
 });
 
 test("actions that only the channel denies are named, until somebody changes the user's groups", async () => {
-  const { backend, change, may, offered } = await start();
+  const { backend, change, may, allowedEntries } = await start();
   const { startServers, serverById } = await import('./servers');
   startServers();
   const self = () => serverById('c1')?.tree.self.get();
   await vi.waitFor(() => expect(self()).toBeTruthy());
   const lines = () =>
-    offered('c1', [{ label: 'Kick …', needs: [kick] }]).map((entry) => (entry === '-' ? entry : entry.label));
+    allowedEntries('c1', [{ label: 'Kick …', needs: [kick] }]).map((entry) =>
+      entry === '-' ? entry : entry.label,
+    );
   may('c1', kick);
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
   expect(lines()).toEqual(['Kick …']);
@@ -97,7 +99,7 @@ test("actions that only the channel denies are named, until somebody changes the
 });
 
 test('actions that another channel group or a deleted channel has allowed are not named', async () => {
-  const { change, may, offered } = await start();
+  const { change, may, allowedEntries } = await start();
   const { startServers, serverById } = await import('./servers');
   startServers();
   const self = () => serverById('c1')?.tree.self.get();
@@ -107,7 +109,7 @@ test('actions that another channel group or a deleted channel has allowed are no
     serverById('c1')!.tree.patch({ changed: [there], removed });
   };
   const isNamed = (disabled = false) =>
-    offered('c1', [{ label: 'Kick', needs: [kick], disabled }]).length > 0;
+    allowedEntries('c1', [{ label: 'Kick', needs: [kick], disabled }]).length > 0;
   goTo('ch-4', 5); // a channel that the user owns
   may('c1', kick);
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));

@@ -26,7 +26,7 @@ export function notHereText(connectionId: string, what: string): string {
 
 // Removes menu lines that the user may not use, and separators that are no longer needed. If the user could
 // use some of the lines in other channels, a last line names them.
-export function offered(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
+export function allowedEntries(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
   const denied = (entry: MenuEntries[number]): entry is MenuEntry =>
     entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));
   const notHere = entries

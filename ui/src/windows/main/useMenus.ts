@@ -8,7 +8,7 @@ import { chooseItems } from '../../features/statusItems/items';
 import { addFavorite, bookmarks, isAmong } from '../../stores/bookmarks';
 import { type ChatState, isPrivate } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
-import { type MenuEntries, type MenuEntry, offered } from '../../stores/menuLines';
+import { type MenuEntries, type MenuEntry, allowedEntries } from '../../stores/menuLines';
 import { activateServer, connections, goToServer, type Server, tabName } from '../../stores/servers';
 import { useService } from '../../stores/services';
 import { changeSettings, settings } from '../../stores/settings';
@@ -50,7 +50,7 @@ export function useMenus(): [string, MenuEntries][] {
 const noChat = new Store<ChatState | null>(null);
 
 const added = (menu: 'self' | 'administration' | 'extras' | 'help', active: Active): MenuEntries =>
-  offered(
+  allowedEntries(
     active?.id,
     features.flatMap(({ menus }) => menus?.[menu]?.(active) ?? []),
   );

@@ -1,6 +1,6 @@
 import type { ClientNode, FlatChannel } from '../../backend/tree';
 import { features } from '../../features';
-import { type MenuEntries, offered } from '../../stores/menuLines';
+import { type MenuEntries, allowedEntries } from '../../stores/menuLines';
 import { permissionsFor } from '../../stores/rights';
 import { addFavorite, bookmarks, isAmong } from '../../stores/bookmarks';
 import { channelsAmong } from '../../stores/channelMoves';
@@ -181,7 +181,7 @@ function serverEntries(server: Server): MenuEntries {
     ...added,
     {
       label: t('menu.administration'),
-      submenu: offered(
+      submenu: allowedEntries(
         server.id,
         features
           .flatMap(({ menus }) => menus?.administration?.(server) ?? [])
@@ -208,5 +208,5 @@ export async function showNodeMenu(
     : node.type === 'channel'
       ? channelEntries(server, node, channelsAmong(server.tree, selected.has(id) ? selected : new Set([id])))
       : serverEntries(server);
-  await showMenu(offered(server.id, entries), at);
+  await showMenu(allowedEntries(server.id, entries), at);
 }
