@@ -27,7 +27,7 @@ export function asksForOutsidePictures(css: string): boolean {
   return /(kq-picture|fnm-catalog-img):/i.test(plain);
 }
 
-function rest(): void {
+function pauseTheme(): void {
   const sheets = document.adoptedStyleSheets;
   if (sheets.every(({ disabled }) => disabled === hasSecurityQuestion())) return;
   for (const sheet of sheets) sheet.disabled = hasSecurityQuestion();
@@ -71,7 +71,7 @@ export async function startTheme(): Promise<void> {
     wear(isRefused ? '' : next.css);
     theme.set(next);
   };
-  dialogs.subscribe(rest);
+  dialogs.subscribe(pauseTheme);
   onEvent('theme:on-active-changed', (next) => {
     isTold = true;
     show(next);
