@@ -10,7 +10,7 @@ import {
   hotkeyOf,
   isUsedToWrite,
   keyBinding,
-  letterOf,
+  latinLetterOf,
   passOnKeys,
   startHotkeys,
 } from './hotkeys';
@@ -53,13 +53,13 @@ test.each([
 });
 
 test('shortcuts work on keyboards without Latin letters, and follow the letters on all others', () => {
-  expect(letterOf(press('л', 'KeyK'))).toBe('k');
-  expect(letterOf(press('k', 'KeyV'))).toBe('k'); // "V" on a US keyboard types "k" on a Dvorak keyboard
+  expect(latinLetterOf(press('л', 'KeyK'))).toBe('k');
+  expect(latinLetterOf(press('k', 'KeyV'))).toBe('k'); // "V" on a US keyboard types "k" on a Dvorak keyboard
   // On a Dvorak keyboard, the key in the place of "W" types a comma. It must not work as Ctrl+W, which closes
   // the tab.
-  expect(letterOf(press(',', 'KeyW'))).toBe(',');
-  expect(letterOf(press('é', 'KeyW'))).toBe('é'); // the French Bépo layout
-  expect(letterOf(press('Tab', 'Tab'))).toBe('Tab');
+  expect(latinLetterOf(press(',', 'KeyW'))).toBe(',');
+  expect(latinLetterOf(press('é', 'KeyW'))).toBe('é'); // the French Bépo layout
+  expect(latinLetterOf(press('Tab', 'Tab'))).toBe('Tab');
 });
 
 test('keys that users also write with are recognised, to warn about them as talk keys', () => {

@@ -76,7 +76,7 @@ export function keyBinding(event: KeyEvent, key = event.key): string | null {
 
 // The letter for keyboard shortcuts. On keyboards with another script, such as Cyrillic, it is the Latin
 // letter in the same place.
-export const letterOf = ({ key, code }: Pick<KeyEvent, 'key' | 'code'>): string =>
+export const latinLetterOf = ({ key, code }: Pick<KeyEvent, 'key' | 'code'>): string =>
   code.startsWith('Key') && /^(?!\p{Script=Latin})\p{L}$/u.test(key) ? code.slice(3).toLowerCase() : key;
 
 function keyName(key: string, code: string): string | null {
@@ -135,7 +135,7 @@ export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writ
 // accepts both, too.
 export const keysOf = (event: KeyboardEvent): (string | null)[] => [
   keyBinding(event),
-  keyBinding(event, letterOf(event)),
+  keyBinding(event, latinLetterOf(event)),
 ];
 
 // The bindings of a pressed key, for use as a hotkey. Empty if the user is typing or is choosing a new

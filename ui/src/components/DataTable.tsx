@@ -10,7 +10,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { letterOf } from '../actions/hotkeys';
+import { latinLetterOf } from '../actions/hotkeys';
 import { showMenu } from '../actions/systemMenu';
 import type { MenuEntries } from '../stores/menuLines';
 import { t } from '../texts';
@@ -124,8 +124,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     const meant = chosen.length > 0 ? chosen : shown.slice(at, at + 1);
     if (key === 'Enter') startMain(meant);
     else if (byKey) start(byKey, meant);
-    else if (ctrlKey && letterOf(event) === 'a') setSelected(new Set(shown.map(idOf)));
-    else if (ctrlKey && letterOf(event) === 'c' && meant.length > 0)
+    else if (ctrlKey && latinLetterOf(event) === 'a') setSelected(new Set(shown.map(idOf)));
+    else if (ctrlKey && latinLetterOf(event) === 'c' && meant.length > 0)
       void navigator.clipboard.writeText(asText(meant));
     else return false;
     return true;

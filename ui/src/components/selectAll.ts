@@ -1,10 +1,10 @@
-import { letterOf } from '../actions/hotkeys';
+import { latinLetterOf } from '../actions/hotkeys';
 
 // "Select all" selects the text that the user is reading, not every label in the window.
 export function startSelectAll(): void {
   window.addEventListener('keydown', (event) => {
     const isWanted =
-      event.ctrlKey && !event.altKey && !event.shiftKey && letterOf(event).toLowerCase() === 'a';
+      event.ctrlKey && !event.altKey && !event.shiftKey && latinLetterOf(event).toLowerCase() === 'a';
     const target = event.target as Element;
     if (!isWanted || event.defaultPrevented || target.matches('input, textarea, [contenteditable]')) return;
     event.preventDefault();

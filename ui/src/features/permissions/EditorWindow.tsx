@@ -3,7 +3,7 @@ import '../../components/fields.css';
 import './permissions.css';
 import { Undo2 } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
-import { letterOf } from '../../actions/hotkeys';
+import { latinLetterOf } from '../../actions/hotkeys';
 import { isHeld } from '../../actions/onePress';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
@@ -184,7 +184,7 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
     // In a text field Ctrl+Z undoes what was typed there.
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       const isWriting = (event.target as Element).matches('input:not([type="checkbox"])');
-      if (event.ctrlKey && letterOf(event) === 'z' && !isWriting && !isHeld(event)) run(undo());
+      if (event.ctrlKey && latinLetterOf(event) === 'z' && !isWriting && !isHeld(event)) run(undo());
     };
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { keyBinding, letterOf } from '../../actions/hotkeys';
+import { keyBinding, latinLetterOf } from '../../actions/hotkeys';
 import { isHeld } from '../../actions/onePress';
 import type { MenuEntries } from '../../stores/menuLines';
 import { settings } from '../../stores/settings';
@@ -23,7 +23,7 @@ export function useShortcuts(
       isAltAlone =
         event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
       if (event.defaultPrevented) return;
-      const keys = keyBinding(event, letterOf(event));
+      const keys = keyBinding(event, latinLetterOf(event));
       const entry = latest.current.entries.find((each) => each !== '-' && keys && each.keys === keys);
       if ((!entry && keys !== 'f10') || ownKeys().includes(keys!)) return;
       const { leaveMenu } = latest.current;
