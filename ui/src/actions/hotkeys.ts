@@ -133,7 +133,7 @@ export const goesOnWriting = ({ timeStamp }: Event): boolean => timeStamp - writ
 
 // The bindings of a key, by the letter that it types and by the Latin letter in the same place. The backend
 // accepts both, too.
-export const keysOf = (event: KeyboardEvent): (string | null)[] => [
+export const bindingsOf = (event: KeyboardEvent): (string | null)[] => [
   keyBinding(event),
   keyBinding(event, latinLetterOf(event)),
 ];
@@ -148,7 +148,7 @@ export function commandKeys(event: KeyboardEvent, ticks = true): (string | null)
   if (isWriting && /^.$/u.test(event.key)) writtenAt = event.timeStamp;
   else if (/^(Enter|Escape|Tab)$/.test(event.key)) writtenAt = -Infinity;
   if (event.repeat || target.closest('[data-captures-keys]')) return [];
-  return isWritten || (ticks && takes(target, pressed ?? '')) ? [] : keysOf(event);
+  return isWritten || (ticks && takes(target, pressed ?? '')) ? [] : bindingsOf(event);
 }
 
 export function talkBindings(): string[] {

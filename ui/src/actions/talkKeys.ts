@@ -1,7 +1,7 @@
 import { send } from '../backend/backend';
 import { settings } from '../stores/settings';
 import { startVoice, voice } from '../stores/voice';
-import { commandKeys, hotkeyOf, isTextField, keysOf, mouseBinding, takes, talkBindings } from './hotkeys';
+import { commandKeys, hotkeyOf, isTextField, bindingsOf, mouseBinding, takes, talkBindings } from './hotkeys';
 import { menuOpens } from './systemMenu';
 
 // On Wayland the backend cannot watch the keyboard. There the window with the focus tells it which
@@ -28,7 +28,7 @@ export function keepToTalking(page: Window): void {
   const keydown = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
     const target = event.target as Element;
-    const pressed = keysOf(event);
+    const pressed = bindingsOf(event);
     const isForPage =
       /^(Control|Shift|Alt|Meta)/.test(key) ||
       ((ctrlKey || altKey || metaKey) && /^[\p{L}\d]$/u.test(key)) || // Ctrl+C copies

@@ -1,4 +1,4 @@
-import { goesOnWriting, hotkeyOf, isLetter, isTextField, keysOf } from '../actions/hotkeys';
+import { goesOnWriting, hotkeyOf, isLetter, isTextField, bindingsOf } from '../actions/hotkeys';
 import { isHeld } from '../actions/onePress';
 
 // Moves the focus to the message field, if there is one. The event log has none, for example.
@@ -10,7 +10,7 @@ export const focusMessageField = (): void =>
 export function startLetters(): void {
   const keydown = (event: KeyboardEvent) => {
     if (!isLetter(event) || event.defaultPrevented || !event.isTrusted || isHeld(event)) return;
-    if (isTextField(event.target as Element) || goesOnWriting(event) || hotkeyOf(keysOf(event))) return;
+    if (isTextField(event.target as Element) || goesOnWriting(event) || hotkeyOf(bindingsOf(event))) return;
     if (document.fullscreenElement || document.querySelector('.modal, .menu-popover')) return;
     focusMessageField();
   };

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
-import { bindingLabel, hotkeyOf, keysOf, stillWrites } from '../../actions/hotkeys';
+import { bindingLabel, hotkeyOf, bindingsOf, stillWrites } from '../../actions/hotkeys';
 import { focusMessageField } from '../../components/messageField';
 import { neighbour } from '../../components/tabs';
 import { rowNamed } from '../../components/useRows';
@@ -66,7 +66,7 @@ export function MenuBar() {
     const { key, timeStamp: at } = event;
     if (key.length !== 1 || event.ctrlKey || event.altKey || event.metaKey) return;
     // The user's own hotkeys, such as muting, also work while a menu is open.
-    if (hotkeyOf(keysOf(event.nativeEvent))) return;
+    if (hotkeyOf(bindingsOf(event.nativeEvent))) return;
     const before = at - typed.current.at < stillWrites ? typed.current.text : '';
     typed.current = { text: before + key, at };
     const names = entries.flatMap((each) => (each === '-' || each.disabled ? [] : each.label));

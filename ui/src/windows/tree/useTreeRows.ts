@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { moveChannelsByKey } from '../../actions/channels';
-import { hotkeyOf, isLetter, keysOf, stillWrites } from '../../actions/hotkeys';
+import { hotkeyOf, isLetter, bindingsOf, stillWrites } from '../../actions/hotkeys';
 import { joinChannel, openPrivateChat, showDetails } from '../../actions/people';
 import { useCalmRows } from '../../components/useCalmRows';
 import { useRows } from '../../components/useRows';
@@ -100,7 +100,7 @@ export function useTreeRows(server: Server) {
     const { key, altKey, ctrlKey, timeStamp } = event;
     // The channel tree's own window has no message field. If the user types there by mistake and presses
     // Enter, they want to send a message. So this Enter must not join a channel.
-    const isWriting = isLetter(event) && !hotkeyOf(keysOf(event.nativeEvent));
+    const isWriting = isLetter(event) && !hotkeyOf(bindingsOf(event.nativeEvent));
     const isSending = key === 'Enter' && timeStamp - typedAt.current < stillWrites;
     if (isWriting || isSending)
       typedAt.current = timeStamp; // the user may press Enter again
