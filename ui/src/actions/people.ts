@@ -179,7 +179,7 @@ export function askKick(
 
 // The channel that the user is about to enter. The tree shows the user in their old channel until the server
 // has answered.
-const onHisWay = new WeakMap<Server, string>();
+const entering = new WeakMap<Server, string>();
 
 // `failed` handles an error; without it, the user sees a message. `isAwaited`: see `trackWaiting`.
 export function moveClients(
@@ -189,7 +189,7 @@ export function moveClients(
   failed?: (error: unknown) => void,
   isAwaited = trackWaiting(),
 ): void {
-  const isGoingOn = (onHisWay.get(server) ?? channelId) !== channelId;
+  const isGoingOn = (entering.get(server) ?? channelId) !== channelId;
   const elsewhere = clients.filter(
     ({ parentId, meta }) => parentId !== channelId || (meta.isSelf && isGoingOn),
   );
@@ -207,7 +207,7 @@ export function moveClients(
     async (client) => {
       if (client.meta.isSelf) {
         expect(channelId);
-        onHisWay.set(server, channelId);
+        entering.set(server, channelId);
       }
       try {
         await (elsewhere.length === 1 && client.meta.isSelf
@@ -223,11 +223,11 @@ export function moveClients(
         isPasswordWrong ||= errorKind(error) === 'channel-password';
         throw error;
       } finally {
-        if (client.meta.isSelf && onHisWay.get(server) === channelId) {
-          onHisWay.delete(server);
+        if (client.meta.isSelf && entering.get(server) === channelId) {
+          entering.delete(server);
           // Usually the channel tree shows that the user has arrived. If somebody has moved them on at once,
           // it never does, so the wait ends after two seconds.
-          setTimeout(() => !onHisWay.has(server) && server.joining === channelId && expect(''), 2000);
+          setTimeout(() => !entering.has(server) && server.joining === channelId && expect(''), 2000);
         }
       }
     },
