@@ -35,15 +35,15 @@ export function ShareButton({ server }: Slots['voiceButton']) {
 // Shows what the user shares, on any server, with a button to stop it.
 export function Sharing() {
   useEffect(followShares, []);
-  return useStore(shareSummaries).map((sign) => {
-    const server = serverById(sign.connectionId);
-    return server && <SignView key={`${server.id} ${sign.video}`} server={server} sign={sign} />;
+  return useStore(shareSummaries).map((summary) => {
+    const server = serverById(summary.connectionId);
+    return server && <SignView key={`${server.id} ${summary.video}`} server={server} summary={summary} />;
   });
 }
 
-function SignView({ server, sign }: { server: Server; sign: ShareSummary }) {
-  const { name, count, names, hasSound, isHidden } = sign;
-  const share = shareOf(sign); // undefined if this is not the main window
+function SignView({ server, summary }: { server: Server; summary: ShareSummary }) {
+  const { name, count, names, hasSound, isHidden } = summary;
+  const share = shareOf(summary); // undefined if this is not the main window
   const about = useId();
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);
@@ -71,7 +71,7 @@ function SignView({ server, sign }: { server: Server; sign: ShareSummary }) {
         {isHidden && <p>{t('media.minimised')}</p>}
       </div>
       <div className="ends">
-        <button className="kq-btn kq-btn-danger" aria-describedby={about} onClick={() => end(sign)}>
+        <button className="kq-btn kq-btn-danger" aria-describedby={about} onClick={() => end(summary)}>
           {t('media.stop')}
         </button>
         {hasSound && (
@@ -79,7 +79,7 @@ function SignView({ server, sign }: { server: Server; sign: ShareSummary }) {
             className="icon-btn"
             title={t('media.stopSound')}
             aria-label={t('media.stopSound')}
-            onClick={() => end(sign, true)}
+            onClick={() => end(summary, true)}
           >
             <Volume2 size={16} />
           </button>

@@ -74,8 +74,8 @@ export function openShareDialog(server: Server): void {
   else windows.postMessage({ ask: server.id, address: server.address } satisfies Word);
 }
 
-export function end(sign: ShareSummary, onlySound = false): void {
-  if (!isMain()) return windows.postMessage({ end: sign, onlySound } satisfies Word);
-  const share = shareOf(sign);
+export function end(summary: ShareSummary, onlySound = false): void {
+  if (!isMain()) return windows.postMessage({ end: summary, onlySound } satisfies Word);
+  const share = shareOf(summary);
   if (share) (onlySound ? stopSound : stop)(share);
 }
