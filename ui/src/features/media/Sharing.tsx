@@ -37,11 +37,11 @@ export function Sharing() {
   useEffect(followShares, []);
   return useStore(shareSummaries).map((summary) => {
     const server = serverById(summary.connectionId);
-    return server && <SignView key={`${server.id} ${summary.video}`} server={server} summary={summary} />;
+    return server && <SummaryView key={`${server.id} ${summary.video}`} server={server} summary={summary} />;
   });
 }
 
-function SignView({ server, summary }: { server: Server; summary: ShareSummary }) {
+function SummaryView({ server, summary }: { server: Server; summary: ShareSummary }) {
   const { name, count, names, hasSound, isHidden } = summary;
   const share = shareOf(summary); // undefined if this is not the main window
   const about = useId();
