@@ -124,7 +124,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
       else catchUp();
       returnKeys();
     } else if (isFar && performance.now() - orderedAt >= patience * 2 ** failedJumps) {
-      failedJumps++; // each further attempt waits longer, because a live video cannot be played beyond its end
+      failedJumps++; // each attempt waits longer: a live video cannot be played beyond its end
       catchUp();
     } else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);
     else if (Math.abs(ahead) < 0.05) setRate(1);

@@ -272,7 +272,9 @@ function offerRestart(
     const server = serverAt(place.id, place.address);
     if (!server) throw new Error(t('admin.serverGone'));
     // If this fails, for example because the connection is still lost, the user gets the same notice again.
-    await shareAgain(server, origin).catch((error) => offerRestart(place, { name, origin }, errorText(error)));
+    await shareAgain(server, origin).catch((error) =>
+      offerRestart(place, { name, origin }, errorText(error)),
+    );
   };
   const text = t('media.ended', { name, reason });
   const notice = showNotice(text, isFailure, { label: t('media.again'), run: () => run(again()) });

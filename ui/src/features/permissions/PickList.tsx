@@ -19,7 +19,10 @@ interface PickListProps {
 }
 
 // The item that Enter selects after a search: the one with exactly this name, else the first match.
-export const bestMatch = <Found extends { name: string }>(search: string, found: Found[]): Found | undefined =>
+export const bestMatch = <Found extends { name: string }>(
+  search: string,
+  found: Found[],
+): Found | undefined =>
   found.find(({ name }) => name === search.trim()) ??
   found.find(({ name }) => folded(name) === folded(search.trim())) ??
   found[0];

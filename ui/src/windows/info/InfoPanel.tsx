@@ -355,7 +355,9 @@ interface GroupsProps {
 
 function Groups({ server, client, info }: GroupsProps) {
   // A person's server group and channel group often have the same name. It is shown only once.
-  const names = new Set(info ? [...info.serverGroups, info.channelGroup].map(knownOrEmpty).filter(Boolean) : []);
+  const names = new Set(
+    info ? [...info.serverGroups, info.channelGroup].map(knownOrEmpty).filter(Boolean) : [],
+  );
   return (
     <ul className="chips" aria-label={t('info.groups')}>
       {[...names].map((name) => (

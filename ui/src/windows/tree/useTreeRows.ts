@@ -280,7 +280,11 @@ const covered = 6; // pixels; a row still counts as visible if so much of it is 
 
 // Stores which rows are visible. The voice controls show the names of people who are talking outside the
 // visible part.
-function useRowsInSight({ visibleRowIds }: Server, list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
+function useRowsInSight(
+  { visibleRowIds }: Server,
+  list: RefObject<HTMLElement | null>,
+  rows: TreeRow[],
+): void {
   useEffect(() => {
     const box = list.current!;
     let last = '';
