@@ -35,7 +35,7 @@ export class Session {
   private adjusted: Promise<unknown> = Promise.resolve();
   // The id of the stream that each transceiver receives; null = free.
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>();
-  // The `mid` of each transceiver that received too large pictures, see `spendLarge`.
+  // The `mid` of each transceiver that received too large pictures, see `retireTooLarge`.
   private readonly retired = new Set<string | null>();
   private readonly endings: (() => void)[];
   private step: Promise<unknown>; // the last step of the negotiation; the next one waits for it
@@ -196,7 +196,7 @@ export class Session {
     });
   }
 
-  // Calls `spendLarge` several times, 5 s apart. Large pictures may still arrive after the user has left a
+  // Calls `retireTooLarge` several times, 5 s apart. Large pictures may still arrive after the user has left a
   // stream.
   private retireLater(looks: number): void {
     if (looks === 0) return;
