@@ -76,6 +76,9 @@ void emit_notice(Tab& tab, const char* title, const Words& message, Json reason_
 
 void set_tab_state(Tab& tab, TabState state, Error error) {
     auto& session = tab.session;
+    // During the next attempt the tab keeps the error of the last one.
+    if (state == TabState::error || error.text != session.error.text)
+        session.error_time = unix_milliseconds();
     session.state = state;
     session.error = std::move(error);
     if (tab.is_closed()) return;  // another tab may have its id by now

@@ -54,6 +54,7 @@ void publish(Tab& tab, bool whole) {
     Json state{{"state", state_text(tab.session.state)},
                {"error", error.text},
                {"errorKind", error.kind},
+               {"errorTime", tab.session.error_time},
                {"words", words_json(error)}};
     Json info = server_info(tab);
     tab.tree.update(tab.session);

@@ -35,7 +35,8 @@ struct Session {
     std::string label;
     std::string nickname;  // that the user has chosen for this server
     TabState state = TabState::connecting;
-    Error error;  // why the tab is in this state
+    Error error;                  // why the tab is in this state
+    std::int64_t error_time = 0;  // when the error happened, in ms since 1970
     std::string away_message;
     std::string server_name;
     std::string server_uid;

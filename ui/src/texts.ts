@@ -105,17 +105,18 @@ const endOfBan = (text: string): string =>
     });
 
 // Replaces "the ban ends in 10 minutes" by the time when it ends, for messages that stay visible. The time is
-// rounded up to the next minute, so that the user does not try too early.
-export const withEndOfBan = (words: Words): Words =>
+// rounded up to the next minute, so that the user does not try too early. `errorTime` is the time of the message
+// in ms.
+export const withEndOfBan = (words: Words, errorTime = Date.now()): Words =>
   typeof words === 'string'
     ? words.replace(/\bban expires in (\d{1,12}) seconds\b/, (_, seconds: string) => {
-        const minute = Math.ceil((Date.now() / 1000 + Number(seconds)) / 60);
+        const minute = Math.ceil((errorTime / 1000 + Number(seconds)) / 60);
         return `ban expires at minute ${minute}`;
       })
     : {
         ...words,
         values: Object.fromEntries(
-          Object.entries(words.values).map(([name, value]) => [name, withEndOfBan(value)]),
+          Object.entries(words.values).map(([name, value]) => [name, withEndOfBan(value, errorTime)]),
         ),
       };
 

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "connection/notices.h"
 #include "session/mute.h"
 #include "support/test_program.h"
 
@@ -47,6 +50,18 @@ TEST_F(ServerRequests, TheMicrophoneOpensOnATabThatWasChosenSinceItClosed) {
     for (auto id : {"heard", "front"}) ask("connection:set-active", {{"connectionId", id}});
     open_microphone_again(registry);
     EXPECT_EQ(registry.transmit, "front");
+}
+
+TEST_F(ServerRequests, AnErrorKeepsItsTimeWhileItIsSentAgain) {
+    auto tab = open_tab("a");
+    auto error_time = [&](TabState state) {
+        set_tab_state(*tab, state, {"ban expires in 600 seconds"});
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));  // the wall clock
+        return events_named("connection:on-state-changed").back()["errorTime"];
+    };
+    auto first = error_time(TabState::error);
+    EXPECT_EQ(error_time(TabState::connecting), first);
+    EXPECT_GT(error_time(TabState::error), first);
 }
 
 TEST_F(ServerRequests, ClosingTheActiveTabGivesItsPlaceToTheLast) {

@@ -164,7 +164,12 @@ declare module './channels' {
   }
   interface Events {
     'connection:on-connections-changed': ConnectionsSnapshot;
-    'connection:on-state-changed': { connectionId: string; state: ConnectionState; words?: Words };
+    'connection:on-state-changed': {
+      connectionId: string;
+      state: ConnectionState;
+      words?: Words;
+      errorTime?: number;
+    };
     'connection:on-tree-changed': { connectionId: string; tree: ServerNode[] };
     'connection:on-tree-patched': { connectionId: string } & TreePatch;
     'connection:on-server-info-changed': { connectionId: string; serverInfo: ServerInfo };

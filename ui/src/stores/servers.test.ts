@@ -119,23 +119,20 @@ test('the end of a ban stays the same time when the tab comes to the front again
   const { say, loadLanguage } = await import('../texts');
   vi.stubGlobal('document', { documentElement: {} });
   await loadLanguage('en');
-  const shown = (state: 'connecting' | 'error', hour: number, minute: number, seconds: number) => {
-    vi.setSystemTime(new Date(2027, 4, 5, hour, minute, 20));
+  const shown = (hour: number, minute: number, seconds: number) => {
     const words = {
       key: 'failure.microphone',
       values: { reason: `ban expires in ${seconds} seconds` },
     } as const;
-    backend.emit('connection:on-state-changed', { connectionId: 'c1', state, words });
+    const errorTime = new Date(2027, 4, 5, hour, minute, 20).getTime();
+    backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'error', words, errorTime });
     return say(status.get().error).replace(/.*: /, '');
   };
-  expect(shown('error', 17, 29, 600)).toBe('ban lasts until 17:40');
-  // The backend repeats the same text when the tab is activated. The end of the ban must not change.
-  expect(shown('error', 17, 35, 600)).toBe('ban lasts until 17:40');
-  expect(shown('connecting', 17, 36, 600)).toBe('ban lasts until 17:40');
-  // After another failed attempt, the time of the ban starts again.
-  expect(shown('error', 17, 37, 600)).toBe('ban lasts until 17:48');
-  expect(shown('error', 17, 38, 30)).toBe('ban lasts until 17:39');
-  expect(shown('error', 23, 58, 600)).toBe('ban lasts until 06/05, 00:09');
+  // A page that opens later receives the same text, and counts from the time of the error.
+  vi.setSystemTime(new Date(2027, 4, 5, 17, 55));
+  expect(shown(17, 29, 600)).toBe('ban lasts until 17:40');
+  expect(shown(17, 38, 30)).toBe('ban lasts until 17:39');
+  expect(shown(23, 58, 600)).toBe('ban lasts until 06/05, 00:09');
   vi.useRealTimers();
 });
 

@@ -64,16 +64,11 @@ export class Server {
     this.tree.self.subscribe(() => this.followMove());
   }
 
-  // Stores the state and the error text. An error such as "banned for 10 minutes" gets a fixed end time when
-  // it is new. The backend repeats the text whenever the tab is activated, and that must not change the end
-  // time.
-  private told: { state: ConnectionState; words: Words } = { state: 'connecting', words: '' };
-  follow(state: ConnectionState, words: Words): void {
-    const isNew =
-      JSON.stringify(words) !== JSON.stringify(this.told.words) ||
-      (state === 'error' && this.told.state !== 'error');
-    this.told = { state, words };
-    this.status.change({ state, error: isNew ? withEndOfBan(words) : this.status.get().error });
+  // Stores the state and the error text. An error such as "banned for 10 minutes" gets a fixed end time. It
+  // counts from `errorTime`, because the backend repeats the text whenever the tab is activated, and for pages
+  // that open later.
+  follow(state: ConnectionState, words: Words, errorTime?: number): void {
+    this.status.change({ state, error: withEndOfBan(words, errorTime) });
   }
 
   // Removes people from the selection after a disconnect, because the server gives their client numbers to
@@ -259,8 +254,8 @@ const onPaced = <E extends keyof Events>(event: E, take: (value: Events[E]) => v
 
 function listen(): void {
   onEvent('connection:on-connections-changed', applySnapshot);
-  onEvent('connection:on-state-changed', ({ connectionId, state, words }) => {
-    servers.get(connectionId)?.follow(state, words ?? '');
+  onEvent('connection:on-state-changed', ({ connectionId, state, words, errorTime }) => {
+    servers.get(connectionId)?.follow(state, words ?? '', errorTime);
     const { list, active } = connections.get();
     connections.set({
       active,
