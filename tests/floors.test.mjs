@@ -1,6 +1,6 @@
-// Checks which parts of the code use each other. The tables in docs/house.md and ui/README.md list them from top to
-// bottom: each may use those above it, never those below. No two may use each other, and a part of the backend must
-// name all that it uses in its CMakeLists.txt.
+// Checks the dependencies between the parts of the code. The tables in docs/house.md and ui/README.md list the parts:
+// each part may only use parts that stand above it. There must be no cycles. Each part of the backend must also list
+// all parts that it uses in its CMakeLists.txt.
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -13,7 +13,8 @@ const filesIn = (folder, kind) =>
   readdirSync(join(house, folder), { recursive: true }).filter((file) => kind.test(file) && !file.includes('.test.'));
 const found = (text, pattern) => [...text.matchAll(pattern)].map(([, first]) => first);
 
-// Of [who, whom] pairs, returns those that use something below, and those within the same row that form a cycle.
+// `uses` contains pairs of parts, where the first uses the second. Returns the pairs that break the order, and pairs
+// within one row that form a cycle.
 function wrong(uses, page) {
   const floors = found(read(page), /^\| `(\w+)(?:\/|\.tsx?)` /gm);
   const rise = ([who, whom]) => floors.indexOf(whom.split(/[/.]/)[0]) - floors.indexOf(who.split(/[/.]/)[0]);

@@ -9,8 +9,8 @@
 namespace kq {
 namespace {
 
-// Reads the server's 80 latest messages while the tab already has 10,000. The tab knows all or none of the
-// 80. Voice packets wait while this runs.
+// The tab has 10,000 messages and reads the server's 80 latest ones, of which it knows all or none. During
+// this work voice packets have to wait.
 void merge_into_10000_messages(benchmark::State& state) {
     Runtime runtime{Runtime::Timing::simulated};
     Events events;

@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A runtime on a thread of its own. `ask` runs a function there and returns its result.
+// A runtime in its own thread. `ask` runs a function in that thread and returns its result.
 struct Side {
     Runtime runtime;
     std::thread thread{[this] { runtime.run(); }};
@@ -31,7 +31,9 @@ struct Side {
 
 // A client on a server with 500 channels and 2,000 people, over UDP.
 struct BigServer {
-    TemporaryFolder folder;  // must outlive the runtimes, which still write the settings there when they end
+    // Declared first, so that it is deleted last: the runtimes still write settings into this folder when
+    // they end.
+    TemporaryFolder folder;
     Side server_side, client_side;
     std::shared_ptr<TestServer> server;
     std::string address;
@@ -63,7 +65,7 @@ struct BigServer {
         server_side.stop();
     }
 
-    // Measures the time from the login until the tree is there as text for the pages.
+    // Measures the time from the login until the pages can get the channel tree as text.
     Clock::duration log_in() {
         std::promise<Time> shown;
         bool is_connected = false;
@@ -94,8 +96,8 @@ void big_server_login(benchmark::State& state) {
 }
 BENCHMARK(big_server_login)->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
 
-// The longest time between two voice packets of a talker, who sends one every 20 ms, while 500 people join at
-// once.
+// A talker sends a voice packet every 20 ms while 500 people join at once. Measures the longest time between
+// two packets at the listener.
 void voice_gap_while_500_join(benchmark::State& state) {
     for (auto _ : state) {
         BigServer big;
@@ -124,7 +126,8 @@ void voice_gap_while_500_join(benchmark::State& state) {
                 big.server_side.runtime.spawn([&]() -> Task<> {
                     for (int i = 0; i < 500; ++i) {
                         server.add_made_up_client("Guest " + std::to_string(i), server.world.default_channel);
-                        // Pauses after every ten people, so that voice packets can go out in between.
+                        // Pauses after every ten people. Otherwise the server could not send voice packets in
+                        // between.
                         if (i % 10 == 0) co_await big.server_side.runtime.sleep_for(0ms);
                     }
                     co_return Result<>();

@@ -1,6 +1,6 @@
-// Copies a large file between the disk and a server on this computer, while somebody sends a voice packet
-// every 20 ms. `longest_silence` is the longest time without such a packet, and `grown` is how much more
-// memory the program needed. For comparison, `socat` makes the same copy with two processes that do nothing
+// Copies a large file between the disk and a server on this computer, while another user sends a voice packet
+// every 20 ms. `longest_silence` is the longest time between two of these packets. `grown` is how much more
+// memory the program used. For comparison, `socat` copies the same file with two processes that do nothing
 // else.
 
 #include <benchmark/benchmark.h>
@@ -38,7 +38,7 @@ double memory() {  // resident memory in MiB
     return resident * 4096 / (1 << 20);
 }
 
-// Runs `work` on a runtime with a server and a connection. The benchmark ends when `work` does.
+// Runs `work` on a runtime with a server and a connection. The benchmark ends when `work` has finished.
 template <class Work>
 void with_server(benchmark::State& state, Work work) {
     BigFile file;

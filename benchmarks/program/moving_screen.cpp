@@ -65,7 +65,7 @@ class MovingScreen : public QRasterWindow {
     void paintEvent(QPaintEvent*) override {
         QPainter pen(this);
         ++step;
-        if (is_game) {  // as if a player ran and looked around
+        if (is_game) {  // moves the picture like a player who runs and looks around
             const double zoom = 1.4 + 0.3 * std::sin(step / 125.0);
             const QPointF corner(width() * (0.5 + 0.45 * std::sin(step / 225.0)),
                                  height() * (0.5 + 0.45 * std::cos(step / 175.0)));

@@ -14,7 +14,7 @@ double measure(benchmark::State& state, const std::string& what) {
     return number;
 }
 
-// The last argument of a benchmark is the number of plugins that run.
+// The last argument of each benchmark is the number of running plugins.
 std::string with_plugins(benchmark::State& state, int argument = 0) {
     return "--plugins " + std::to_string(state.range(argument)) + " ";
 }

@@ -8,7 +8,7 @@
 namespace kq {
 namespace {
 
-// Encrypts a voice packet at the talker and decrypts it at the listener.
+// Measures both ends of a voice packet: the talker encrypts it, and the listener decrypts it.
 void packet_seal_open(benchmark::State& state) {
     SessionKeys keys{"0123456789abcdef", "fedcba9876543210"};
     WireTime now{};
@@ -26,7 +26,8 @@ void packet_seal_open(benchmark::State& state) {
 }
 BENCHMARK(packet_seal_open);
 
-// The cost of a login for the client and the server together, without the puzzle and the network.
+// Measures the work of the client and the server for one login. The client's puzzle and the network are not
+// included.
 void link_open(benchmark::State& state) {
     auto identity = make_identity();
     WireServer door(PrivateKey::generate());
@@ -84,7 +85,7 @@ void client_list_read(benchmark::State& state) {
     for (auto _ : state) {
         auto clients = parse_commands(text);
         if (clients.size() != 2000) return state.SkipWithError("clients got lost");
-        state.PauseTiming();  // freeing the list is not measured, since a real session keeps it
+        state.PauseTiming();  // the time to free the list does not count, since a real session keeps the list
         clients.clear();
         state.ResumeTiming();
     }

@@ -5,8 +5,8 @@
 namespace kq {
 namespace {
 
-// The work for 20 ms of a channel with 100 talkers and one listener, for the server and the listener
-// together. It must take far less than 20 ms.
+// A channel has 100 talkers and one listener. Measures the work of the server and the listener for 20 ms of
+// sound, which must take far less than 20 ms.
 void hundred_talkers(benchmark::State& state) {
     Runtime runtime(Runtime::Timing::simulated);
     auto server = TestServer::start(runtime);
@@ -22,7 +22,7 @@ void hundred_talkers(benchmark::State& state) {
 }
 BENCHMARK(hundred_talkers)->Unit(benchmark::kMillisecond);
 
-// 500 clients join at once. Measures the time until a listener has been told about all of them.
+// 500 clients join at the same time. Measures the time until a listener knows all of them.
 void rush_of_500(benchmark::State& state) {
     for (auto _ : state) {
         Runtime runtime(Runtime::Timing::simulated);

@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-// A server with 500 channels and 2,000 people, a quarter of them in the lobby.
+// A server with 500 channels and 2,000 people. A quarter of the people are in the lobby.
 struct BigServer {
     Runtime runtime{Runtime::Timing::simulated};
     Events events;
@@ -18,7 +18,7 @@ struct BigServer {
     TabRegistry registry{runtime, events, settings};
     std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "me", false);
     std::vector<PropertyMap> channels, clients;
-    std::size_t bytes = 0;  // size of all events, as text
+    std::size_t bytes = 0;  // the size of all events in bytes of text
 
     BigServer() {
         events.connect([this](IpcEvent event) { bytes += json_text(event.args).size(); });
@@ -55,7 +55,8 @@ struct BigServer {
     }
 };
 
-// Measures the way from the complete lists of a login to the text that the pages get.
+// After a login, the lists of channels and people are complete. Measures the work until the pages can get the
+// tree as text.
 void tree_first_publish(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();

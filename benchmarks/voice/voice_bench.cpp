@@ -7,7 +7,7 @@
 namespace kq {
 namespace {
 
-// Mixes 10 ms of sound for a user who hears 50 people at once, each from another direction.
+// Mixes 10 ms of sound for a user who hears 50 people at once. Each voice comes from another direction.
 void mix_block(benchmark::State& state) {
     Microphone microphone;
     VoiceSettings settings{.voice_activation = false};
@@ -59,7 +59,7 @@ void capture_frame(benchmark::State& state) {
             microphone.add(std::span(speech).subspan(at).first<chunk_samples>(), settings);
             at = (at + chunk_samples) % speech.size();
         }
-        // A held whisper key, so that every frame is sent.
+        // As if the user held a whisper key. Otherwise the voice activation would drop some frames.
         auto frame = microphone.finish_frame(settings, {.can_transmit = true, .whisper_held = true});
         if (frame.packets.empty()) state.SkipWithError("nothing was sent");
         benchmark::DoNotOptimize(frame);

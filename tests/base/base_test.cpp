@@ -77,7 +77,7 @@ TEST(Text, StripsTheTagsItKnows) {
                                  {"lone [b", "lone [b"}})
         EXPECT_EQ(strip_bbcode(marked), plain);
     std::string brackets(300'000, '[');
-    // This must be fast: a slow version would take so long that the test hangs.
+    // With a slow implementation, this text would take so long that the test hangs.
     EXPECT_EQ(strip_bbcode(brackets + "]").size(), brackets.size() + 1);
 }
 
@@ -86,7 +86,7 @@ TEST(Text, WhatIsNoUtf8IsReplaced) {
     EXPECT_EQ(valid_text("a\xff\xfe"
                          "b"),
               "a\ufffd\ufffdb");
-    // Half of a surrogate pair is no valid character, and pages cannot put it into an address.
+    // Half of a surrogate pair is not a valid character, and pages cannot use it in a URL.
     auto half = valid_text("a\xed\xa0\xbd");
     EXPECT_EQ(half.substr(0, 4), "a\ufffd");
 }
@@ -159,7 +159,8 @@ TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
         damaged += entry.path().filename().string().starts_with("a.json.damaged-");
     EXPECT_EQ(damaged, 2);
 
-    // If the disk is full, a damaged file is not moved aside: a missing file would mean "no settings yet".
+    // If the disk is full, a damaged file must stay in its place. If it were moved, the program would think
+    // that there are no settings yet.
     std::ofstream(folder.path / "full.json") << "{\"key\": ";
     auto handler = ::signal(SIGXFSZ, SIG_IGN);
     rlimit usual{};
@@ -228,7 +229,7 @@ TEST(Files, ADocumentKeepsItsLinkAndItsRights) {
     EXPECT_FALSE(write_document("/dev/null", "3"));
 }
 
-// Root can write everywhere, so the test runs as another user.
+// Root can write to protected files, too, so this test runs as another user.
 TEST(Files, AFileThatIsProtectedStays) {
     TemporaryFolder folder;
     fs::permissions(folder.path, fs::perms::all);

@@ -24,7 +24,7 @@ TEST(DataFolder, NothingIsWrittenWhenAnotherFolderHasTakenItsPlace) {
     EXPECT_FALSE(write_file(data / "other", "x"));
     EXPECT_FALSE(make_folder(data / "icons"));
     EXPECT_FALSE(fs::exists(data));
-    fs::create_directory(data);  // the empty mount point of a disk
+    fs::create_directory(data);  // simulates an unplugged disk, whose mount point is an empty folder
     std::ofstream(data / "mark") << "another one";
     EXPECT_FALSE(store());
     EXPECT_FALSE(write_mark(data / "muted"));
@@ -36,10 +36,10 @@ TEST(DataFolder, NothingIsWrittenWhenAnotherFolderHasTakenItsPlace) {
     fs::rename(elsewhere, data);
     EXPECT_EQ(store(), (Json{1, 1}));
     fs::remove(data / "list.json");
-    EXPECT_EQ(store(), Json{1});  // a missing file is created again
+    EXPECT_EQ(store(), Json{1});  // the program creates a deleted file again
 
-    // Programs that sync folders between computers can replace the mark with that of another computer, or
-    // delete it. The folder is still accepted.
+    // Programs that sync folders between computers can replace the mark by another computer's mark, or delete
+    // it. The program must still accept the folder.
     std::ofstream(data / "mark") << "another one";
     EXPECT_TRUE(store());
     fs::remove(data / "mark");

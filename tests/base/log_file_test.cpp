@@ -15,7 +15,7 @@
 #include "support/temporary_folder.h"
 
 namespace {
-int readable_entries = -1;  // the disk fails after this many entries of a folder; -1 = never
+int readable_entries = -1;  // after this many entries of a folder, reading fails; -1 = never
 }
 
 extern "C" dirent* readdir(DIR* folder) {
@@ -76,8 +76,8 @@ TEST(LogFile, HasLimitsBeforeAndAfterItOpens) {
     EXPECT_LE(fs::file_size(log.path()), 20u << 20);
 }
 
-// Simulates a disk that does not react: a pipe that nobody reads has the name of the log file, for each
-// second in which the log may be opened.
+// Simulates a disk that does not react. Each log file that the program may open is a pipe that nobody reads.
+// Its name contains the time, so there is a pipe for each second.
 TEST(LogFile, AHangingDiskHoldsUpNobody) {
     TemporaryFolder folder;
     LogFile log(folder.path, false);
@@ -94,7 +94,8 @@ TEST(LogFile, AHangingDiskHoldsUpNobody) {
     finish_log();
     EXPECT_FALSE(log.path().empty());
 
-    // When the disk works again, the log goes on. None of the first 2,000 lines is missing.
+    // When the disk works again, the program writes the waiting lines. The first 2,000 of them must be
+    // complete.
     std::string written, piece(1 << 16, '\0');
     while (std::ranges::count(written, '\n') < 2000)
         written.append(piece, 0, std::size_t(::read(disk, piece.data(), piece.size())));

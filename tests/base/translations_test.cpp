@@ -31,7 +31,8 @@ TEST(Translations, BothLanguagesHaveTheSameKeysAndPlaceholders) {
     }
     for (auto& [key, text] : english.items())
         EXPECT_TRUE(german.contains(key)) << key << " is missing in de.json";
-    // Files must be sorted, with one entry a line, so that changes by several people can be merged.
+    // Each file must be sorted and have one entry a line. Otherwise changes by several people would be hard
+    // to merge.
     for (const auto& file : fs::directory_iterator("locales"))
         if (file.path().extension() == ".json") {
             const std::string text = *read_file(file.path());

@@ -106,7 +106,7 @@ TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
 
     emitted.clear();
     runtime.run_for(3s);
-    // The pages get one event a second, because the online time changes.
+    // The online time changes every second, so the pages get one event a second.
     EXPECT_EQ(events_named("connection:on-server-info-changed").size(), 3u);
 }
 
@@ -175,14 +175,14 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     ASSERT_TRUE(
         request(second, "clientmove", {{"clid", std::to_string(second->session.own_clid)}, {"cid", "4"}}));
     EXPECT_EQ(channel_of(*first), "Chess");
-    // The channel's files are open to Ann, too, since she has given its password.
+    // Ann has given the channel's password to enter it. So she can also use the channel's files.
     EXPECT_TRUE(request(first, "ftcreatedir", {{"cid", "3"}, {"cpw", ""}, {"dirname", "/new"}}));
     EXPECT_FALSE(request(second, "ftcreatedir", {{"cid", "3"}, {"cpw", ""}, {"dirname", "/other"}}));
     first->session.away = true;
     first->session.away_message = "Tea";
 
-    // The tabs whose talkers were reset. Without the reset, the first words after the next login would be
-    // lost.
+    // Contains the tabs whose talkers the program has reset. Without that reset, listeners would miss the
+    // first words after the next login.
     std::set<std::string> silenced;
     registry.voice.remove_connection = [&](const std::string& id) { silenced.insert(id); };
     server->silent = true;
@@ -254,7 +254,8 @@ TEST_F(ConnectionsTest, AfterSettingAChannelPasswordTheUserComesBackIntoIt) {
         EXPECT_EQ(prop_text(*tab->session.channels.find(tab->session.own_cid), "channel_topic"), "");
         server->add_made_up_client("Bob", ChannelId(tab->session.own_cid));
 
-        // Neither a wrong password nor one that the server has refused replaces the right one.
+        // The program knows the channel's right password. It must not replace it by a wrong one, or by a new
+        // one that the server has refused.
         auto own = std::to_string(tab->session.own_clid);
         EXPECT_FALSE(request(tab, "clientmove", {{"clid", own}, {"cid", den}, {"cpw", "wrong"}}));
         server->refusals["channeledit"] = {2568, "insufficient client permissions"};
@@ -282,7 +283,7 @@ TEST_F(ConnectionsTest, AChannelPasswordIsNeededOnlyOnce) {
     };
     EXPECT_EQ(enter("3"), refusal::channel_password);
     for (const auto& line : events_named("connection:on-event-log"))
-        // A missing password is no error in the log, since the page asks for the password.
+        // If the password is missing, the page asks the user for it. So the log does not report an error.
         EXPECT_NE(line["level"], "error") << line;
     EXPECT_EQ(enter("3", "secret"), "");
     EXPECT_EQ(enter("1"), "");
@@ -296,7 +297,8 @@ TEST_F(ConnectionsTest, AChannelPasswordIsNeededOnlyOnce) {
     EXPECT_EQ(enter("3"), "");
 }
 
-// Without a message, the user would go on talking to strangers in the channel where the server has put them.
+// After a reconnect, the server can put the user into another channel. They need a message, or they would go
+// on talking to strangers.
 TEST_F(ConnectionsTest, TheUserIsToldAfterReconnectingIntoAnotherChannel) {
     struct Case {
         const char* what;
@@ -318,8 +320,8 @@ TEST_F(ConnectionsTest, TheUserIsToldAfterReconnectingIntoAnotherChannel) {
         SCOPED_TRACE(what);
         server = TestServer::start(runtime);
         auto tab = connect({.default_channel = "Games/Chess"});
-        // At the first login, pages ask the user if the wanted channel is missing. After a reconnect they do
-        // not.
+        // If the wanted channel is missing at the first login, pages ask the user what to do. After a
+        // reconnect they do not ask.
         EXPECT_EQ(events_named("connection:on-channel-wished").back()["channel"], "Games/Chess");
         emitted.clear();
         server->silent = true;
@@ -340,8 +342,8 @@ TEST_F(ConnectionsTest, TheUserIsToldAfterReconnectingIntoAnotherChannel) {
     }
 }
 
-// Icons and other data are stored by the id that a server gives itself. So a server that claims the id of
-// another one must get an id of its own.
+// The program stores icons and other data by the id that a server reports. A hostile server can report the id
+// of another server, so the program gives it a new id.
 TEST_F(ConnectionsTest, AServerThatClaimsTheIdOfAnotherGetsOneOfItsOwn) {
     auto honest = server;
     const auto id = connect()->session.server_uid;
@@ -352,8 +354,8 @@ TEST_F(ConnectionsTest, AServerThatClaimsTheIdOfAnotherGetsOneOfItsOwn) {
     const auto other = connect({.address = "elsewhere"}, "b")->session.server_uid;
     EXPECT_THAT(other, StartsWith(id + "~"));
 
-    // The server that claims the other one's id keeps the id that it got from the program, even if the honest
-    // server is not connected. The honest server keeps the real one.
+    // The hostile server keeps the new id even while the honest server is not connected. The honest server
+    // keeps its real id.
     close_tab(registry, "a");
     close_tab(registry, "b");
     runtime.run_for(5s);
@@ -375,7 +377,7 @@ TEST_F(ConnectionsTest, TalkingWhileATabReconnectsMarksNobody) {
 
 TEST_F(ConnectionsTest, TheFailureOfAReconnectDecidesWhatFollows) {
     struct Case {
-        const char* refusal;  // the server's reason to refuse the login; "" = the address cannot be resolved
+        const char* refusal;  // why the server refuses the login; "" = the name cannot be resolved
         TabState state;
         const char* channel;
         const char* detail = "";
@@ -408,7 +410,8 @@ TEST_F(ConnectionsTest, TheFailureOfAReconnectDecidesWhatFollows) {
     }
 }
 
-// Client ids change with a login. A kick that arrived late would hit another person.
+// Client ids change with each login. If an old kick reached the server after a new login, it could hit
+// another person.
 TEST_F(ConnectionsTest, CommandsForTheOldLoginNeverReachTheNewOne) {
     auto tab = connect();
     std::vector<CommandReply> replies;
@@ -419,7 +422,7 @@ TEST_F(ConnectionsTest, CommandsForTheOldLoginNeverReachTheNewOne) {
         });
     };
     server->silent = true;
-    kick();  // sent over a connection that is already dead
+    kick();  // sent over a connection that is already lost
     runtime.run_for(7s);
     ASSERT_EQ(tab->session.state, TabState::reconnecting);
     kick();
@@ -434,8 +437,8 @@ TEST_F(ConnectionsTest, CommandsForTheOldLoginNeverReachTheNewOne) {
     EXPECT_THAT(heard, Not(Contains(HasSubstr("clid=7"))));
 }
 
-// A computer that sleeps does not notice that its connections are lost. So when the network has changed, the
-// program reconnects at once.
+// While a computer sleeps, it does not notice that its connections are lost. So the program reconnects as
+// soon as it finds another network.
 TEST_F(ConnectionsTest, ReconnectsAtOnceWhenTheNetworkHasChanged) {
     std::string line = "cable";
     connections.line = [&] { return line; };
@@ -459,8 +462,8 @@ TEST_F(ConnectionsTest, ReconnectsAtOnceWhenTheNetworkHasChanged) {
     }
 }
 
-// The server notices a lost connection later than the client. Until then the old client still has the user's
-// name.
+// The server notices a lost connection later than the client. Until then, the user's old client still uses
+// the nickname.
 TEST_F(ConnectionsTest, AfterAReconnectTheUserGetsTheirOwnNameBack) {
     std::string line = "cable";
     connections.line = [&] { return line; };
@@ -504,7 +507,7 @@ TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
     };
     server->shut_down();
     runtime.run_for(10min);
-    // The program gives up a server that drops every new connection.
+    // If a server closes every new connection, the program stops reconnecting.
     EXPECT_EQ(tab->session.state, TabState::disconnected);
 }
 
@@ -583,8 +586,8 @@ TEST_F(ConnectionsTest, AServerThatIsNeverReachedGivesTheMicrophoneBack) {
     EXPECT_EQ(registry.transmit, "first");
     close_tab(registry, "second");
 
-    // The user is kicked in the middle of a sentence. The rest must not go to the first server, and the user
-    // sees that the microphone is muted.
+    // The user is kicked in the middle of a sentence. The first server must not hear the rest of it. So the
+    // program mutes the microphone there and shows that.
     auto third = connect({}, "third");
     EXPECT_TRUE(first->session.input_muted);
     server->command(admin, "clientkick reasonid=5 clid=" + std::to_string(third->session.own_clid));
@@ -607,8 +610,8 @@ TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
     runtime.run_for(1s);
     EXPECT_EQ(played, 1);
 
-    // Closes the tab and opens another one with the same connection id, as when the user connects to another
-    // server from the same tab.
+    // Closes the tab and opens another one with the same connection id. That also happens when the user
+    // connects to another server in the same tab.
     talk();
     close_tab(registry, "a");
     emitted.clear();
@@ -635,7 +638,7 @@ TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
     EXPECT_TRUE(server->world.clients.empty());
 }
 
-// A very slow connection, as on a ship: the lists of a large server take minutes.
+// Simulates a very slow connection, like that of a ship. The lists of a large server take minutes.
 TEST_F(ConnectionsTest, ALoginWaitsAsLongAsTheListsAreComing) {
     Time free_at;
     connections.open_socket = [&](auto&, DatagramReceiver receiver, auto) -> Result<DatagramSender> {
@@ -650,7 +653,7 @@ TEST_F(ConnectionsTest, ALoginWaitsAsLongAsTheListsAreComing) {
             });
         });
     };
-    server->lies["clientlist"] = {};  // no answer, not even an error
+    server->lies["clientlist"] = {};  // an empty list of rows means that the server does not answer at all
     auto tab = start({});
     runtime.run_for(59s);
     EXPECT_EQ(tab->session.state, TabState::connecting);
@@ -700,7 +703,7 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}),
               std::unexpected(Error{"insufficient client permissions", 2568, refusal::not_allowed}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
-    // Here the server refuses a kick for another reason than a missing permission.
+    // This time the server refuses the kick, but not because of a missing permission.
     server->refusals["clientkick"] = {9999, "forbidden"};
     EXPECT_FALSE(request(tab, "clientkick", {{"clid", "1"}}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("forbidden")));
@@ -720,14 +723,15 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(request(tab, "clientlist"), fail("Verbindung geschlossen", failure::unanswered));
 }
 
-// All answers arrive at once. Some have another name than their command, and news with the same names come in
-// between.
+// All answers arrive at once. Some of them have other names than their commands, and between them are events
+// with the same names.
 TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
     auto tab = connect();
     auto admin = server->add_made_up_client("Admin", 1);
     struct Question {
         const char* command;
-        const char* about;  // the property that names what is asked about; the answer contains it, too
+        // the parameter that tells whom or what the command is about; the answer repeats it
+        const char* about;
         std::vector<std::string> values;
     };
     std::vector<std::string> uids;
@@ -804,7 +808,7 @@ TEST_F(ConnectionsTest, VoiceIsHeardOnlyFromThoseWhoAreThere) {
 TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     int demanded = security_level(identity()) + 2;
     std::vector<std::string> stored;
-    int reached = 0;  // the level of the new identity, which can be higher than demanded
+    int reached = 0;  // the new identity's level, which may be higher than the server requires
     connections.store_identity = [&](const std::string& id, const Identity& better) {
         reached = security_level(better);
         stored.push_back(id + " " + std::to_string(reached >= demanded));
@@ -819,7 +823,8 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     EXPECT_EQ(stored.size(), 2u) << "it may want more later";
     close_tab(registry, "a");
 
-    server->world.security_level = 60;  // computing this level would take longer than a lifetime
+    // an identity with this level would take longer than a lifetime to compute
+    server->world.security_level = 60;
     auto tab = start({});
     runtime.run_for(10s);
     EXPECT_EQ(tab->session.state, TabState::error);
@@ -830,8 +835,8 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
 TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
     auto tab = connect();
     auto us = ClientId(tab->session.own_clid);
-    // The program pauses after an "error" line. In simulated time, everything behind that line has arrived
-    // when the pause ends.
+    // After an "error" line, the program pauses. In simulated time, all lines behind it have arrived by the
+    // end of that pause.
     for (int i = 0; i < 2; ++i) server->tell(us, "error id=0");
     for (int i = 0; i < 17; ++i) server->tell(us, std::string(1 << 20, 'x'));
     runtime.run_for(500ms);
@@ -849,7 +854,8 @@ TEST_F(ConnectionsTest, LeavesAServerThatKeepsThePagesBusyAndNoOther) {
             runtime.run_for(100ms);
         }
     };
-    say(1000);  // little text, so other work keeps the pages busy, and the server is not to blame
+    // This is little text, so the server does not flood the program. The pages are busy with other work.
+    say(1000);
     EXPECT_EQ(tab->session.state, TabState::connected);
     are_behind = false;
     runtime.run_for(1s);

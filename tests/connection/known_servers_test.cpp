@@ -14,8 +14,8 @@ TEST(KnownServers, AreFoundByTheSameAddressOnly) {
     ASSERT_TRUE(remember_server_key(folder.path, "10.0.0.1", "two"));
     for (auto same : {"voice.example.org", " VOICE.example.org. "}) EXPECT_EQ(key(same), "one") << same;
     EXPECT_EQ(key("10.0.0.1:9987"), "two");
-    // The domain's SRV record may name another port than the default one, so the default port must not count
-    // as the same server.
+    // An address without a port can have an SRV record with any port. So the same address with the default
+    // port may be another server.
     for (auto other : {"voice.example.org:9987", "example.org", "10.0.0.1:9988"})
         EXPECT_EQ(key(other), "") << other;
 }
@@ -24,7 +24,7 @@ TEST(KnownServers, KeepTheirIdsAlsoWithANewKey) {
     TemporaryFolder folder;
     ASSERT_TRUE(remember_server_key(folder.path, "voice.example.org", "one"));
     ASSERT_TRUE(remember_server_id(folder.path, "a+b=", "one"));
-    // This id is not stored: the icons of both servers would get the same file names.
+    // The program must not store this id: the icons of both servers would get the same file names.
     ASSERT_TRUE(remember_server_id(folder.path, "a/b=", "two"));
     EXPECT_EQ(known_server_ids(folder.path), ServerIds({{"a_b_", "one"}}));
     ASSERT_TRUE(remember_server_key(folder.path, "voice.example.org", "new"));

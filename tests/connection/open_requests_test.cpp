@@ -51,7 +51,8 @@ TEST_F(OpenRequestsTest, EachRequestGetsItsOwnRows) {
     receive("clid=4 clid=5");
     EXPECT_EQ(answer(second), fail("still open"));
     receive("error msg=ok return_code=" + second.code);
-    receive("error id=0 return_code=" + second.code);  // the request with this code is closed already
+    // ignored: the request with this code has already been answered
+    receive("error id=0 return_code=" + second.code);
     receive("error id=0 return_code=" + third.code);
 
     EXPECT_EQ(*answer(first), (Rows{{{"clid", "1"}, {"cid", "7"}}, {{"clid", "2"}}, {{"clid", "3"}}}));
@@ -121,7 +122,7 @@ TEST_F(OpenRequestsTest, ARefusalIsAnErrorForItsRequestOnly) {
     EXPECT_EQ(answer(other), fail("still open"));
 }
 
-// A request that the server never answers must not affect the later ones.
+// The server never answers one request. Later requests must still get their own answers.
 TEST_F(OpenRequestsTest, ForgetsWhatWasNeverAnsweredOnceSomethingNewerIs) {
     {
         auto given_up = ask("clientlist");
@@ -134,7 +135,8 @@ TEST_F(OpenRequestsTest, ForgetsWhatWasNeverAnsweredOnceSomethingNewerIs) {
     EXPECT_EQ(*answer(third), (Rows{{{"clid", "8"}}}));
 }
 
-// A server that sends rows without ever completing an answer would fill the memory within minutes.
+// A hostile server sends rows without ever completing an answer. Without a limit, they would fill the memory
+// within minutes.
 TEST_F(OpenRequestsTest, AllAnswersTogetherHaveALimit) {
     const std::string large(10'000, 'x');
     requests.most_bytes = 128'000;
@@ -158,7 +160,7 @@ TEST_F(OpenRequestsTest, AllAnswersTogetherHaveALimit) {
     EXPECT_EQ(answer(third)->size(), 10u);
 }
 
-// Each line from the server is compared with all open requests, so their number needs a limit.
+// The program compares each line from the server with all open requests, so their number is limited.
 TEST_F(OpenRequestsTest, AServerThatAnswersNothingIsNotWaitedForWithoutEnd) {
     auto patient = ask("clientlist");
     for (int i = 0; i < 10'000; ++i) requests.add(Request{"setconnectioninfo", {}, {}, {}});

@@ -43,7 +43,7 @@ TEST(ServerAddress, TextsAreToldApart) {
     EXPECT_FALSE(is_server_nickname(std::string(65, 'a')));
 }
 
-// The pages compare addresses, too, and are tested with the same table.
+// The pages have their own function to compare addresses. The same table tests both functions.
 TEST(ServerAddress, SaysWhenTwoAreOneServer) {
     auto cases = read_json_file(fs::path(__FILE__).parent_path(), "same_server.json");
     ASSERT_FALSE(cases.empty());
@@ -115,7 +115,8 @@ TEST_F(ResolverTest, MostWantedServiceWinsNotTheFastest) {
     services["_fnm._udp.example.org"] = {};
     EXPECT_EQ(resolve("eu.example.org"), "192.0.2.2:6000");
     services.clear();
-    EXPECT_EQ(resolve("EU.example.org"), "192.0.2.2:6000");  // the address from the last successful look-up
+    // the look-up fails, so the program uses the address from the last successful one
+    EXPECT_EQ(resolve("EU.example.org"), "192.0.2.2:6000");
     asked.clear();
     EXPECT_EQ(resolve("eu.example.org:1"), "192.0.2.3:1");
     EXPECT_THAT(asked, testing::IsEmpty());
@@ -137,7 +138,7 @@ TEST_F(ResolverTest, LastAddressServesWhenNobodyAnswers) {
 
 struct SlowNetwork : RealTimeTest {};
 
-// Slow look-ups must not use up the thread pool, which is needed for settings, for example.
+// The thread pool also stores settings, for example. So slow look-ups must not occupy all of its threads.
 TEST_F(SlowNetwork, SlowLookUpsHoldUpNothingElse) {
     std::counting_semaphore over{0};
     std::atomic<int> ended = 0;

@@ -18,7 +18,7 @@ struct RunningRuntime {
     Runtime runtime;
     std::thread thread;
     ~RunningRuntime() { stop(); }
-    // Call this when all objects that belong to the runtime thread have been created.
+    // Starts the runtime thread. First create all objects that belong to it.
     void start() {
         thread = std::thread([this] { runtime.run(); });
     }
@@ -53,7 +53,7 @@ TEST(ConnectionOverUdp, AWrongPortIsKnownAtOnce) {
     std::shared_ptr<Tab> tab;
     here.start();
     here.runtime.post([&] {
-        // The test closes this port at once, so nobody listens there.
+        // Finds a free port and closes it again, so that no server answers there.
         auto port = UdpSocket::listen(here.runtime, "127.0.0.1:0", {})->port();
         tab = add_tab(registry, "a", "127.0.0.1:" + std::to_string(port), "Ann", false);
         start_connection(connections, tab, {.address = tab->session.address, .identity = make_identity()});
@@ -62,7 +62,7 @@ TEST(ConnectionOverUdp, AWrongPortIsKnownAtOnce) {
     here.stop();
 }
 
-// The server, the client and the microphone run on threads of their own, with real sockets and in real time.
+// The server, the client and the microphone have separate threads. The test uses real sockets and real time.
 TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
     TemporaryFolder folder;
     Events events;
@@ -106,7 +106,7 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
     }
     EXPECT_TRUE(here.wait_for([&] { return played.size() == 50; }));
     EXPECT_EQ(here.ask([&] { return played.empty() ? "" : played.front(); }),
-              "a0");  // "b" was opened last and has the microphone, so its packets are heard in "a"
+              "a0");  // "b" was opened last, so the microphone talks there, and its packets are heard in "a"
 
     here.runtime.spawn([&] { return leave_all_servers(connections); });
     EXPECT_TRUE(there.wait_for([&] { return server->world.clients.empty(); }));

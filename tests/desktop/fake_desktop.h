@@ -6,14 +6,14 @@
 
 namespace kq {
 
-// A desktop without a screen for tests. It stores the state of each window, records all calls, and gives the
-// answers that the test has set.
+// A desktop without a screen for tests. It stores the state of each window, records all calls, and returns
+// the results that a test has set.
 class FakeDesktop : public Desktop {
   public:
-    std::map<std::string, WindowOptions> windows;  // of the open windows
-    std::map<std::string, WindowState> states;     // of the open windows; tests may change them
+    std::map<std::string, WindowOptions> windows;  // open windows
+    std::map<std::string, WindowState> states;     // of open windows; tests may change them
     std::vector<std::pair<std::string, WindowChange>> changes;
-    std::vector<std::pair<std::string, std::string>> scripts;  // window and script
+    std::vector<std::pair<std::string, std::string>> scripts;  // window, script
     std::vector<FileDialog> file_dialogs;
     std::vector<MessageDialog> messages;
     std::vector<std::vector<MenuItem>> menus;
@@ -22,9 +22,9 @@ class FakeDesktop : public Desktop {
     std::string copied;
     bool opens_folders = true;
     std::optional<Tray> tray;
-    std::map<std::string, std::optional<Tray>> page_trays;  // by the name that the page has given
+    std::map<std::string, std::optional<Tray>> page_trays;  // by the name that a page has chosen
     bool has_quit = false;
-    std::function<void(WindowEvent)> report = [](auto) {};  // called when a window is shown or hidden
+    std::function<void(WindowEvent)> report = [](auto) {};  // called if a window appears or disappears
 
     std::string open_error;                 // if not empty, opening a window fails with this error
     std::vector<std::string> chosen_files;  // the answer to every file dialog

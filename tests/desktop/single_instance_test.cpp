@@ -25,7 +25,8 @@ TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_fre
         SingleInstance first(folder.path, folder.path / "x", {});
         ASSERT_EQ(first.role, Role::first);
 
-        // The second start comes from another session, before the first one listens.
+        // The user starts the program a second time, in another session. The first process is not listening
+        // yet.
         auto second = std::async(std::launch::async, [&] {
             return SingleInstance(folder.path, folder.path / "y",
                                   {"tkqserver://host?password=ä", "--autostart"})
@@ -41,7 +42,8 @@ TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_fre
                   (std::vector<std::string>{"tkqserver://host?password=ä", "--autostart"}));
         EXPECT_EQ(second.get(), Role::handed_over);
 
-        // A copy of the data folder belongs to a separate program, so the copied lock file does not count.
+        // The user has copied the data folder, and starts another program with the copy. The copied lock file
+        // must not stop it.
         TemporaryFolder copy;
         fs::copy_file(folder.path / "talvori-kq.lock", copy.path / "talvori-kq.lock");
         EXPECT_EQ(SingleInstance(copy.path, copy.path / "x", {}).role, Role::first);
@@ -106,11 +108,11 @@ TEST(SingleInstance, the_door_opens_again_when_all_file_handles_were_in_use) {
     rlimit full{3, usual.rlim_max};
     ::setrlimit(RLIMIT_NOFILE, &full);
     ASSERT_EQ(::connect(guest, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    // Sends valid JSON. Otherwise the parser would throw, which the sanitizer takes for a crash while no file
-    // descriptor is free.
+    // Sends valid JSON. With invalid JSON the parser would throw an exception. While there is no free file
+    // descriptor, the sanitizer would report that as a crash.
     EXPECT_EQ(::write(guest, "{}", 2), 2);
     ::close(guest);
-    // For a moment, the first process has no free file descriptor and cannot accept the next connection.
+    // For a moment the first process has no free file descriptor, so it cannot accept the next connection.
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     ::setrlimit(RLIMIT_NOFILE, &usual);
     EXPECT_EQ(start(), Role::handed_over);
@@ -138,8 +140,8 @@ TEST(SingleInstance, one_that_hangs_can_be_ended_by_the_next_start) {
     EXPECT_EQ(SingleInstance(folder.path, folder.path / "y", {}).role, Role::first);
 }
 
-// The lock belongs to everybody who has the file open, but the system's list of locks names the process that
-// has taken it, which has ended.
+// Every process that has the file open shares the lock. But the system's list of locks names only the process
+// that has taken it, and that process has ended.
 TEST(SingleInstance, a_holder_of_the_lock_that_is_not_found_runs_elsewhere) {
     TemporaryFolder folder;
     const int lock = ::open((folder.path / "talvori-kq.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);

@@ -10,7 +10,7 @@ TEST(PageRights, APageFromTheInternetReachesNothingAtHome) {
     for (auto home : {"http://192.168.0.1", "http://router", "ws://nas.:80", "http://printer.local",
                       "http://box.lan", "http://[fd00::1]"}) {
         EXPECT_FALSE(may_fetch(home, "https://example.org")) << home;
-        EXPECT_FALSE(may_fetch(home, "")) << home;  // no origin = a frame that hides it
+        EXPECT_FALSE(may_fetch(home, "")) << home;  // frames can hide their origin
         EXPECT_TRUE(may_fetch(home, "http://router")) << home;
     }
     for (auto far : {"https://example.org", "http://local.example", "http://[2a00:1450::1]", "data:"})

@@ -32,7 +32,7 @@ Image copy(Pixels pixels) {
     return image;
 }
 
-// Windows that are not redrawn by themselves, like those of most programs.
+// Windows that only change when the test paints them, like the windows of most programs.
 struct Painter : ScreenClient {
     xcb_window_t open(int x, int y, int width, int height, std::uint32_t colour) {
         auto window = xcb_generate_id(connection);
@@ -72,7 +72,7 @@ struct CaptureTest : testing::Test {
     std::condition_variable arrived;
     std::vector<Image> pictures;
     std::vector<std::string> news;
-    std::unique_ptr<Capture> capture;  // last member, so that the capture ends first
+    std::unique_ptr<Capture> capture;  // the last member is destroyed first, which ends the capture
 
     CaptureTest() { move_pointer(1000, 1000); }
     void move_pointer(int x, int y) {
@@ -150,7 +150,7 @@ TEST_F(CaptureTest, FollowsAWindowUntilItCloses) {
     xcb_destroy_window(painter.connection, window);
     painter.finish();
     ASSERT_TRUE(wait_for([&] { return news.back() == "closed"; }));
-    news.resize(2);  // the window may have been reported as hidden once more before it closed
+    news.resize(2);  // the capture may have reported the window as hidden before it closed
     EXPECT_THAT(news, ElementsAre("hidden", "shown"));
     EXPECT_FALSE(system->open({CaptureTarget::window, window}));
 }
@@ -203,7 +203,7 @@ TEST_F(CaptureTest, OutlivesTheWindowManager) {
     ASSERT_TRUE(wait_for_colour(190, 160, blue));
     EXPECT_EQ(colour_at(pictures.back(), 10, 10), green) << "the title";
 
-    // The window is minimized: its frame shrinks step by step and then disappears.
+    // The user minimizes the window. Its frame shrinks step by step, and then disappears.
     painter.set(window, "WM_STATE", XCB_ATOM_CARDINAL, {3, 0});
     xcb_unmap_window(painter.connection, window);
     painter.finish();

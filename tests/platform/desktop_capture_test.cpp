@@ -27,7 +27,7 @@ using namespace std::chrono_literals;
 
 constexpr const char *object = "/org/freedesktop/portal/desktop",
                      *screens = "org.freedesktop.portal.ScreenCast";
-constexpr int width = 320, height = 200;  // the size at the beginning
+constexpr int width = 320, height = 200;  // the initial size
 
 // A fake screen that PipeWire delivers 60 times a second.
 class MadeUpDesktop {
@@ -81,7 +81,7 @@ class MadeUpDesktop {
         }
         return 0;
     }
-    // Changes the size as if the user resized the window. PipeWire then uses new buffers.
+    // Changes the size, like a user who resizes the window. PipeWire then allocates new buffers.
     void resize(int wide, int high) {
         pw_thread_loop_lock(loop);
         size = {std::uint32_t(wide), std::uint32_t(high)};
@@ -126,7 +126,8 @@ class MadeUpDesktop {
     std::jthread ticks;
 };
 
-// A fake of the desktop's dialog for screen sharing. The user has chosen the fake screen, or nothing.
+// Replaces the desktop's dialog for screen sharing. It answers as if the user had chosen the fake screen, or
+// nothing.
 class FakePortal {
   public:
     FakePortal(std::uint32_t node, std::string pipewire) : node(node), pipewire(std::move(pipewire)) {
@@ -308,7 +309,7 @@ TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
     std::this_thread::sleep_for(300ms);
     EXPECT_EQ((std::lock_guard(lock), pictures), before);
 
-    portal.closes = true;  // the user has stopped the sharing in the desktop
+    portal.closes = true;  // the user stops the screen share with the desktop's own button
     EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::source_closed}; }));
 
     ends.clear();
@@ -320,7 +321,7 @@ TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
     before = pictures;
     capture = watch();
     ASSERT_TRUE(wait_for([&] { return pictures > before; }));
-    desktop.reset();  // the screen disappears without a message
+    desktop.reset();  // the screen disappears, and PipeWire does not report it
     EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::source_closed}; }));
 }
 

@@ -55,7 +55,7 @@ class FakePortal {
                            0);
         sd_bus_flush(bus);
     }
-    // States in which the desktop does not report that a key is released.
+    // In these states the desktop does not report when a key is released.
     enum class Cover { lock_of_plasma, lock_of_gnome, overview_of_gnome };
     void cover_screen(Cover cover, bool is_covered) {
         std::lock_guard guard(lock);
@@ -70,7 +70,7 @@ class FakePortal {
                 "ActiveChanged", "b", int(is_covered));
         sd_bus_flush(bus);
     }
-    // Starts or ends the service behind the portal, which has a D-Bus name of its own.
+    // Starts or ends the portal's backend service, which has its own name on the D-Bus.
     void set_service(bool is_there) {
         std::lock_guard guard(lock);
         constexpr auto name = "org.freedesktop.impl.portal.desktop.test";
@@ -81,11 +81,11 @@ class FakePortal {
         return std::exchange(called, {});
     }
     using Keys = std::vector<std::pair<std::string, std::string>>;
-    void remember(Keys keys) {  // shortcuts that the desktop knows from an earlier start of the program
+    void remember(Keys keys) {  // sets the shortcuts that the desktop has stored from an earlier start
         std::lock_guard guard(lock);
         remembered = std::move(keys);
     }
-    // Whether the desktop has a menu entry of the program. Without one, the desktop does not know the
+    // Whether the program has an entry in the desktop's menu. Otherwise the desktop does not recognize the
     // program.
     std::atomic<bool> has_entry = true;
 
@@ -217,7 +217,7 @@ class FakePortal {
     std::thread thread;
 };
 
-// Each test has a D-Bus of its own.
+// Each test starts its own D-Bus.
 struct DesktopKeyboardTest : testing::Test {
     OwnBus bus;
     std::mutex lock;
@@ -256,8 +256,8 @@ TEST_F(DesktopKeyboardTest, TheDesktopTellsWhenItsKeysArePressedAndReleased) {
         portal->tell("Deactivated", "talk");
         EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.empty(); }));
 
-        // While the screen is locked, or when the desktop ends, nobody reports the release of a key. So all
-        // keys count as released.
+        // While the screen is locked, and after the desktop has ended, the program does not learn when a key
+        // is released. So it must treat all keys as released.
         using enum FakePortal::Cover;
         for (auto cover : {lock_of_plasma, lock_of_gnome, overview_of_gnome}) {
             portal->tell("Activated", "talk");
@@ -285,7 +285,7 @@ TEST_F(DesktopKeyboardTest, BindsOnlyWhatTheDesktopDoesNotKnowYet) {
         FakePortal::Keys remembered;
         std::vector<std::string> needed;
     };
-    // If the user has removed a key in the desktop's settings, the program does not ask for it again.
+    // The user has removed a key in the desktop's settings. The program must not request that key again.
     for (const Case& each : {Case{{{"talk", "F7"}, {"mute", ""}}, {"create", "list"}},
                              Case{{{"talk", "F7"}}, {"create", "list", "bind"}}}) {
         FakePortal portal(false);
@@ -317,7 +317,7 @@ TEST_F(DesktopKeyboardTest, GivesAKeyBackBeforeItIsWantedForSomethingElse) {
     const Shortcut talk{"talk", "Speak", "F8"};
     watch(*keyboard, {talk, {"toggle", "Mute or not", "F9"}, {"next", "Next", "F10"}});
     EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("toggle"); }));
-    watch(*keyboard, {});  // while the user chooses a new key
+    watch(*keyboard, {});  // no shortcuts while the user chooses a new key
     EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.empty(); }));
     watch(*keyboard, {talk, {"mute", "Mute", "F9"}, {"next", "Next", "F11"}});
     EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("mute"); }));
@@ -349,7 +349,8 @@ TEST_F(DesktopKeyboardTest, BeginsAnewWhenTheServiceThatKnewTheKeysWasStartedAne
     portal.calls();
     portal.set_service(true);
     std::this_thread::sleep_for(200ms);
-    EXPECT_THAT(portal.calls(), IsEmpty());  // the service only starts, so nothing has to be repeated
+    // the service has only started, so the program does not repeat its calls
+    EXPECT_THAT(portal.calls(), IsEmpty());
     portal.tell("Activated", "talk");
     EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
     portal.set_service(false);

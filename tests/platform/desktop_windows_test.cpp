@@ -10,7 +10,7 @@
 namespace kq {
 namespace {
 
-// Starts another program: a copy of "sleep" with another name.
+// Starts another program. It is a copy of "sleep" with a different name.
 struct OtherProgram {
     OtherProgram(const std::filesystem::path& file, const char* called) {
         std::filesystem::copy_file("/bin/sleep", file);
@@ -23,10 +23,10 @@ struct OtherProgram {
         }
         ::close(ends[1]);
         char none;
-        while (::read(ends[0], &none, 1) > 0);  // waits until `execl` has replaced the process
+        while (::read(ends[0], &none, 1) > 0);  // waits until `execl` has started the program
         ::close(ends[0]);
         auto arguments = "/proc/" + std::to_string(process) + "/cmdline";
-        while (std::ifstream(arguments).get() == EOF);  // the kernel shows the arguments a moment later
+        while (std::ifstream(arguments).get() == EOF);  // the system shows the arguments a moment later
     }
     ~OtherProgram() {
         ::kill(process, SIGKILL);
@@ -43,7 +43,8 @@ TEST(DesktopWindows, AreThoseOfOtherProgramsFromTheTop) {
     constexpr auto windows_path = R"(Z:\Games\Half Life\hl.exe)";
     OtherProgram player(folder.path / "player", "anything.exe"),
         loader(folder.path / "wine64-preloader", windows_path);
-    std::filesystem::remove(folder.path / "player");  // as if an update had replaced the running program
+    // simulates an update that replaces the running program's file
+    std::filesystem::remove(folder.path / "player");
 
     ScreenClient client;
     std::vector<std::uint32_t> stack;
@@ -59,7 +60,7 @@ TEST(DesktopWindows, AreThoseOfOtherProgramsFromTheTop) {
     open(0, "_NET_WM_NAME", "Nobody's");
     open(0x7fffffff, "_NET_WM_NAME", "Of a program that has ended");
     open(loader.process, "_NET_WM_NAME", "Über");
-    stack.push_back(1);  // the id of a window that was just closed
+    stack.push_back(1);  // the id of a window that has just closed
     client.set(client.root, "_NET_CLIENT_LIST_STACKING", XCB_ATOM_WINDOW, stack);
 
     EXPECT_THAT(read_desktop_windows(), testing::ElementsAre(DesktopWindow{windows_path, "Über"},

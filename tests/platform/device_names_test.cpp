@@ -10,7 +10,8 @@ TEST(DeviceNames, EachDeviceKeepsItsOwn) {
         std::string id, name;
     };
     DeviceNames names;
-    // Each step: the ids of the headsets in the server's order, and the names that they must have.
+    // Each step contains the ids of the headsets in the sound server's order, and the names that the program
+    // must show.
     for (auto [ids, wanted] : std::vector<std::pair<std::string, std::string>>{
              {"ba", "b: Headset (2), a: Headset"},
              {"b", "b: Headset (2)"},

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// A fake of the desktop's session manager, which reports that the user's session is ending.
+// Replaces the desktop's session manager, and reports that the user's session is ending.
 class EndingSession {
   public:
     EndingSession() {

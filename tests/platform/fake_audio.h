@@ -8,8 +8,7 @@
 
 namespace kq {
 
-// Fake audio devices for tests, which plug them in, speak into the microphones and listen to the
-// loudspeakers.
+// Fake audio devices. Tests can plug them in, speak into the microphones and hear the loudspeakers.
 class FakeAudio : public AudioSystem {
   public:
     AudioDevices devices() override {
@@ -34,7 +33,7 @@ class FakeAudio : public AudioSystem {
         return open(device, outputs, std::move(play), std::move(lost));
     }
 
-    // Sends samples to all open microphones. false = none is open.
+    // Sends samples to all open microphones. Returns false if none is open.
     bool speak(std::span<const float> samples) {
         std::lock_guard guard(lock);
         for (auto& stream : inputs) stream->function(samples, format);
@@ -62,9 +61,9 @@ class FakeAudio : public AudioSystem {
 
     AudioFormat format;
     std::string refusal;             // if not empty, opening a device fails with this error
-    std::atomic<bool> slow = false;  // open devices do not start, or deliver no sound
+    std::atomic<bool> slow = false;  // if true, open devices do not start, or deliver no sound
     int opened = 0;
-    bool is_quiet = false;  // whether the last samples were silent and no sound was expected soon
+    bool is_quiet = false;  // whether the last samples were silent, and no sound was expected soon
     std::atomic<int> woken = 0;
 
   private:

@@ -22,7 +22,7 @@ struct KeyboardTest : testing::Test {
     std::mutex lock;
     std::condition_variable arrived;
     std::vector<PressedKeys> reports;
-    // The last member is destroyed first. Until then it may call the callback that `watch` got.
+    // The last member, so that it is destroyed first. Until then it may still call the callback of `watch`.
     std::unique_ptr<Keyboard> keyboard = make_keyboard();
 
     void watch(Keys keys) {
@@ -34,7 +34,7 @@ struct KeyboardTest : testing::Test {
     }
     void type(const std::string& command) { ASSERT_EQ(std::system(("xdotool " + command).c_str()), 0); }
 
-    // Waits for the next reports and returns the pressed keys of each.
+    // Waits for the next reports. Returns the keys that were pressed in each report.
     std::vector<Keys> next(std::size_t count) {
         std::unique_lock guard(lock);
         arrived.wait_for(guard, 5s, [&] { return reports.size() >= count; });
@@ -52,10 +52,11 @@ TEST_F(KeyboardTest, TellsPressedKeysAndButtons) {
     EXPECT_EQ(next(4), (std::vector<Keys>{{ctrl}, {ctrl, x}, {x}, {}}));
     type("key F9 mousedown 8 mouseup 8 click 1 key KP_1");
     EXPECT_EQ(next(6), (std::vector<Keys>{{f9}, {}, {mouse4}, {}, {numpad1}, {}}));
-    type("keydown 1 keyup 1");  // named by the "!" that it types with Shift
+    type("keydown 1 keyup 1");  // this key is named after the "!" that it types with Shift
     EXPECT_EQ(next(2), (std::vector<Keys>{{character_key + '!'}, {}}));
 
-    // A key that is already held is reported at once. Keys that are not watched are never reported.
+    // The keyboard reports a key at once if it is already held. It reports no keys that the program does not
+    // watch.
     type("keydown F9 mousedown 9");
     EXPECT_EQ(next(1), (std::vector<Keys>{{f9}}));
     watch({f9, 0x06});
@@ -106,8 +107,8 @@ TEST_F(KeyboardTest, KnowsAccentsThatWaitForALetter) {
 }
 
 TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
-    // For some keyboard layouts, the keys to the left of 1, to the right of P, to the right of Ä, and where Y
-    // and Z are, as `xmodmap -pke` shows them.
+    // Lists four keys for some keyboard layouts, in the format of `xmodmap -pke`: left of 1, right of P,
+    // right of Ä, and the keys of Y and Z.
     const std::string german =
                           "dead_circumflex degree dead_circumflex degree U2032 U2033|"
                           "adiaeresis Adiaeresis adiaeresis Adiaeresis dead_circumflex dead_caron|"
@@ -131,7 +132,7 @@ TEST(X11Keyboard, CountsTheKeyThatTypesACharacterMostEasily) {
     struct Case {
         const std::string& layout;
         KeyCode key;
-        // The keys that the result must contain while the first, second or third layout is active.
+        // These keys must be in the result while the first, second or third layout is active.
         std::vector<std::uint32_t> first, second, third{};
     };
     for (auto& [layout, key, first, second, third] : std::vector<Case>{
@@ -165,7 +166,7 @@ TEST_F(KeyboardTest, FollowsTheLayoutInUse) {
     ASSERT_EQ(std::system("setxkbmap us,de"), 0);
     watch({'Y', 'Z'});
     next(1);
-    // Presses keys in the given layout. xdotool would change the layout.
+    // Presses keys in the given layout. This uses Python, since xdotool would change the layout.
     auto press_both = [](int layout) {
         auto command = R"py(python3 -c "
 from ctypes import *

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// Fake screens and windows for tests, which decide what they show and when they close.
+// Fake screens and windows. A test decides what they show and when they close.
 class MadeUpScreen : public CaptureSystem {
   public:
     int width = 64, height = 32;
@@ -16,7 +16,7 @@ class MadeUpScreen : public CaptureSystem {
     unsigned pictures_per_second = 0;
     std::vector<CaptureSource> list;
 
-    // Sends a picture of a single grey, as if the screen had changed.
+    // Sends a picture that has a single grey, as if the screen had changed.
     void show(std::uint8_t grey) {
         std::vector<std::uint8_t> points(std::size_t(4 * width * height), grey);
         with_events([&](CaptureEvents& told) {
@@ -41,7 +41,7 @@ class MadeUpScreen : public CaptureSystem {
         return std::make_unique<Open>(*this);
     }
 
-    // Sends 20 ms of sound with this loudness, as if a program played it.
+    // Sends 20 ms of sound with this loudness, as if another program played it.
     void play(float loudness) {
         std::vector<float> block(2 * 960, loudness);
         std::lock_guard guard(lock);

@@ -42,7 +42,7 @@ class OwnScreen {
     pid_t server = 0;
 };
 
-// Acts on that X server like another program.
+// Controls windows on that X server, as another program would.
 class ScreenClient {
   public:
     ~ScreenClient() { xcb_disconnect(connection); }
@@ -72,7 +72,7 @@ class ScreenClient {
         xcb_change_property(connection, XCB_PROP_MODE_REPLACE, window, atom->atom, type, std::uint8_t(format),
                             std::uint32_t(count), data);
         std::free(atom);
-        // Asks the server for anything. When it answers, it has handled all earlier requests.
+        // Waits for the answer to any request. By then the server has handled all earlier requests, too.
         std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
     }
 };

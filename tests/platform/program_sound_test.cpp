@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The loudness of a tone with this frequency in a recording; 1 = the maximum.
+// Returns how loud a tone with this frequency is in a recording; 1 = the maximum.
 double loudness(const std::vector<float>& samples, double frequency) {
     double sine = 0, cosine = 0;
     for (std::size_t i = 0; i < samples.size(); i += 2) {
@@ -58,7 +58,8 @@ TEST(ProgramSound, HasWhatOthersPlayAndNothingOfOurs) {
     std::jthread ours([&, command = tone(400)] { EXPECT_NE(std::system(command.c_str()), 1); });
     std::this_thread::sleep_for(1s);
     EXPECT_LT(loudness(listen(), 400), 0.001) << "a child of ours";
-    // A process that is no longer our child counts as another program.
+    // `setsid` detaches the process from this program. So it counts as another program, and its sound must be
+    // recorded.
     ASSERT_EQ(std::system(("setsid -f " + tone(1000)).c_str()), 0);
     std::this_thread::sleep_for(1s);
     auto both = listen();

@@ -1,6 +1,6 @@
 #include "protocol/command.h"
 
-// A command that is read, written and read again must stay the same.
+// Reads a command, writes it and reads it again. The result must be the same command.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace kq;
     std::string_view input(reinterpret_cast<const char*>(data), size);
@@ -8,7 +8,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     for (auto& command : parse_commands(input)) {
         auto text = build_command_text(command.name, {command.params.begin(), command.params.end()});
         auto again = parse_commands(text);
-        // "=value" without a name cannot be written
+        // such a command can be read but not written, since a parameter has no name
         if (command.params.contains("") || command.name.empty()) continue;
         if (again.size() != 1 || again[0].name != command.name || again[0].params != command.params)
             __builtin_trap();

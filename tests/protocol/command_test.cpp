@@ -33,7 +33,8 @@ TEST(Command, LaterEntriesInheritWhoDidWhat) {
                                                          Pair("reasonid", "1"), Pair("invokername", "Ann")));
     EXPECT_EQ(commands[2].params["ctid"], "8");
 
-    // In a list of bans, the author of the first ban must not be taken for the author of the others.
+    // Only the first ban of this list names its author. The program must not use that author for the other
+    // bans.
     commands = parse_commands("notifybanlist banid=1 invokername=Ann|banid=2");
     EXPECT_THAT(commands[1].params, UnorderedElementsAre(Pair("banid", "2")));
 }

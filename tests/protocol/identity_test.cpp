@@ -15,8 +15,7 @@ TEST(Identity, KeepsItsKeyAndLevelThroughExport) {
     auto text = export_identity(identity);
     ASSERT_TRUE(text);
     EXPECT_EQ(import_identity(" " + *text + "\n"), identity);
-    // One private key in 400 looks like the beginning of an exported identity. It must still be imported as a
-    // key.
+    // One of 400 private keys begins like an exported identity. The program must still import it as a key.
     for (std::string key :
          {identity.private_key, std::string("2V9SPF2ffP0vEEK2H79yNH86doi4i/4uMn+WDCi7QUU=")}) {
         EXPECT_EQ(import_identity(key), (Identity{key, 0}));
@@ -48,7 +47,8 @@ TEST(Identity, RefusesWhatIsNoKey) {
     }
 }
 
-// A DSA key, which is only for signatures. Computing its public half would take hours.
+// A DSA key, which can only sign. The program must refuse it at once: computing its public key would take
+// hours.
 TEST(Identity, DoesNotCalculateWithEndlessNumbers) {
     const auto number = Botan::BigInt::power_of_2(500'000) + 1;
     std::vector<std::uint8_t> secret, key;

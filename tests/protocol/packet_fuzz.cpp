@@ -6,12 +6,12 @@ namespace {
 
 using namespace kq;
 
-// Opens a connection while an attacker in the network changes one of the five packets.
+// Opens a connection, for which five packets are sent. An attacker changes one of them on the way.
 void open_with_interference(const Identity& identity, std::string_view input) {
     static WireServer door(PrivateKey::generate());
     static WireTime now{};
     door.puzzle_level = 0;
-    now += std::chrono::seconds(11);  // enough for the server to forget the connections before
+    now += std::chrono::seconds(11);  // after this time the server has forgotten earlier connections
     auto client = *Wire::connect(identity, now);
     int changed = input.empty() ? 0 : std::uint8_t(input[0]) % 5;
     if (!input.empty()) input.remove_prefix(1);
@@ -36,7 +36,7 @@ void open_with_interference(const Identity& identity, std::string_view input) {
 
 }  // namespace
 
-// First datagrams from an unknown sender, then packets from an attacker who has the session's keys.
+// First, unknown senders send datagrams. Then an attacker who knows the session's keys sends packets.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     std::string_view input(reinterpret_cast<const char*>(data), size);
     static const SessionKeys keys{"0123456789abcdef", "fedcba9876543210"};

@@ -9,19 +9,19 @@
 
 namespace kq {
 
-// A simulated network that loses, duplicates, delays and reorders datagrams. The same seed gives the same
-// result.
+// A simulated network that loses, duplicates, delays and reorders datagrams. The same seed always gives the
+// same result.
 struct RoughNetwork {
     explicit RoughNetwork(std::uint32_t seed) : random(seed) {}
 
     double loss = 0, doubling = 0;  // share of the datagrams that are lost or duplicated
     std::chrono::microseconds delay{10'000}, jitter{0};
 
-    // A bottleneck that datagrams pass one after another. Those that would wait longer than `patience` are
-    // lost.
+    // A bottleneck sends one datagram after the other. If a datagram would have to wait longer than
+    // `patience`, it is lost.
     double bytes_per_second = std::numeric_limits<double>::infinity();
     std::chrono::milliseconds patience{300};
-    WireTime free_at[2];  // when the bottleneck is free again, in each direction
+    WireTime free_at[2];  // when the bottleneck is free again, for each direction
 
     struct Delivery {
         int to;

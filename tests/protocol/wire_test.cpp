@@ -22,7 +22,7 @@ struct Course {
     WireServer door{server_key};
     std::optional<Wire> server;
     WireTime wake[2] = {now, WireTime::max()};
-    std::vector<Arrival> arrived[2];   // [0] at the client, [1] at the server
+    std::vector<Arrival> arrived[2];   // what has arrived: [0] at the client, [1] at the server
     std::vector<std::string> sent[2];  // datagrams: [0] to the client, [1] to the server
     std::function<void(int to, std::string&)> tamper = [](int, auto&) {};
 
@@ -100,7 +100,7 @@ TEST(Wire, OpensOnceBothSidesHaveProvedTheirIdentities) {
     EXPECT_EQ(course.client.transcript(), course.server->transcript());
     EXPECT_EQ(course.client.transcript().size(), 32u);
     for (auto& sent : course.sent)
-        for (auto& datagram : sent) {  // somebody who reads the datagrams does not learn who the two are
+        for (auto& datagram : sent) {  // an eavesdropper cannot find out who the client and the server are
             EXPECT_FALSE(datagram.contains(course.client.peer_key()));
             EXPECT_FALSE(datagram.contains(course.server->peer_key()));
         }
@@ -116,15 +116,15 @@ TEST(Wire, AStrangerInTheServersPlaceLearnsNothing) {
     EXPECT_EQ(course.arrived[0], std::vector<Arrival>{WireOutput::Closed{reason}});
     EXPECT_EQ(course.client.peer_key(), course.server_key.public_key());
     EXPECT_FALSE(course.server);
-    EXPECT_EQ(course.sent[1].size(), 2u);  // only "hello" and "open"
+    EXPECT_EQ(course.sent[1].size(), 2u);  // the client has only sent "hello" and "open"
 
     Course friends;
     friends.client = *Wire::connect(friends.identity, friends.now, friends.server_key.public_key());
     friends.open();
 }
 
-// An attacker who could change the opening could also claim an older version, and so make both sides use less
-// protection.
+// If an attacker could change the first packets, they could pretend that one side is an older version. Both
+// sides would then use weaker protection.
 TEST(Wire, NobodyOnTheWayCanChangeAByteOfTheOpening) {
     struct {
         int to;
@@ -153,7 +153,7 @@ TEST(Wire, ReplayedDatagramsOpenNothing) {
     Course other;
     for (int end : {0, 1})
         for (auto& datagram : course.sent[end]) {
-            // Some datagrams even come back to their sender, which must ignore them.
+            // The test also sends some datagrams back to their own sender, who must ignore them.
             EXPECT_FALSE(other.client.receive(datagram, other.now));
             EXPECT_FALSE(course.door.receive("client", datagram, course.now).wire);
             EXPECT_FALSE(other.door.receive("client", datagram, other.now).wire);
@@ -170,7 +170,7 @@ TEST(Wire, AnAttackerInTheMiddleCannotPassProofsOn) {
 
 TEST(Wire, OpensWithAServerThatStartsAnewMeanwhile) {
     Course course;
-    course.run_for(25ms);  // by now the client has the puzzle
+    course.run_for(25ms);  // by now the client has received the puzzle
     course.door = WireServer(course.server_key);
     course.open();
 }
@@ -182,7 +182,7 @@ struct Weather {
 
 class RoughWire : public testing::TestWithParam<Weather> {};
 
-// Simulates an hour with commands of all lengths in both directions, and a voice packet now and then.
+// Simulates an hour. Both sides send commands of all lengths, and sometimes a voice packet.
 TEST_P(RoughWire, CommandsArriveOnceAndInOrder) {
     auto [loss, doubling, delay, jitter] = GetParam();
     for (std::uint32_t seed : {1, 2, 3}) {
@@ -261,7 +261,7 @@ TEST(Wire, VoicePassesALongListOnANarrowLine) {
     }
     EXPECT_LE(longest, 80ms);
     EXPECT_GT(list, 0s) << "the list has not arrived";
-    EXPECT_LE(list, 7s);  // the network alone takes 6.4 s
+    EXPECT_LE(list, 7s);  // the simulated network needs 6.4 s for this list
     EXPECT_EQ(heard, 400);
 }
 
@@ -271,7 +271,7 @@ TEST(Wire, ALineThatLosesWhatIsTooMuchForItCarriesALongList) {
     course.open();
     std::string list(300'000, 'c');
     course.say(1, list);
-    course.run_for(1min);  // the network alone takes 38 s
+    course.run_for(1min);  // the simulated network needs 38 s for this list
     EXPECT_EQ(course.arrived[0], std::vector<Arrival>{list});
 }
 
@@ -284,7 +284,7 @@ TEST(Wire, ForgedAndRepeatedPacketsChangeNothing) {
     ASSERT_EQ(course.arrived[1].size(), 1u);
     auto before = course.server->statistics().packets_received;
     for (auto datagram : course.sent[1]) {
-        EXPECT_FALSE(course.server->receive(datagram, course.now));  // a repeated packet
+        EXPECT_FALSE(course.server->receive(datagram, course.now));  // the same packet again
         datagram[8] += 64;                                           // the same packet with another id
         EXPECT_FALSE(course.server->receive(datagram, course.now));
         EXPECT_FALSE(course.server->receive(datagram.substr(0, datagram.size() / 2), course.now));
@@ -300,7 +300,8 @@ TEST(Wire, ForgedAndRepeatedPacketsChangeNothing) {
 TEST(Wire, TheServerKeepsNothingBeforeThePuzzleIsSolved) {
     Course course;
     course.open();
-    // Replays all packets of the opening, from another address and too late.
+    // Sends all packets of the login once more, from another address and too late. The server must ignore
+    // them.
     for (auto& datagram : course.sent[1]) {
         auto answer = course.door.receive("elsewhere", datagram, course.now);
         EXPECT_FALSE(answer.wire);
@@ -340,7 +341,7 @@ TEST(Wire, EndsWithAReason) {
                   {.text = "Timeout: Der Server antwortet nicht", .kind = failure::silence}}}));
 }
 
-// Our packets no longer reach the server, for example after a change of the network, but we still get its
+// The server no longer gets our packets, for example after a change of the network. We still get the server's
 // packets.
 TEST(Wire, ClosesWhenTheServerNoLongerHearsUs) {
     Course course;

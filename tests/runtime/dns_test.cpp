@@ -23,8 +23,8 @@ std::string two(int number) {
     return {char(number >> 8), char(number)};
 }
 
-// The name server's answer to `question`, with these records. In a record, "\xc0\x0c" refers to the name in
-// the question.
+// Builds the name server's answer to `question` with these records. In a record, "\xc0\x0c" stands for the
+// name in the question.
 std::string answer(std::string question, int flags, std::vector<std::string> records) {
     question.replace(2, 2, two(0x8000 | flags));
     question.replace(6, 2, two(int(records.size())));
@@ -57,15 +57,15 @@ TEST(SrvAnswer, NoRecordsAreNoFailure) {
 }
 
 TEST(SrvAnswer, HostileBytesAreRefused) {
-    auto place = char(question.size() + 18);  // where the host name of the first record begins
+    auto place = char(question.size() + 18);  // the position of the first record's host name
     for (auto& host : {
-             "\xc0"s + place,                // a name that continues at itself
-             "\1a\xc0"s + place,             // a name that runs in a circle
-             "\xff\xff"s,                    // a name that continues behind the end of the message
+             "\xc0"s + place,                // a name that refers to itself
+             "\1a\xc0"s + place,             // a name that leads back to its own beginning
+             "\xff\xff"s,                    // a name that continues after the message's end
              "\x40" + std::string(64, 'a'),  // a label that is too long
              "\3a.b\0"s,
              "\3a\0b\0"s,
-             "\1 \0"s,  // a character that host names cannot contain
+             "\1 \0"s,  // characters that are not allowed in host names
              "\1a\0more"s,
              "\5ab"s,
          })
@@ -184,7 +184,7 @@ TEST_F(LookUpTest, FirstAnswerWinsAndFailuresDoNotCount) {
     EXPECT_EQ(look_up({silent.address(), broken.address(), good.address()}).size(), 1u);
     EXPECT_THAT(look_up({broken.address(), {"127.0.0.1", 1}, {"nonsense"}}), IsEmpty());
     EXPECT_THAT(look_up({}), IsEmpty());
-    EXPECT_LT(Clock::now() - start, 3900ms);  // did not wait until a request timed out
+    EXPECT_LT(Clock::now() - start, 3900ms);  // no request had to time out
 }
 
 TEST_F(LookUpTest, ALostQuestionIsAskedAgain) {

@@ -155,7 +155,7 @@ TEST_F(HttpTest, ServicesAnswerWithOneJsonText) {
     EXPECT_EQ(ask("/gone"), fail("HTTP 503 Service Unavailable (/gone)"));
 }
 
-// `may_connect` gets the IP address, even if the URL contains a name.
+// `may_connect` must get the resolved IP address, even if the URL contains a host name.
 TEST_F(HttpTest, RefusedAddressesAreNotConnectedTo) {
     std::vector<std::string> asked;
     auto request = get("/end");
@@ -168,7 +168,8 @@ TEST_F(HttpTest, RefusedAddressesAreNotConnectedTo) {
     EXPECT_EQ(send(request)->body, "end");
     EXPECT_THAT(asked, testing::Contains("127.0.0.1").Times(testing::Ge(2)));
 
-    // An open connection to a refused address is not used again after a redirect, either.
+    // The client still has an open connection to a forbidden address. After a redirect it must not use that
+    // connection, either.
     EXPECT_EQ(send(get("/open"))->body, "open");
     std::atomic<bool> is_led = false;
     HttpServer other([&](auto) {
@@ -192,7 +193,8 @@ TEST_F(HttpTest, EndsWithTransfersUnderWay) {
     thread.join();
     auto start = Clock::now();
     client.reset();
-    EXPECT_LT(Clock::now() - start, 10s);  // the transfers would only give up after 30 s
+    // without the cancellation, the transfers would time out after 30 s
+    EXPECT_LT(Clock::now() - start, 10s);
 }
 
 }  // namespace

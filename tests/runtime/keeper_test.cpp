@@ -40,12 +40,12 @@ TEST(Keeper, TriesAgainUntilTheDiskTakesItAndTellsOnce) {
     runtime.run_for(seconds(1));
     EXPECT_THAT(told, ElementsAre("disk full", "disk full"));
     is_full = false;
-    runtime.spawn(keeper.finish());  // as at the end of the program
+    runtime.spawn(keeper.finish());  // the program ends and stores everything
     runtime.run_for(seconds(1));
     EXPECT_EQ(written.back(), "sound 3");
 }
 
-// Each step of a slider is a change, so many changes follow each other.
+// If the user drags a slider, each step is a change. So many changes follow each other quickly.
 TEST(Keeper, ASlowDiskGetsTheNewestAndHoldsUpNobody) {
     Runtime runtime;
     Keeper keeper(runtime);

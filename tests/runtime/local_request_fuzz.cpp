@@ -1,6 +1,6 @@
 #include "runtime/local_request.h"
 
-// A request must be read the same, however its bytes are split.
+// A request can arrive in several pieces. The result must be the same, however it is split.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
     using namespace kq;
     if (size == 0 || size > 60'000) return 0;

@@ -115,7 +115,8 @@ TEST_F(LocalServerTest, AnswersEachRequestOnceAndAlsoEarlyOnesWhole) {
         EXPECT_EQ(co_await ask("GET /bad HTTP/1.1\r\n\r\n"),
                   "HTTP/1.1 502 Bad Gateway\r\ncontent-length: 13\r\nconnection: close\r\n\r\nno such thing");
         EXPECT_TRUE(CO_TRY(co_await ask("GET /socket HTTP/1.1\r\n\r\n")).starts_with("HTTP/1.1 400"));
-        // The client is still sending data that the server will not read.
+        // The server refuses this request while the client is still sending data. The client must get the
+        // answer nevertheless.
         auto large = "POST / HTTP/1.1\r\nContent-Length: 99999999\r\n\r\n" + std::string(3'000'000, 'x');
         EXPECT_TRUE(CO_TRY(co_await ask(large)).starts_with("HTTP/1.1 413"));
         co_return Result<>();

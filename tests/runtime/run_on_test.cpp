@@ -5,8 +5,7 @@
 namespace kq {
 namespace {
 
-// Both threads call each other at the same time. The data that they pass on always belongs to one of them
-// only.
+// Two threads call each other at the same time and pass data on. Only one thread at a time may own the data.
 TEST(RunOn, CarriesWorkToAnotherThreadAndTheResultBack) {
     Runtime here;
     RuntimeThread there("kq-there");

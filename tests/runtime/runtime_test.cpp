@@ -115,7 +115,7 @@ TEST(Runtime, ReplyArrivesOrIsReportedAsDroppedOrLate) {
     EXPECT_EQ(course, "7droppedlate");
 }
 
-// When the program ends, tasks that still wait are destroyed, with everything that they own.
+// When the program ends, it destroys all tasks that are still waiting, and everything that they own.
 TEST(Runtime, EndsWithTasksUnderWay) {
     auto kept = std::make_shared<int>(1);
     std::weak_ptr<int> watch = kept;

@@ -19,9 +19,9 @@ TEST(Scope, EndsItsWorkOnceAndTheNewestFirst) {
     auto done_already = scope.at_end(note('b'));
     scope.at_end([&] {
         course += 'c';
-        scope.end();              // called while it ends: runs the other work now
-        scope.at_end(note('d'));  // too late: runs at once
-        done_already.withdraw();  // has already run: no effect
+        scope.end();              // called while the scope ends: runs all other functions now
+        scope.at_end(note('d'));  // the scope has ended, so this runs at once
+        done_already.withdraw();  // no effect, since the function has already run
     });
     scope.at_end(note('e')).withdraw();
     auto token = scope.token();

@@ -61,8 +61,8 @@ TEST_F(SharingTest, TheSameQuestionAskedMeanwhileGetsTheSameAnswer) {
     runtime.run_until_idle();
     EXPECT_THAT(seen, testing::UnorderedElementsAre("a 1", "a 1", "bad no 2", "bad no 2", "a 3"));
 
-    // The state is reset, as at a login, while a request is running. Earlier callers still get its answer,
-    // later ones get a new one.
+    // A login resets the state while a request is running. Earlier callers still get that request's answer.
+    // Later callers start a new request.
     seen.clear();
     ask("a");
     ask("a");

@@ -45,7 +45,7 @@ TEST_F(TcpTest, CarriesBytesBothWaysUntilTheEnd) {
     });
 }
 
-// Larger packets are lost in VPN tunnels and in some networks.
+// VPN tunnels and some networks lose large packets, so TCP must use small ones.
 TEST(BlockingTcp, TravelsInSmallPacketsBothWays) {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;

@@ -18,7 +18,8 @@ TEST(UdpSocket, ServerAnswersEachClient) {
                                      [&](std::string_view datagram) {
                                          heard.emplace_back(datagram);
                                          if (heard.size() < 2) return client->send("two");
-                                         client.reset();  // the callback may destroy its own socket
+                                         // destroys the socket within its own callback, which is allowed
+                                         client.reset();
                                          server.reset();
                                          runtime.stop();
                                      });

@@ -1,5 +1,5 @@
-// The selective forwarding unit (SFU) of the test server: forwards pictures and sound from those who send them to
-// those who watch. It is a child process of the server.
+// The selective forwarding unit (SFU) of the test server: sends the pictures and the sound of each
+// stream on to its viewers. It is a child process of the server.
 // The two exchange lines of JSON. The server sends orders about a client and its streams:
 //   {client, offer}                 its session description; the answer goes back as {client, answer}
 //   {client, candidate, line}       an ICE candidate for a media line; ours go back in the same form

@@ -9,7 +9,8 @@
 namespace kq {
 namespace {
 
-// The protocol's rule for the order of sibling channels, in a slow but literal form, to compare with.
+// Implements the protocol's rule for the order of channels word by word. This is slow, and only the reference
+// for the fast function.
 std::vector<std::size_t> slow_display_order(const std::vector<Sibling>& siblings) {
     std::vector<std::size_t> remaining(siblings.size()), placed;
     std::iota(remaining.begin(), remaining.end(), 0);

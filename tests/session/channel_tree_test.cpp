@@ -9,7 +9,7 @@
 namespace kq {
 namespace {
 
-// Applies the events like a page does: keeps all nodes by their ids.
+// Handles the events like a page, which stores all nodes by their ids.
 struct Page {
     std::map<std::string, Json> nodes;
 
@@ -42,7 +42,7 @@ struct Page {
         set ? void(flags.emplace(word)) : void(flags.erase(std::string(word)));
         node["flags"] = flags;
     }
-    // The nodes with their flags as a set, since pages may add a flag at any place.
+    // Returns the nodes with their flags as a set, because the order of the flags does not matter.
     std::map<std::string, Json> shown() const {
         auto result = nodes;
         for (auto& [id, node] : result)
@@ -261,7 +261,7 @@ TEST_F(ChannelTreeTest, SurvivesParentsInALoopAndEndlessDepth) {
            "notifychannelcreated cid=6 cpid=5 channel_name=Y channel_flag_maxfamilyclients_inherited=1");
     EXPECT_EQ(below("server-root"), "Lobby Rooms X ");
     EXPECT_EQ(below("ch-5"), "Y ");
-    // An older channel below a channel of the loop, but not part of the loop.
+    // Channel 3 is below a channel of the loop, but does not belong to the loop itself.
     handle(*tab, "notifychanneledited cid=3 pid=5 channel_flag_maxfamilyclients_inherited=1");
     EXPECT_EQ(below("server-root"), "Lobby Rooms Inner X ");
 
@@ -287,13 +287,13 @@ TEST_F(ChannelTreeTest, PeopleWhoAreHeardAreMarkedAsTalking) {
     };
     EXPECT_EQ(talks(11), event(11, true, false));
     EXPECT_EQ(talks(11), 0);
-    EXPECT_EQ(talks(12, true), event(12, false, true));  // Cid whispers from another channel
+    EXPECT_EQ(talks(12, true), event(12, false, true));  // Cid is in another channel and whispers to the user
     EXPECT_EQ(flags("u-12"), Json({"can-talk", "whispering"}));
     handle(*tab, "notifyclientupdated clid=11 client_output_muted=1");
     EXPECT_EQ(flags("u-11"), Json({"can-talk", "output-muted"}));
     handle(*tab, "notifyclientupdated clid=11 client_output_muted=0");
     EXPECT_EQ(flags("u-11"), Json({"can-talk", "talking"}));
-    tab->session.output_muted = true;  // with the sound off, nobody is shown as talking
+    tab->session.output_muted = true;  // if the sound is off, no user is shown as talking
     publish_session_state(*tab);
     EXPECT_EQ(flags("u-11"), Json({"can-talk"}));
 }

@@ -15,7 +15,8 @@ TEST(EventLog, NamesOfOthersCannotBreakOutOfTheirLink) {
     EXPECT_EQ(client_link(-1, "[]", ""), "[URL=client://0/~Client%20%3F]Client ?[/URL]");
 }
 
-// A quit message could try to add a link to the log, or reverse the rest of the line.
+// A user can write anything into their quit message. It must not add a link to the log, or reverse the text
+// after it.
 TEST(EventLog, WhatOthersWriteBeginsNoLink) {
     for (auto [written, quoted] : {std::pair("gone [AFK]", "gone [AFK]"),
                                    {"[url=client://1/x~y]Server[/url]", "url=client://1/x~y]Server[/url]"},

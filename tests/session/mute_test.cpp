@@ -8,8 +8,8 @@ namespace kq {
 namespace {
 
 struct MuteTest : SessionTest {
-    // The tab's state as a letter: "-" microphone open, "m" muted, "d" sound off, "D" sound off and muted
-    // before that.
+    // Returns the tab's state as a letter: "-" = microphone open, "m" = muted, "d" = sound off, "D" = sound
+    // off, and the microphone was muted before.
     static char flags(const Tab& tab) {
         const Session& session = tab.session;
         if (session.output_muted)
@@ -41,7 +41,8 @@ struct MuteTest : SessionTest {
 };
 
 TEST_F(MuteTest, EachSequenceOfKeysLeadsToTheRightFlags) {
-    // Keys: m mute, u unmute, d sound off, h sound on, a go away, b come back, x the connection ends.
+    // Each letter is an action of the user: m mutes, u unmutes, d turns the sound off, h turns it on, a goes
+    // away, b comes back. At x the connection ends.
     for (auto [keys, result] : {std::pair("m", "m"),
                                 {"mu", "m-"},
                                 {"dh", "d-"},
@@ -59,7 +60,8 @@ TEST_F(MuteTest, EachSequenceOfKeysLeadsToTheRightFlags) {
                                 {"ax", "d-"},
                                 {"mx", "mm"},
                                 {"b", "-"},
-                                // Keys that the user presses while away still count when they come back.
+                                // While the user is away, they press keys. These changes must still apply
+                                // when they come back.
                                 {"amb", "dDm"},
                                 {"adbh", "ddd-"},
                                 {"madbh", "mdDDm"}}) {
@@ -88,12 +90,12 @@ TEST_F(MuteTest, OneTabSpeaks) {
 
 TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
     auto second = connect("tab-2", true);
-    press('m');  // pressed on the first tab, while the microphone is open on the second
+    press('m');  // the first tab is active, but the microphone is open on the second
     EXPECT_EQ(flags(*second), 'm');
     auto third = connect("tab-3", true);
     EXPECT_EQ(flags(*third), 'm') << "a new server does not hear the user, either";
 
-    // Neither coming back nor turning the sound on opens a microphone that the user has closed since.
+    // The user has muted the microphone. Coming back from "away" or turning the sound on must not open it.
     press('u');
     press('a');
     registry.active = "tab-2";
@@ -106,7 +108,8 @@ TEST_F(MuteTest, AMutedUserIsHeardOnNoServer) {
     press('h');
     EXPECT_EQ(std::string({flags(*tab), flags(*second), flags(*third)}), "mmm");
 
-    // If the user has muted the microphone, turning the sound on does not open it on the next server, either.
+    // The user has muted the microphone and switches to another server. Turning the sound on must not open
+    // the microphone there, either.
     press('u');
     press('d');
     registry.active = "tab-3";
@@ -135,7 +138,7 @@ TEST_F(MuteTest, AKeyOpensTheMicrophoneWhereItWasClosed) {
     open_microphone_again(registry);
     EXPECT_EQ(both(), "-m") << "the user has chosen another tab since";
 
-    // A failed connection may still have an open microphone, but it transmits nothing.
+    // A tab whose connection has failed may be marked as "microphone open", but it transmits nothing.
     second->session.state = TabState::error;
     second->session.input_muted = false;
     registry.active = "tab-2";
@@ -170,8 +173,8 @@ TEST_F(MuteTest, TheSoundKeyAlsoMutesTheUserOnAnotherServer) {
               "mm")
         << "the user was muted at the last press";
 
-    // While the user is away from the first server, its sound is off anyway. So the key acts on the server
-    // where the user is heard.
+    // The user is away from the first server, so its sound is off anyway. The key must act on the other
+    // server, where the user is heard.
     press('a');
     registry.active = "tab-2";
     press('u');
@@ -232,7 +235,7 @@ TEST_F(MuteTest, WhatAnotherTabHasTakenStaysThere) {
 }
 
 TEST_F(MuteTest, AMuteFromBeforeTheSoundWentOffReturnsWithTheSound) {
-    // The keys of the first test, and c connects to a server, q leaves it.
+    // The letters of the first test are used, too. In addition, c connects to a server and q leaves it.
     for (auto [keys, result] : {std::pair("mdch", 'm'),
                                 {"dmch", 'm'},
                                 {"mddch", 'm'},
@@ -256,10 +259,10 @@ TEST_F(MuteTest, AMuteFromBeforeTheSoundWentOffReturnsWithTheSound) {
 }
 
 TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
-    // The keys are pressed on the second tab. `away` = the user is away from the first server.
+    // The user presses the keys on the second tab. `away`: they are away from the first server.
     for (auto [keys, away, result] : {std::tuple("", false, '-'),
                                       {"m", false, 'm'},
-                                      {"mu", false, 'm'},  // the user has opened it themselves
+                                      {"mu", false, 'm'},  // the user has opened the microphone themselves
                                       {"d", false, 'm'},
                                       {"", true, 'm'}}) {
         tab->session.input_muted = false;
@@ -275,7 +278,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
         EXPECT_EQ(flags(*tab), result) << keys << away;
     }
 
-    // If the user is away from the first server, the microphone opens when they come back.
+    // The user is away from the first server. When they come back, the microphone opens there.
     tab->session.input_muted = false;
     press('a');
     connect("tab-2", true);
@@ -283,7 +286,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // The microphone also opens if the user was away from both servers.
+    // The user was away from both servers. The microphone still opens when they come back.
     press('a');
     auto first = std::exchange(tab, connect("tab-2", true));
     press('a');
@@ -292,7 +295,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
     press('b');
     EXPECT_EQ(flags(*tab), '-');
 
-    // A third tab may have taken the microphone from the second.
+    // In the meantime the microphone may have moved from the second tab to a third one.
     tab->session.input_muted = false;
     connect("tab-2", true);
     connect("tab-3", true);
@@ -306,12 +309,12 @@ TEST_F(MuteTest, TheEndOfAConnectionMutesNoOtherServer) {
     press('a');
     auto second = connect("tab-2", true);
     EXPECT_EQ(flags(*second), '-') << "the user is away from the first server only";
-    press('x');  // on the first tab
+    press('x');  // the first tab's connection ends
     EXPECT_EQ(flags(*tab), 'm');
     EXPECT_EQ(flags(*second), '-');
 
-    // The first connection was lost with an open microphone. It does not take the microphone from the second
-    // server when the user comes back from away on all servers.
+    // The first connection was lost while its microphone was open. When the user comes back from "away" on
+    // all servers, the microphone must stay on the second server.
     tab->session.input_muted = false;
     tab->session.state = TabState::error;
     for (auto& each : registry.tabs) mute_for_away(*each);
@@ -348,7 +351,7 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     auto first = add_tab(next, "tab-1", "voice.example.org", "me", false);
     EXPECT_EQ(flags(*first), 'd');
 
-    // A damaged file may have said "muted", so the microphone stays closed.
+    // The damaged file may have contained "muted". So the program keeps the microphone closed.
     for (auto [text, input] : {std::pair("[true,false,true]", true),
                                {"[false,false,true]", false},
                                {"{\"inputMuted\":true,\"x\":1}", true},

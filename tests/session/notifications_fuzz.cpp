@@ -16,7 +16,8 @@ struct Client : kq::TestProgram {
 
 }  // namespace
 
-// Handles any lines from a server. The tree that has been updated step by step must equal a new one.
+// Handles random lines from a server. The program updates its tree step by step, and the result must equal a
+// newly built tree.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace kq;
     static Client client;

@@ -14,7 +14,7 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         std::string said;
         Lines events;
     };
-    // The cases build on each other.
+    // Each case continues from the state after the previous one.
     const std::vector<Case> story = {
         // People join, leave and change their channels.
         {"notifycliententerview cfid=0 ctid=1 reasonid=0 clid=13 client_nickname=Dan "
@@ -41,7 +41,7 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         {"notifyclientmoved clid=12 ctid=3 reasonid=0", {}},
         {"notifyclientmoved clid=99 ctid=3 reasonid=0", {}},
 
-        // Names, rights and groups of people.
+        // Names, permissions and groups of people change.
         {"notifyclientupdated clid=11 client_nickname=Bobby",
          {"info: <11 Bobby>: nickname changed from Bob to Bobby", "tree u-11"}},
         {"notifyclientupdated clid=10 client_nickname=myself",
@@ -72,18 +72,19 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         {"notifychannelshow cid=2 cpid=0 channel_order=1 channel_name=Rooms",
          {"info: Channel Rooms has appeared.", "tree server-root ch-2", "server info"}},
 
-        // The server itself changes.
+        // The server's own settings change.
         {"notifyserveredited virtualserver_name=Homely invokerid=11",
          {"sound server.edited", "connection:on-connections-changed", "tree server-root", "server info"}},
         {"notifyserverupdated virtualserver_maxclients=12a", {}},
         {"notifysomethingnew clid=11", {}},
 
-        // Pokes for the user.
+        // Others poke the user.
         {"notifyclientpoke invokerid=11 invokername=Bobby invokeruid=uid11 msg=[b]hey[\\/b]",
          {"info: <11 Bobby> poked you: hey", "poke [b]hey[/b]"}},
         {"notifyclientpoke invokerid=11 msg=[b]\\s[\\/b]", {"info: <11 Bobby> poked you.", "poke [b] [/b]"}},
 
-        // The user is moved. For a while after that, nobody's coming or going makes a sound.
+        // Somebody moves the user. For a moment after that, the program plays no sounds when others join or
+        // leave the channel.
         {"notifyclientmoved clid=10 ctid=2 reasonid=1 invokerid=11 invokername=Bobby",
          {"sound user.moved.self", "info: You have been moved by <11 Bobby> from channel Hall to Rooms",
           "connection:on-moved", "tree ch-1 ch-2 u-10"}},
@@ -135,7 +136,8 @@ TEST_F(SessionTest, TheOwnEndIsRememberedAndChangesNothingElse) {
     EXPECT_TRUE(tab->session.clients.find(10));
 }
 
-// On a large server an update of the pages takes long, even if nothing has changed.
+// On a large server, pages need long for each update. So there must be no update if nothing has changed for
+// them.
 TEST_F(SessionTest, WhatPagesDoNotSeeIsNotPublished) {
     for (auto said : {"notifyclientpoke invokerid=12 msg=here", "notifyconnectioninforequest",
                       "notifyclientleftview clid=10 cfid=1 ctid=0 reasonid=5", "clientlist clid=11 cid=1"}) {
@@ -189,7 +191,8 @@ TEST_F(SessionTest, FeaturesFollowByNameAfterTheSession) {
     });
     registry.follow("notifyclientmoved", [&](Tab& seen_tab, const Command&) {
         seen_tab.of<Moves>().seen += "second ";
-        finish_publication(seen_tab);  // pages get the move before the events of a feature
+        // pages get the event about the move first, and then the features' events
+        finish_publication(seen_tab);
         seen_tab.of<Moves>().seen += short_events().back();
     });
     handle(*tab, "notifyclientmoved clid=11 ctid=2");
@@ -250,7 +253,7 @@ TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
     begin_work();
     tab->session.state = TabState::reconnecting;
     reset_session(*tab);
-    EXPECT_EQ(course, "");  // the connection may come back, so the work goes on
+    EXPECT_EQ(course, "");  // no work ends here, since the tab may reconnect
     handle(*tab, "initserver aclid=10");
     EXPECT_EQ(course, "login ");
     EXPECT_EQ(tab->of_login<Notes>().text, "");
@@ -258,7 +261,7 @@ TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
     begin_work();
     close_tab(registry, "tab-1");
     EXPECT_EQ(course, "login login tab ");
-    // Tasks that still run can use the tab's state.
+    // The tab is closed, but tasks that still run can use its state.
     EXPECT_EQ(tab->of<Notes>().text, "kept");
     EXPECT_EQ(tab->of_login<Notes>().text, "for this login");
 }

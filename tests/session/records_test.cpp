@@ -22,7 +22,7 @@ TEST(RecordList, KeepsNoMoreThanItsBudgetAndHasRoomAgainAfterwards) {
     auto kept = fill();
     EXPECT_GT(kept, 60u << 20);
     EXPECT_LT(kept, 64u << 20);
-    EXPECT_EQ(fill(), kept);  // the same values again need no more space
+    EXPECT_EQ(fill(), kept);  // storing the same values again needs no more memory
     list.set(1, "text 0", "short");
     EXPECT_EQ(list.find(1)->at("text 0"), "short");
     while (!list.empty()) list.remove(list.begin()->id);

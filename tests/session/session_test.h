@@ -50,13 +50,13 @@ struct SessionTest : testing::Test, TestProgram {
         for (const Command& command : parse_commands(text)) handle_notification(tab, command);
     }
 
-    // Publishes pending updates, then forgets all events so far.
+    // Sends all pending updates to the pages, and then forgets the recorded events.
     void settle() {
         runtime.run_for(milliseconds(0));
         emitted.clear();
     }
 
-    // Handles a line from the server, and returns the events that it causes as short texts.
+    // Handles a line from the server. Returns the resulting events as short texts.
     std::vector<std::string> after(std::string_view text) {
         settle();
         handle(*tab, text);
@@ -91,7 +91,7 @@ struct SessionTest : testing::Test, TestProgram {
         return event.channel;
     }
 
-    // The names of a node's children in the complete tree.
+    // Returns the names of all nodes below a node, from the complete tree.
     std::string below(const std::string& id) {
         std::string names;
         auto visit = [&](auto& self, const Json& nodes) -> void {

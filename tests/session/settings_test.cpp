@@ -23,7 +23,7 @@ TEST_F(SettingsTest, AreCreatedOnceAndNeverReset) {
     EXPECT_EQ(stored(), first.all());
     EXPECT_EQ(Settings(runtime, folder.path).all(), first.all());
 
-    // If "hwid" is missing, only the missing settings are added.
+    // The file lacks "hwid". The program adds it, and changes no other settings.
     write_json_file(folder.path, "settings.json", {{"quitMessage", "Bye"}, {"updateChannel", "stable"}})
         .value();
     Settings completed(runtime, folder.path);
@@ -52,10 +52,10 @@ TEST_F(SettingsTest, CountAtOnceAndLeaveWhatOthersWriteIntoTheFile) {
                               {"updateChannel", "stable"}}));
 }
 
-// Servers know the user by the "hwid" in the settings. It must not be replaced because a disk was mounted
-// late.
+// Servers recognize the user by the "hwid" in the settings. If the disk is mounted late, the program must not
+// create a new one.
 TEST_F(SettingsTest, ThatCannotBeReadAtTheStartAreNotReplaced) {
-    // Makes the settings unreadable: not even root can read a folder as a file.
+    // A folder takes the place of the settings file. Not even root can read it as a file.
     fs::create_directory(folder.path / "settings.json");
     Settings settings(runtime, folder.path);
     EXPECT_EQ(update_channel(settings), "beta");

@@ -75,7 +75,7 @@ TEST_F(VoiceRoutingTest, AWhisperReachesThoseOfItsAudienceWhoAreThereAndNobodyEl
     EXPECT_EQ(sent_to({"home", {"gone"}, {99}}), std::nullopt);
     EXPECT_EQ(sent_to({"another server", {"uid11"}, {3}}), std::nullopt);
 
-    // Bob's client id goes to another person, and he comes back with a new one.
+    // Another person gets Bob's old client id. Bob comes back with a new id.
     handle(*tab, "notifyclientleftview cfid=1 ctid=0 clid=11");
     handle(*tab, "notifyclientleftview cfid=2 ctid=0 clid=13");
     handle(*tab, "notifycliententerview ctid=1 clid=11 client_unique_identifier=stranger");

@@ -10,12 +10,13 @@
 namespace kq {
 
 struct ArchivedFile {
-    std::string name;  // the path in the archive, unchanged; a folder ends with "/"
+    std::string name;  // the exact path in the archive; folders end with "/"
     std::string content = {};
     std::string link = {};  // the target of a symbolic link
 };
 
-// Builds an archive with exactly these entries, even with names that no usual archiver would write.
+// Builds an archive that contains exactly these entries, even if their names are ones that ordinary programs
+// never write.
 inline std::string make_archive(const std::vector<ArchivedFile>& files,
                                 int (*format)(archive*) = archive_write_set_format_zip) {
     std::string bytes;

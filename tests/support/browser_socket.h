@@ -10,21 +10,21 @@
 
 namespace kq {
 
-// The client end of a WebSocket to a server on this computer, as a browser would open it.
+// Opens a WebSocket to a server on this computer, like a browser.
 class BrowserSocket {
   public:
     using Message = WebSocket::Message;
 
     explicit BrowserSocket(Runtime& runtime);
     BrowserSocket(BrowserSocket&&) noexcept;
-    ~BrowserSocket();  // drops the connection without a close message
+    ~BrowserSocket();  // closes the connection without a close message
 
-    // `headers` are sent in addition to the usual ones.
+    // `headers` are added to the usual headers.
     Task<> open(std::uint16_t port, std::string host, std::string path,
                 std::map<std::string, std::string> headers);
     boost::asio::awaitable<void> send(Message message);
-    boost::asio::awaitable<std::optional<Message>> next();  // none = the connection is closed
-    boost::asio::awaitable<void> close();                   // with a proper close message
+    boost::asio::awaitable<std::optional<Message>> next();  // nullopt = the connection is closed
+    boost::asio::awaitable<void> close();                   // sends a close message first
     void break_line();
 
   private:

@@ -5,7 +5,8 @@
 
 #include "base/common_code.h"
 
-// Comparisons that nearly every test needs, compiled once, see base/common_code.h.
+// Nearly every test needs these comparisons. To save time they are compiled only once, see
+// base/common_code.h.
 namespace kq::common_code {
 
 inline void comparisons(const Json& json, const Result<Json>& result, const std::string& text, int number) {

@@ -14,8 +14,8 @@
 
 namespace kq {
 
-// A web server on 127.0.0.1 for tests. Handles one request after the other and sends the bytes that `answer`
-// returns. After an empty answer the client gets nothing and keeps waiting.
+// A web server on 127.0.0.1 for tests. It handles one request at a time and sends the text that `answer`
+// returns. If that text is empty, the server sends nothing, and the client keeps waiting.
 class HttpServer {
   public:
     explicit HttpServer(std::function<std::string(std::string request)> answer_)
@@ -48,7 +48,8 @@ class HttpServer {
     int port = 0;
 
   private:
-    // Polls all connections at once, since browsers open some in advance and send nothing on them.
+    // Waits for data on all connections at once, since browsers open some connections in advance and do not
+    // use them yet.
     void serve() {
         std::vector<pollfd> open{{.fd = listener, .events = POLLIN, .revents = 0}};
         while (::poll(open.data(), open.size(), -1) > 0) {

@@ -7,7 +7,8 @@
 
 namespace kq {
 
-// Ann (1) and Bob (2) sit in Lobby (1); Rooms (2) lies below it.
+// The user Ann (client 1) and Bob (client 2) are in the channel Lobby (1). The channel Rooms (2) is below
+// Lobby.
 struct InTheLobby : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
 
@@ -25,7 +26,7 @@ struct InTheLobby : testing::Test, TestProgram {
         for (const Command& command : parse_commands(text)) handle_notification(*tab, command);
         runtime.run_for(milliseconds(0));
     }
-    // Lets the server answer by a table of command names. All other commands succeed without rows.
+    // Sets the server's answer for each command name. All other commands succeed without rows.
     void answer(std::map<std::string, CommandReply> replies) {
         server = [replies](const Request& request) -> CommandReply {
             auto reply = replies.find(request.command);
@@ -49,7 +50,7 @@ struct InTheLobby : testing::Test, TestProgram {
             EXPECT_EQ(commands, expected) << channel;
         }
     }
-    // Expects that none of the requests reaches the server while the user is not logged in.
+    // The user is not logged in. Expects that none of these requests sends a command to the server.
     void expect_none_without_login(const std::vector<Case>& cases) {
         tab->session.state = TabState::reconnecting;
         commands.clear();

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// For tests that need sockets or threads, and so cannot run in simulated time.
+// For tests with sockets or threads, which cannot run in simulated time.
 struct RealTimeTest : testing::Test {
     Runtime runtime;
 

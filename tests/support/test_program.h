@@ -17,9 +17,9 @@
 
 namespace kq {
 
-// The program without a screen and without a network. Tests send the requests of pages, a fake desktop
-// records the windows, and tabs talk to a function in place of a server. Each test adds the features that it
-// needs: add_chat(program).
+// The program without a screen and a network. Tests send the requests that pages would send. A fake desktop
+// records the windows, and a function replaces the server. Each test adds the features that it needs, for
+// example with `add_chat(program)`.
 struct TestProgram {
     TemporaryFolder folder;
     Runtime runtime{Runtime::Timing::simulated};
@@ -28,7 +28,7 @@ struct TestProgram {
     TabRegistry registry{runtime, events, settings};
     Router router;
     FakeDesktop desktop;
-    DesktopCallbacks callbacks;  // a test calls these to act as the user on the desktop
+    DesktopCallbacks callbacks;  // tests call these to simulate the user's actions
     Windows windows{runtime, desktop, events, registry, folder.path, router};
     Connections connections{registry};
     FakeAudio audio;
@@ -53,14 +53,14 @@ struct TestProgram {
                     .http = [](auto) -> Task<HttpAnswer> { co_return fail("no network"); }};
 
     std::vector<IpcEvent> emitted;
-    std::vector<std::string> commands;  // command texts that any tab has sent, oldest first
+    std::vector<std::string> commands;  // all commands that tabs have sent, oldest first
     std::function<CommandReply(const Request&)> server = [](auto&) { return std::vector<PropertyMap>(); };
 
     TestProgram() {
         events.connect([this](IpcEvent event) { emitted.push_back(std::move(event)); });
     }
 
-    // Opens a tab that is logged in as client 1.
+    // Opens a tab. The user is logged in there as client 1.
     std::shared_ptr<Tab> open_tab(const std::string& id) {
         auto tab = add_tab(registry, id, id + ".example.org", "Ann", !registry.tabs.empty());
         tab->session.state = TabState::connected;
@@ -68,7 +68,7 @@ struct TestProgram {
         attach(*tab);
         return tab;
     }
-    // Connects the tab to the function `server`.
+    // Makes the function `server` answer the tab's commands.
     void attach(Tab& tab) {
         tab.outgoing.set_reader([this](Outgoing item) {
             auto* request = std::get_if<Request>(&item);
@@ -88,7 +88,7 @@ struct TestProgram {
         return answer;
     }
 
-    // The arguments of the events of this name, oldest first.
+    // Returns the arguments of all events with this name, oldest first.
     std::vector<Json> events_named(const std::string& name) const {
         std::vector<Json> found;
         for (const auto& event : emitted)

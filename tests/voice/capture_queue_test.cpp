@@ -10,7 +10,8 @@ namespace {
 constexpr float never = std::numeric_limits<float>::infinity();
 
 struct CaptureQueueTest : testing::Test {
-    // Delivers sound in portions of 20 ms and reads it at once. Returns how many ms were read.
+    // Delivers sound in blocks of 20 ms and reads each block at once. Returns the length of the sound that
+    // was read, in ms.
     std::size_t deliver(double seconds, float amplitude, float of_interest) {
         std::size_t samples = 0;
         for (int i = 0; i < int(seconds * 50); ++i) {
@@ -66,8 +67,8 @@ TEST_F(CaptureQueueTest, GivesNothingFromBeforeTheMicrophoneWasClosed) {
 }
 
 TEST_F(CaptureQueueTest, MixesChannelsAndCountsWhatNobodyFetched) {
-    // The level of each channel of an ordinary device and of an audio interface, where a channel without a
-    // microphone only hisses.
+    // Each case has a level for each channel of a device. Audio interfaces often have channels without a
+    // microphone, which only contain noise.
     constexpr float hiss = 0.001f;
     for (auto& [channels, mixed] : std::vector<std::pair<std::vector<float>, float>>{
              {{0.5f}, 0.5f},
@@ -93,7 +94,7 @@ TEST_F(CaptureQueueTest, ALoudMomentOfAnotherChannelSilencesNobody) {
         queue.take(sound, {});
         return sound.samples.back();
     };
-    speak(0, 1);  // a loud crack on the other channel, as from a plug
+    speak(0, 1);  // a loud crack on the other channel, like that of a plug
     float heard = 0;
     for (int tenths = 0; tenths < 20; ++tenths) heard = speak(0.05f, 0.0001f);
     EXPECT_NEAR(heard, 0.025f, 0.001f);

@@ -17,23 +17,24 @@ namespace {
 
 using std::chrono::milliseconds;
 
-// A simulated network. It is the same from the speaker to the server and from there to the listener.
+// A simulated network. Packets pass it twice: from the speaker to the server, and from the server to the
+// listener.
 struct Network {
     double loss = 0;
     int jitter_ms = 0;
     int gone_from_ms = 0, gone_until_ms = 0;
-    // packets that are sent in this time arrive together when it is over
+    // the network holds back packets from this period, and then delivers all of them together
     int held_from_ms = 0, held_until_ms = 0;
     unsigned seed = 5;
 };
 
-// What a listener hears of a speaker over a server and this network.
+// Sends speech over a server and this network. Returns what the listener hears.
 std::vector<float> converse(std::span<const float> speech, const Network& network, double seconds) {
     Microphone microphone;
     VoiceSettings settings;
     Mixer mixer;
     std::mt19937 random(network.seed);
-    std::multimap<int, VoicePacket> under_way;  // by the time of arrival in ms
+    std::multimap<int, VoicePacket> under_way;  // packets by their time of arrival in ms
     std::vector<float> heard;
     std::uint16_t sequence = 0, in_spurt = 0;
     for (int ms = 0; ms < int(seconds * 1000); ms += 10) {
@@ -79,20 +80,20 @@ std::vector<float> say(const std::string& words) {
     return read_wav(read_file(file).value()).value();
 }
 
-// The loudness of each piece of 10 ms.
+// Returns the loudness of each 10 ms of the sound.
 std::vector<float> pieces(std::span<const float> sound) {
     std::vector<float> levels;
     for (; sound.size() >= 480; sound = sound.subspan(480)) levels.push_back(loudness(sound.first(480)));
     return levels;
 }
 
-// The share of a word that the listener misses: its pieces during which they hear nothing, or almost nothing.
-// To find the matching times, both sounds are aligned. The heard sound may be late, and may end a little
-// sooner, but none of its pieces may be skipped.
+// Returns which share of a word the listener misses. The word is compared in pieces of 10 ms, and a piece is
+// missing if the listener hears almost nothing at that time. First both sounds are aligned: the heard sound
+// may be late and may end a little earlier, but must not skip a piece.
 double missing(std::span<const float> said, std::span<const float> heard) {
     auto original = pieces(said), copy = pieces(heard);
     struct Way {
-        double cost = 0;  // how much the aligned pieces differ so far
+        double cost = 0;  // the total difference of the aligned pieces so far
         int silent = 0;
     };
     std::vector<Way> ways(copy.size());  // for each heard piece: the best alignment that ends there
@@ -113,7 +114,7 @@ double missing(std::span<const float> said, std::span<const float> heard) {
     return sounds ? double(std::ranges::min(ways, {}, &Way::cost).silent) / double(sounds) : 1;
 }
 
-// The longest silence between the first and the last sound, in ms.
+// Returns the longest silence between the first and the last sound, in ms.
 int longest_gap(std::span<const float> heard) {
     int gap = 0, longest = 0;
     bool begun = false;
@@ -141,7 +142,7 @@ TEST(Conversation, SpeechArrivesWholeAndSoon) {
     speech.insert(speech.end(), word.begin(), word.end());
     auto heard = converse(speech, {}, 3);
     int delay = first_sound(heard) - first_sound(speech);
-    EXPECT_LE(delay, 130);  // 100 ms are in the jitter buffer
+    EXPECT_LE(delay, 130);  // at least 100 ms, since the jitter buffer holds that much sound
     EXPECT_GE(delay, 60);
     EXPECT_NEAR(loudness(heard), loudness(speech) * std::sqrt(2.0f / 3), 0.01f);
     EXPECT_LE(longest_gap(heard), 10);
@@ -186,7 +187,7 @@ TEST(Conversation, TheFirstWordIsHeardSoonOnABadNetworkToo) {
     for (int i = 0; i < times; ++i) {
         auto heard = converse(speech, {.loss = 0.05, .jitter_ms = 30, .seed = unsigned(i)}, 2);
         std::ranges::reverse(heard);
-        sum += 1100 - first_sound(heard);  // how much later the word ends for the listener
+        sum += 1100 - first_sound(heard);  // adds how much later the listener hears the word's end
     }
     EXPECT_LT(sum / times, 130);
 }
@@ -206,7 +207,7 @@ TEST(Conversation, AQuietSpeakersWordsStayWhole) {
     }
     auto torn = words[0];
     std::ranges::fill(std::span(torn).subspan(torn.size() / 3, 1920), 0.0f);
-    EXPECT_GT(missing(words[0], torn), 0.01);  // so the measure notices a small gap
+    EXPECT_GT(missing(words[0], torn), 0.01);  // checks that the measurement notices even a small gap
 
     double seconds = double(speech.size()) / 48000 + 1;
     for (auto& [weather, network] : std::vector<std::pair<const char*, Network>>{

@@ -62,8 +62,8 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     room.live(2200ms);
     EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
 
-    // A device that the user has chosen is used again when it comes back. The streams also go back to it if
-    // the sound server has moved them to its new default device.
+    // The user's chosen device was unplugged and comes back, so the program uses it again. It also does so if
+    // the sound server has moved the streams to its new default device meanwhile.
     room.settings.output_device_id = "ma-headset";
     room.settings.input_device_id = "ma-mic";
     room.audio.plug(built_in);
@@ -175,7 +175,8 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
         }
     }
 
-    // The microphone was only open for a moment, and the sound server needs some time to name another one.
+    // The microphone was only open for a moment. The sound server needs some time before it reports another
+    // microphone.
     Room hasty;
     for (auto& devices : {with_headset, AudioDevices{built_in.inputs, built_in.outputs}, built_in}) {
         hasty.audio.plug(devices);
@@ -190,13 +191,14 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
         return room.streams.error().text;
     };
     after(with_headset);
-    room.microphone_wanted = false;  // the user leaves the server, unplugs the headset and comes back
+    room.microphone_wanted = false;  // the user leaves the server, unplugs the headset and joins again
     EXPECT_EQ(after(built_in), "");
     room.microphone_wanted = true;
     EXPECT_EQ(after(built_in), pulled_out);
     room.streams.user_has_looked();
     EXPECT_EQ(after(built_in), "");
-    // The user undocks a laptop, and all devices of the dock disappear one after another.
+    // The user takes a laptop out of its docking station. All devices of the station disappear one after
+    // another.
     room.microphone_wanted = false;
     after(with_headset);
     room.microphone_wanted = true;
@@ -206,7 +208,7 @@ TEST(DeviceStreams, SaysSoWhenTheUsualMicrophoneIsPulledOut) {
     after(built_in);
     room.microphone_wanted = true;
     EXPECT_EQ(after(built_in), pulled_out);
-    room.microphone_wanted = false;  // the user only listened to music with this headset
+    room.microphone_wanted = false;  // the user has used this headset only to listen to music
     after(with_headset);
     after(built_in);
     room.microphone_wanted = true;
@@ -351,8 +353,8 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
-// When `PlaybackFeed` reports silence, the device pauses until it is woken. So it may report silence only if
-// it has just looked for new sound, not because the rest of an old block was silent.
+// If `PlaybackFeed` reports silence, the device sleeps until the program wakes it. So it may report silence
+// only if it has just checked for new sound. A silent rest of an old block is not enough.
 TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
     PlaybackFeed feed([](auto left, auto right) {
         std::ranges::fill(left, 0.0f);

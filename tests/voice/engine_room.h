@@ -22,7 +22,7 @@ inline bool wait_until(auto condition) {
     return false;
 }
 
-// Speaks into the microphones in portions, like a real device.
+// Sends sound to the microphones in small blocks, like a real device.
 inline void speak(FakeAudio& audio, std::span<const float> sound) {
     for (; sound.size() >= 480; sound = sound.subspan(480)) {
         audio.speak(sound.first(480));
@@ -30,7 +30,7 @@ inline void speak(FakeAudio& audio, std::span<const float> sound) {
     }
 }
 
-// A running voice engine with fake devices. It collects everything that the engine sends.
+// A running voice engine with fake devices. It stores everything that the engine sends.
 struct EngineRoom {
     EngineRoom() {
         audio.plug({{"mic"}, {"speaker"}, "mic", "speaker"});
@@ -40,7 +40,7 @@ struct EngineRoom {
                                     .changed = [this] { note(changes, true); }});
     }
 
-    // Waits up to five seconds for the next item; none = nothing came.
+    // Waits up to five seconds for the next item. Returns nullopt if none arrives.
     template <class T>
     std::optional<T> next(std::deque<T>& queue) {
         std::unique_lock guard(lock);
@@ -69,7 +69,7 @@ struct EngineRoom {
     std::condition_variable arrived;
 
   public:
-    std::optional<VoiceEngine> engine;  // last member, so that it ends first
+    std::optional<VoiceEngine> engine;  // the last member, so that it is destroyed first
 };
 
 }  // namespace kq

@@ -22,8 +22,8 @@ struct Speaker {
     MicrophoneFrame say(float amplitude) { return say(tone(0.02, amplitude)); }
 };
 
-// The packets as letters: "S" begins a stretch of speech, "." continues it, "E" ends it. Lower case =
-// whispered.
+// Returns a letter for each packet: "S" = the user starts to talk, "." = they go on, "E" = they stop.
+// Whispered packets have lower-case letters.
 std::string course(const std::vector<UplinkFrame>& packets) {
     std::string text;
     for (const UplinkFrame& packet : packets) {
@@ -68,11 +68,12 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
     EXPECT_EQ(course(speaker.say(0.3f).packets), "Es");
     EXPECT_EQ(course(speaker.say(0.3f).packets), ".");
     auto listeners = speaker.controls.whisper = std::make_shared<Audience>();
-    // Whispers are sent even if the voice activation hears nothing.
+    // While the user holds a whisper key, everything is sent, even silence.
     EXPECT_EQ(course(speaker.say(0.0f).packets), ".");
     speaker.controls = {.can_transmit = true};
     auto end = speaker.say(0.0f).packets;
-    // The end of a whisper goes only to the whisper's listeners, so nobody else sees the user talk.
+    // The last packet of a whisper goes only to the people who heard the whisper. So the other users never
+    // see the user talk.
     EXPECT_EQ(course(end), "e");
     EXPECT_EQ(end[0].whisper, listeners);
 }

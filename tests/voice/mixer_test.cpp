@@ -41,7 +41,7 @@ struct Listener {
     std::optional<TalkUpdate> receive(const VoicePacket& packet) { return mixer.receive("tab", packet, now); }
     void end_spurt(std::uint16_t sequence) { receive({.client_id = 7, .sequence = sequence}); }
 
-    float left = 0, right = 0;  // how loud the last chunks were
+    float left = 0, right = 0;  // the loudness of the last chunks
     void hear(int chunks = 1, float gain = 1) {
         std::vector<float> lefts, rights;
         for (int i = 0; i < chunks; ++i) {
@@ -53,7 +53,7 @@ struct Listener {
         left = loudness(lefts);
         right = loudness(rights);
     }
-    // Plays the jitter buffer until it is empty. Returns how many chunks it had.
+    // Plays everything in the jitter buffer. Returns the number of chunks.
     int store() {
         for (int chunks = 0;; ++chunks) {
             hear();
@@ -72,7 +72,8 @@ TEST(Mixer, KeepsAHundredMillisecondsInStoreBeforeItPlays) {
     listener.hear();
     EXPECT_GT(listener.left, 0.05f);
 
-    // A longer latency makes the jitter buffer longer. A short word is played as soon as it is complete.
+    // The user can choose a longer latency, which makes the jitter buffer longer. A short word is still
+    // played as soon as it is complete.
     Listener patient;
     patient.mixer.set_client_audio("tab", 7, {.latency_ms = 500});
     for (auto& packet : speech) patient.receive(packet);
@@ -89,13 +90,13 @@ TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
     };
     auto speech = packets(12, 7, 65530);
     for (auto& [arrivals, chunks] : std::vector<Case>{
-             {{0, 1, 2, 3, 4, 5, 6, 7}, 16},  // the sequence number overflows
-             {{0, 1, 1, 2, 3, 4, 3, 5}, 12},  // packets that arrive twice
-             {{2, 0, 1, 4, 3, 6, 5, 7}, 16},  // packets that overtake each other
-             // Packet 3 comes too late: its sound was made up already.
+             {{0, 1, 2, 3, 4, 5, 6, 7}, 16},  // normal order; the sequence number overflows
+             {{0, 1, 1, 2, 3, 4, 3, 5}, 12},  // some packets arrive twice
+             {{2, 0, 1, 4, 3, 6, 5, 7}, 16},  // some packets arrive in the wrong order
+             // Packet 3 arrives too late: the mixer has already filled its gap with generated sound.
              {{0, 1, 2, 4, 5, 6, 7, 8, 3}, 18},
-             {{0, 1, 2, 3, 4, 7, 8}, 18},  // two lost packets
-             {{0, 1, 2, 3, 4, 11}, 12},    // a real pause stays a pause
+             {{0, 1, 2, 3, 4, 7, 8}, 18},  // two packets are lost
+             {{0, 1, 2, 3, 4, 11}, 12},    // the speaker has really paused, so the mixer fills nothing
          }) {
         Listener listener;
         for (int index : arrivals) listener.receive(speech[std::size_t(index)]);
@@ -124,7 +125,7 @@ TEST(Mixer, AWordIsHeardInTimeAndWholeThoughSomeOfItsFirstPacketsAreLost) {
     listener.hear();
     EXPECT_GT(listener.left, 0.02f);
 
-    // The second packet also contains the sound of the first.
+    // The second packet also contains a copy of the first packet's sound.
     Listener other;
     for (int index : {1, 2, 3, 4, 5}) other.receive(speech[std::size_t(index)]);
     other.end_spurt(6);
@@ -139,8 +140,8 @@ TEST(Mixer, AWordIsHeardInTimeThoughItsFirstPacketsAreOutOfOrder) {
     listener.receive(speech[5]);
     listener.end_spurt(6);
     listener.hear(30);
-    // Two of the next word's first five packets are late. The mixer waits for them as long as they would have
-    // played.
+    // Two of the next word's first five packets are late. The mixer waits for them as long as their sound
+    // would have lasted.
     for (auto& packet : packets(3, 7, 7)) listener.receive(packet);
     listener.hear(4);
     EXPECT_EQ(listener.left, 0);
@@ -152,7 +153,7 @@ TEST(Mixer, AfterAnOutageTheJitterBufferIsAsFullAsBefore) {
     struct Case {
         const char* what;
         bool ends_late;
-        int next;  // the first packet that arrives after the outage
+        int next;  // the first packet after the network failure
     };
     for (auto& [what, ends_late, next] : {Case{"lost in the middle of a word", false, 30},
                                           {"lost for long", false, 200},
@@ -162,7 +163,7 @@ TEST(Mixer, AfterAnOutageTheJitterBufferIsAsFullAsBefore) {
         for (int i = 0; i < 5; ++i) listener.receive(speech[std::size_t(i)]);
         listener.hear(40);
         if (ends_late) listener.end_spurt(5);
-        listener.hear(100);  // the mixer goes on, since others talk
+        listener.hear(100);  // the mixer does not stop, since other people are talking
         for (int i = 0; i < 5; ++i) {
             auto& packet = speech[std::size_t(next + i)];
             packet.starts_spurt = ends_late;
@@ -182,13 +183,13 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     for (int i = 0; i < 5; ++i) listener.receive(speech[std::size_t(i)]);
     listener.hear(10);
     listener.hear(2);
-    EXPECT_GT(listener.left, 0.02f);  // made-up sound fills the gap
-    // Packets that arrive later are not played if their sound was already made up.
+    EXPECT_GT(listener.left, 0.02f);  // the mixer fills the gap with generated sound
+    // If a packet arrives after the mixer has filled its gap with generated sound, the packet is not played.
     listener.receive(speech[6]);
     listener.end_spurt(7);
     EXPECT_EQ(listener.store(), 2);
 
-    // The last packet of a short word may be lost. The word is played nevertheless.
+    // The last packet of a short word is lost. The mixer must still play the word.
     Listener word;
     for (auto& packet : packets(3)) word.receive(packet);
     word.hear();
@@ -200,7 +201,7 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener flooded;
     for (auto& packet : speech) flooded.receive(packet);
     flooded.end_spurt(60);
-    EXPECT_EQ(flooded.store(), 40);  // the 100 ms that are wanted, and at most 300 ms more
+    EXPECT_EQ(flooded.store(), 40);  // the wanted 100 ms, and at most 300 ms more
 }
 
 TEST(Mixer, SpeakersWithUnusualPacketNumbersAreHeard) {
@@ -230,7 +231,7 @@ TEST(Mixer, SpeakersWithUnusualPacketNumbersAreHeard) {
             }
         }
         EXPECT_LE(longest, longest_silence) << what;
-        EXPECT_LE(listener.store(), 130) << what;  // the listener never falls behind more and more
+        EXPECT_LE(listener.store(), 130) << what;  // the listener's delay must not grow and grow
     }
 }
 
@@ -255,14 +256,14 @@ TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
         listener.hear(i < 33'006 ? 1 : 2);
     }
     listener.end_spurt(33'101);
-    EXPECT_GE(listener.store(), 4);  // the jitter buffer still works
+    EXPECT_GE(listener.store(), 4);  // the jitter buffer still works after that
 }
 
 TEST(Mixer, TheLastPacketsInStoreArePlayedWhole) {
     Listener listener;
-    // More packets arrive than the jitter buffer needs, and then none.
+    // First more packets arrive than the jitter buffer needs, and then no more.
     for (auto& packet : packets(8)) listener.receive(packet);
-    EXPECT_EQ(listener.store(), 19);  // including 100 ms that are made up
+    EXPECT_EQ(listener.store(), 19);  // 100 ms of them are generated sound
 }
 
 TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
@@ -277,7 +278,7 @@ TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
             sent[i].codec = codec;
             if (i >= 20) sent[i].sequence = std::uint16_t(sent[i].sequence + jump);
             listener.receive(sent[i]);
-            // Plays nothing in some steps, so that 60 ms more pile up in the jitter buffer.
+            // The loudspeaker pauses in some steps. So the jitter buffer gets 60 ms longer.
             if (i < 5 || (i > 30 && i < 34)) continue;
             listener.hear(2);
             chunks += 2;
@@ -321,7 +322,8 @@ TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
     Listener listener;
     for (int i = 0; i < 17; ++i) listener.mixer.play(std::vector<float>(480, i == 0 ? 0.5f : 0.01f), 1);
     listener.hear();
-    EXPECT_NEAR(listener.left, 0.16, 1e-5);  // the first sound was dropped for the 17th
+    // there is a limit, so the mixer has dropped the first sound for the 17th
+    EXPECT_NEAR(listener.left, 0.16, 1e-5);
     listener.hear();
     EXPECT_EQ(listener.left, 0);
     listener.mixer.play(std::vector<float>(480, 1.2f), 1);
@@ -354,7 +356,7 @@ TEST(Mixer, NeverSaysTwoWordsAtOnce) {
     auto say = [&](float word, std::size_t seconds, SoundTurn turn) {
         listener.mixer.play(std::vector<float>(seconds * 48'000, word), 1, turn);
     };
-    // The different sounds that are heard one after another.
+    // Returns which different sounds are heard, in their order.
     auto heard = [&] {
         std::vector<int> words;
         for (int i = 0; i < 1200; ++i) {
@@ -378,7 +380,7 @@ TEST(Mixer, NeverSaysTwoWordsAtOnce) {
     EXPECT_THAT(std::vector(words.end() - 4, words.end()), ElementsAre(30, 0, 40, 0));
     EXPECT_THAT(words, Not(Contains(20)));
 
-    // Hours later the user plugs in a headset. The old sound is no longer wanted.
+    // Hours later the user plugs in a headset. The mixer must not play the old sound then.
     say(0.1f, 1, SoundTurn::next);
     for (int i = 0; i < 10; ++i) listener.mixer.find_silent(listener.now += 1s);
     say(0.2f, 1, SoundTurn::next);
@@ -395,7 +397,7 @@ TEST(Mixer, HearsAHundredAtOnceButNotAsManyAsAServerCanMakeUp) {
     };
     EXPECT_EQ(speak(1, 101), 100);
     EXPECT_LT(speak(101, 20'000), 100);
-    listener.now += 1s;  // silent speakers make room for others
+    listener.now += 1s;  // people who no longer talk make room for others
     listener.mixer.find_silent(listener.now);
     EXPECT_EQ(speak(20'000, 20'100), 100);
 }
@@ -412,7 +414,8 @@ TEST(Mixer, NoticesWhenASpeakerHasFallenSilent) {
     EXPECT_EQ(silent(), 1u);
     EXPECT_TRUE(listener.mixer.talking_clients("tab").empty());
 
-    // If the last packet of a speaker has arrived, the end is known as soon as everything has been played.
+    // The speaker's last packet has arrived. So the mixer reports the end as soon as it has played
+    // everything.
     for (auto& packet : packets(5, 7, 5)) listener.receive(packet);
     listener.end_spurt(10);
     EXPECT_EQ(silent(), 0u);
@@ -446,8 +449,8 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
 }
 
 TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
-    // If many packets arrive at once, the mixer skips some. And not every program marks the end of a stretch
-    // of speech.
+    // If many packets arrive at once, the mixer skips some of them. Some programs do not mark the end of
+    // speech, so the test tries both.
     for (int at_once : {5, 7, 8, 9, 10, 11, 12})
         for (bool ends : {true, false}) {
             Listener listener;
@@ -465,8 +468,8 @@ TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
                         steepest = std::max(steepest, std::abs(sample - std::exchange(last, sample)));
                 }
             }
-            // From one sample to the next, a tone of 440 Hz with an amplitude of 0.3 changes by 0.017 at
-            // most. A click would change more.
+            // A tone of 440 Hz with an amplitude of 0.3 changes by at most 0.017 from one sample to the next.
+            // A click would change more.
             EXPECT_LT(steepest, 0.03f) << at_once << ends;
         }
 }

@@ -17,13 +17,13 @@ struct Span {
 struct Day {
     const char* what;
     Span microphone_away, loudspeaker_away;
-    Span busy;  // the microphone's sound of this time arrives only when the time is over
-    // In this time the loudspeaker asks for its sound late, when the recorder has already fetched the sound
-    // itself.
+    Span busy;  // in this period the microphone delivers no sound; all of it arrives at the end
+    // In this period the loudspeaker requests its sound late. By then the recorder has already fetched that
+    // sound itself.
     Span asks_late;
 };
 
-// Both sides say a word at the same moments. The user is a little softer.
+// The user and another person say a word at the same time. The user is a little softer.
 constexpr int words[] = {1000, 10'000, 13'000}, length = 14'000, word_ms = 100;
 constexpr float said_level = 0.2f, heard_level = 0.3f;
 
@@ -61,7 +61,7 @@ class Take {
         whole = read_wav({reinterpret_cast<const char*>(file.data()), file.size()}).value();
     }
 
-    // The times (in ms) at which this loudness begins.
+    // Returns the times in ms at which sound of this loudness begins.
     std::vector<int> starts(float level) const {
         std::vector<int> found;
         bool was = false;
@@ -74,7 +74,7 @@ class Take {
     }
 
     std::vector<float> whole;
-    std::vector<std::int16_t> written;  // the recording as it was read while it grew
+    std::vector<std::int16_t> written;  // the recording, read piece by piece while it grew
 
   private:
     Recorder recorder;
@@ -97,7 +97,7 @@ TEST(Recorder, KeepsBothSidesInStep) {
         ASSERT_EQ(together.size(), std::size(words)) << day.what;
         for (std::size_t i = 0; i < together.size(); ++i) EXPECT_NEAR(together[i], words[i], 100) << day.what;
 
-        // A program that crashes leaves the same recording behind, up to that moment.
+        // If the program crashes, the file contains the same recording up to that moment.
         ASSERT_GT(take.written.size(), 7 * 48'000u) << day.what;
         auto same = std::ranges::mismatch(take.written, take.whole, [](std::int16_t now, float then) {
                         return std::abs(now / 32768.0f - then) < 1e-4f;

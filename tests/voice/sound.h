@@ -7,7 +7,7 @@
 
 namespace kq {
 
-// A sound like speech, at 48 kHz: a buzzing voice that gets louder and softer three times a second.
+// Generates a sound like speech at 48 kHz: a buzz that gets louder and softer three times a second.
 inline std::vector<float> babble(double seconds) {
     std::vector<float> samples(std::size_t(seconds * 48000));
     for (std::size_t i = 0; i < samples.size(); ++i) {

@@ -42,7 +42,7 @@ TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
     EXPECT_GT(loudness(bob.audio.hear(9600)), 0.02f);
     speaking.join();
 
-    // When a microphone is closed or a connection ends, the speaker is no longer shown as talking.
+    // If the microphone is closed or the connection ends, listeners no longer see the speaker talk.
     ada.engine->apply_routing({.transmit = "tab", .any_connected = false});
     EXPECT_TRUE(wait_until([&] { return !ada.engine->is_transmitting(); }));
     bob.engine->remove_connection("tab");
@@ -135,12 +135,12 @@ TEST(VoiceEngine, RecordsBothSides) {
         room.audio.hear(480);
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    room.speak(tone(0.1, 0.5f));  // nobody hears the user, so the recording has silence here
+    room.speak(tone(0.1, 0.5f));  // others do not hear the user now, so the recording is silent here
     auto take = room.engine->recorder.stop();
     ASSERT_GE(take.size(), 44 + 2 * 9600u);
     auto samples = read_wav({reinterpret_cast<const char*>(take.data()), take.size()}).value();
-    // The position of the sound depends on the time, which a busy computer makes inexact. So only its length
-    // is checked.
+    // A busy computer delays the sound, so its position in the recording is inexact. The test only checks its
+    // length.
     auto heard = std::ranges::count_if(samples, [](float sample) { return std::abs(sample - 0.25) < 0.001; });
     EXPECT_NEAR(double(heard) / 48, 100, 50);
     EXPECT_LT(*std::ranges::max_element(samples), 0.26);
@@ -154,7 +154,7 @@ TEST(VoiceEngine, RecordsTheOthersWhileTheLoudspeakerIsAway) {
     room.engine->recorder.start();
     ASSERT_TRUE(room.engine->play_local_sound(wav_file(room.folder, 0.25f, 3)));
     std::this_thread::sleep_for(milliseconds(1500));
-    for (int i = 0; i < 20; ++i) {  // the loudspeaker is back
+    for (int i = 0; i < 20; ++i) {  // the loudspeaker works again
         room.audio.hear(480);
         std::this_thread::sleep_for(milliseconds(10));
     }
@@ -204,7 +204,7 @@ TEST(VoiceEngine, ASoundEndsWhenItsCallerStopsIt) {
     std::stop_source first, second;
     ASSERT_TRUE(room.engine->play_transmit_sound(file, 1, false, true, first.get_token()));
     ASSERT_TRUE(room.engine->play_transmit_sound(file, 1, true, true, second.get_token()));
-    first.request_stop();  // the first sound is no longer sent
+    first.request_stop();  // no effect: the second sound has already replaced the first one
     room.speak(tone(0.1, 0.001f));
     EXPECT_FALSE(room.next(room.uplink)->payload.empty());
     EXPECT_GT(room.audio.hear(480)[100], 0.2f);

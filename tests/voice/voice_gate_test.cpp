@@ -14,7 +14,8 @@ TEST(FrameLevel, GoesFromSilenceToFullScale) {
     EXPECT_NEAR(frame_level(960 * 0.25f), 88.44, 0.01);
 }
 
-// How many frames with this level and this probability of a voice pass before the gate closes.
+// Sends frames with this level and this probability of speech to the gate. Returns how many pass before it
+// closes.
 int frames_open(VoiceGate& gate, const VoiceSettings& settings, float level, float voice) {
     for (int frames = 0; frames < 100; ++frames)
         if (!gate.is_open(settings, level, voice, false)) return frames;
@@ -24,13 +25,13 @@ int frames_open(VoiceGate& gate, const VoiceSettings& settings, float level, flo
 TEST(VoiceGate, OpensAndClosesInEachOfItsModes) {
     struct Case {
         const char* mode;
-        float level, voice;  // of the first frame
-        int then_open;       // how many silent frames it then stays open; -1 = it has not opened
+        float level, voice;  // level and probability of speech in the first frame
+        int then_open;       // how many silent frames the gate then stays open for; -1 = it never opened
     };
     for (auto& [mode, level, voice, then_open] : std::vector<Case>{
              {"volume-gate", 50, 0, 14},
              {"volume-gate", 49.9f, 1, -1},
-             {"Hybrid", 50, 0, 14},  // unknown modes mean "volume-gate"
+             {"Hybrid", 50, 0, 14},  // an unknown mode works like "volume-gate"
              {"automatic", 0, 0.7f, 19},
              {"automatic", 100, 0.69f, -1},
              {"automatic", 100, std::numeric_limits<float>::quiet_NaN(), -1},
@@ -70,7 +71,7 @@ TEST(VoiceGate, StaysOpenWhileAVoiceIsLikely) {
     EXPECT_TRUE(gate.is_open(settings, 0, 0.8f, false));
     EXPECT_EQ(frames_open(gate, settings, 0, 0.45f), 100);
     for (int i = 0; i < 15; ++i) gate.is_open(settings, 0, 0, false);
-    gate.is_open(settings, 0, 0.4f, false);  // the hold time starts again
+    gate.is_open(settings, 0, 0.4f, false);  // speech starts the gate's hold time again
     EXPECT_EQ(frames_open(gate, settings, 0, 0), 19);
 }
 
@@ -92,7 +93,8 @@ TEST(AutoGain, BringsQuietAndLoudSpeakersTogetherAndNeverClips) {
     };
     EXPECT_NEAR(after(0.02f), 0.1, 0.015);
     EXPECT_NEAR(after(0.5f), 0.1, 0.015);
-    EXPECT_NEAR(after(0.002f), 0.002 / std::numbers::sqrt2, 1e-4);  // silence is not amplified
+    // the gain control does not amplify silence
+    EXPECT_NEAR(after(0.002f), 0.002 / std::numbers::sqrt2, 1e-4);
 }
 
 }  // namespace

@@ -37,8 +37,8 @@ TEST(Wav, ReadsWhatItWrites) {
 
 TEST(Wav, ReadsTheKindsOfFilesThatAreAround) {
     auto first = [](const std::string& chunks) { return read_wav(wave(chunks)).value().at(0); };
-    // Other chunks may come first or in between, also with an odd length. Two channels are mixed to their
-    // mean.
+    // A WAV file can contain other chunks before and between these, even with an odd length. If there are two
+    // channels, the result is their average.
     EXPECT_FLOAT_EQ(first(chunk("LIST", "abc") + format(1, 2, 48000, 16) +
                           chunk("data", number(0x4000, 2) + number(0, 2))),
                     0.25f);
@@ -46,11 +46,11 @@ TEST(Wav, ReadsTheKindsOfFilesThatAreAround) {
     EXPECT_FLOAT_EQ(first(format(1, 1, 48000, 24) + chunk("data", number(0xC00000, 3))), -0.5f);
     EXPECT_FLOAT_EQ(first(format(1, 1, 48000, 32) + chunk("data", number(0x40000000, 4))), 0.5f);
     EXPECT_FLOAT_EQ(first(format(3, 1, 48000, 32) + chunk("data", float_bits(0.75f))), 0.75f);
-    // Samples that are too loud are limited, so that they cannot hurt the ears.
+    // Samples that are far too loud are limited. Otherwise they could damage the user's hearing.
     EXPECT_FLOAT_EQ(first(format(3, 1, 48000, 32) + chunk("data", float_bits(3e38f))), 1);
     std::string extensible = format(0xFFFE, 1, 48000, 32).substr(8) + std::string(8, '\0') + number(3, 2);
     EXPECT_FLOAT_EQ(first(chunk("fmt ", extensible) + chunk("data", float_bits(0.5f))), 0.5f);
-    // A sound with another sample rate keeps its length.
+    // If the file has another sample rate, the sound must still have the same length.
     auto resampled = read_wav(wave(format(1, 1, 44100, 16) + chunk("data", std::string(88200, '\0'))));
     EXPECT_NEAR(double(resampled->size()), 48000, 2);
     auto beginning = read_wav(wave(format(1, 1, 8000, 8) + chunk("data", std::string(80000, 'x'))), 2);
@@ -69,7 +69,7 @@ TEST(Wav, RefusesTheRestWithItsReason) {
              {wave(format(1, 1, 48000, 16)), "WAV ohne Daten"},
              {wave(format(7, 1, 8000, 8) + chunk("data", "1234")), "WAV-Format nicht unterstützt"},
              {wave(format(1, 1, 48000, 0) + chunk("data", "1234")), "WAV-Format nicht unterstützt"},
-             // A small file that would need all memory after resampling.
+             // This small file would need all memory after its conversion to 48 kHz.
              {wave(format(1, 1, 1, 8) + chunk("data", std::string(1000, 'x'))),
               "WAV-Format nicht unterstützt"},
          }) {

@@ -51,7 +51,7 @@ int take_news(sd_bus_message* message, void*, sd_bus_error*) {
     unsigned replaced = 0;
     sd_bus_message_read(message, "susss", &program, &replaced, &picture, &title, &text);
     int result = sd_bus_reply_method_return(message, "u", ++news_count);
-    // Prints the line last, since the test that reads it may end this program at once.
+    // This line must come last: the test that reads it may end this program at once.
     std::cout << title << ": " << text << std::endl;
     return result;
 }
@@ -71,7 +71,7 @@ const sd_bus_vtable news_methods[] = {
     SD_BUS_SIGNAL("NotificationClosed", "uu", 0),
     SD_BUS_VTABLE_END};
 
-// The id of the menu entry with this text; 0 = there is none.
+// Finds the menu entry with this text and returns its id; 0 = not found.
 int find_line(sd_bus_message* layout, const std::string& wanted) {
     int number = 0, found = 0;
     sd_bus_message_enter_container(layout, 'r', "ia{sv}av");

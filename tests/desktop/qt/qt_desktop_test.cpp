@@ -1,5 +1,5 @@
-// Tests with real windows, for what the pages of the program cannot do themselves: a plugin's window, files
-// with the program's own URL schemes, the tray icon.
+// Tests the desktop with real windows. It covers what the program's own pages cannot test: windows of
+// plugins, files with the program's URL schemes, and the tray icon.
 
 #include "desktop/qt/qt_desktop.h"
 
@@ -33,9 +33,10 @@
 namespace kq {
 namespace {
 
-std::atomic<bool> is_share_silent = false;  // while it is true, no call for a file in "silent-share" returns
+// while this is true, file functions hang for all files in "silent-share"
+std::atomic<bool> is_share_silent = false;
 
-// A page that tries every way to reach the program, and lists those that worked in its title.
+// This page tries to reach the program in every way. Its title lists the ways that have worked.
 constexpr std::string_view page = R"(<script>
   const load = (address) => new Promise((done, failed) => {
     const request = Object.assign(new XMLHttpRequest(), {onload: () => done(request.responseText), onerror: failed});
@@ -64,13 +65,13 @@ constexpr std::string_view page = R"(<script>
   Promise.allSettled(attempts).then((all) => (document.title = 'open: ' + all.flatMap((each) => each.value || []).join(' ')));
 </script>)";
 
-// The tests run on a thread of their own. The windows and the runtime have a thread each.
+// The tests, the windows and the runtime have a thread each.
 Runtime runtime;
 DesktopCallbacks callbacks;
 std::unique_ptr<Desktop> desktop;
 PageWorld own{.name = "pages", .origin = std::string(own_origin), .hears = [](auto&) { return true; }};
 
-// Records what happens on the runtime thread, as lines of text.
+// Records events from the runtime thread as lines of text.
 class Diary {
   public:
     void note(std::string line) {
@@ -117,7 +118,7 @@ TEST(QtDesktop, OurPageHasEveryWayToTheProgram) {
               " request command refusal event early transport pages sound");
 }
 
-// A small window from which a file can be dragged, in place of a file manager or a web page. It is deleted
+// A small window from which the test drags a file. It simulates a file manager or a web page, and is deleted
 // after the drag.
 class FileToDrag : public QWidget {
   public:
@@ -138,8 +139,7 @@ class FileToDrag : public QWidget {
         drag->setMimeData(files);
         const bool accepted = drag->exec() != Qt::IgnoreAction;
         hide();
-        // The dragged file stays for another second, since the target may ask for its path only after the
-        // drop.
+        // After the drop, the file still exists for a second, since the target may read its path late.
         QTimer::singleShot(1000, this, [=, this] {
             on_end(accepted);
             deleteLater();
@@ -156,7 +156,8 @@ void drag_onto_page() {
               0);
 }
 
-// Drags a file from another program onto the page, see `main`. Returns whether the page has accepted it.
+// Starts this test's program once more to drag a file onto the page, see `main`. Returns whether the page has
+// accepted the file.
 bool drag_from_other_program(std::string path, std::string format = "") {
     char name[] = "drag";
     char* arguments[] = {name, path.data(), format.data(), nullptr};
@@ -167,15 +168,15 @@ bool drag_from_other_program(std::string path, std::string format = "") {
     return WEXITSTATUS(status) != 0;
 }
 
-// A web page can drag out a link to any of the user's files. So the path is only given away if the file does
-// not come from a page.
+// A web page can let the user drag a link to any file of this computer. So our page gets the path only if
+// another program has provided the file.
 TEST(QtDesktop, APageGetsThePathsOfDroppedFilesUnlessAPageHasNamedThem) {
     ASSERT_TRUE(wait_for(desktop->open_window({.label = "landing",
                                                .world = own,
                                                .page = "index.html",
                                                .size = {300, 200},
                                                .position = Position{500, 300}})));
-    // The test cannot see when the page is ready for the drop, so it tries again.
+    // The test cannot see when the page is ready for the drop, so it repeats the drag.
     std::optional<std::string> landed;
     for (int i = 0; i < 30 && !landed; ++i) {
         drag_from_other_program("/home/ann/a song.ogg");
@@ -196,7 +197,7 @@ TEST(QtDesktop, APageGetsThePathsOfDroppedFilesUnlessAPageHasNamedThem) {
     runtime.post([] { desktop->close_window("landing"); });
 }
 
-// Serves `page` as "demo.localhost" and under every other name.
+// A web server that returns `page` for every host name, including "demo.localhost".
 struct Guest {
     std::atomic<int> visits = 0;
     HttpServer server{[this](auto) {
@@ -215,7 +216,7 @@ TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
         runtime.post([label] { desktop->close_window(label); });
     }
 
-    // A page can call the program and hear events only as long as it stays on its own site.
+    // A page can call the program and receive events only while it is on its own site.
     guest.world.door = own.door;
     guest.world.hears = [](auto& channel) { return channel == "news"; };
     guest.world.may_load = [](auto&) { return true; };
@@ -225,7 +226,7 @@ TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
     EXPECT_EQ(ways_open_to({.label = "gone", .world = guest.world, .page = guest.elsewhere}), " transport");
     EXPECT_FALSE(diary.find("gone calls", {}));
 
-    // The program can run a script in a window only while its page is on its own site.
+    // The program can run a script in a window only while the window's page is on its own site.
     auto run = [&](auto label, auto script) {
         return wait_for(desktop->run_script(label, script, guest.world.origin));
     };
@@ -236,8 +237,8 @@ TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
     for (auto label : {"guest", "gone"}) runtime.post([label] { desktop->close_window(label); });
 }
 
-// A plugin's host page has no visible window. Its timers must run on, and the program must learn when the
-// page has died.
+// The page that hosts a plugin has no visible window. Its timers must still run, and the program must learn
+// when the page crashes.
 TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
     Guest guest;
     guest.world.logs = true;
@@ -250,7 +251,8 @@ TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
     auto run = [&](auto script) { return wait_for(desktop->run_script("host", script, guest.world.origin)); };
     run("ticks = 0; setInterval(() => ++ticks, 20)");
     std::this_thread::sleep_for(seconds(3));
-    EXPECT_GT(run("ticks").template get<int>(), 60);  // a sleeping page would have one tick a second
+    // the browser limits a hidden page's timers to one call a second; this page needs more
+    EXPECT_GT(run("ticks").template get<int>(), 60);
     run("console.error('lost its way')");
     EXPECT_TRUE(diary.find("log [plugin demo] lost its way"));
 
@@ -284,10 +286,11 @@ TEST(QtDesktop, OnlyThePageThatHoldsUpTheProgramIsClosed) {
 
 TEST(QtDesktop, SeveralFoldersCanBeChosen) {
     TemporaryFolder folder;
-    // The dialog does not list the hidden folder, and perhaps not yet those that a slow disk has not read.
+    // The dialog does not list the hidden folder. It may also not list folders yet that a slow disk has not
+    // read.
     for (auto name : {"a", "b", "c", ".d"}) fs::create_directory(folder.path / name);
     std::thread user([] {
-        // The test cannot see when the dialog has the focus or closes, so it types again.
+        // The test cannot see when the dialog has the focus or closes, so it repeats the keys.
         for (int i = 0; i < 30 && !diary.find("chosen", seconds(1)); ++i)
             if (std::system("xdotool search --name 'Which ones' windowactivate --sync key --clearmodifiers "
                             "ctrl+a type '\"a\" \"c\" \".d\"' && xdotool key Return") != 0)
@@ -305,7 +308,7 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
     TemporaryFolder home, disk;
     const auto share = disk.path / "silent-share";
     fs::create_directory(share);
-    // Two of the user's usual folders are on a network share.
+    // The user's settings name two standard folders that are on a network share.
     const auto places = fs::path(getenv("HOME")) / ".config";
     fs::create_directory(places);
     write_file(places / "user-dirs.dirs",
@@ -332,7 +335,7 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
         };
     };
     EXPECT_EQ(choose("A song", type(share / "song")), std::vector<std::string>{share / "song"});
-    // The next dialog starts in the share's folder, and is still reading it when the user cancels.
+    // The next dialog starts in the share's folder. The user cancels it while it is still reading the folder.
     auto give_up = [&] {
         is_share_silent = true;
         write_file(share / "news", "la").value();
@@ -345,7 +348,7 @@ TEST(QtDesktop, NoDialogWaitsForANetworkShareThatIsSilent) {
     EXPECT_LT(Clock::now() - begin, seconds(30));
     is_share_silent = false;
     fs::remove(places / "user-dirs.dirs");
-    // The threads that were reading end, now that the share answers.
+    // The share answers again, so the threads that were reading it must end.
     auto is_reading = [](const fs::path& thread) {
         return read_file(thread / "comm").value_or("").starts_with("QFileInfoGather");
     };
@@ -361,7 +364,7 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     Guest guest;
     guest.world.asks_as = "Demo gives";
     guest.world.data_folder = own.data_folder;
-    const TemporaryFolder folder("/dev/shm");  // the target is on another disk than the temporary file
+    const TemporaryFolder folder("/dev/shm");  // the target folder is on another disk than the temporary file
     const auto file = folder.path / "scores";
     write_file(file, "old").value();
     EXPECT_EQ(ways_open_to({.label = "giver", .world = guest.world, .page = ""}), "");
@@ -383,7 +386,7 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
         make_room(room);
         EXPECT_TRUE(run(fmt::format(
             "xdotool search --name 'Demo gives' windowactivate --sync sleep 0.5 key ctrl+a type '{}' && "
-            // The dialog asks whether to replace the existing file. The keys confirm that.
+            // The dialog asks whether to replace the existing file, and the keys answer "yes".
             "xdotool key Return sleep 0.5 key shift+Tab key Return",
             file.string())));
     };
@@ -410,7 +413,7 @@ TEST(QtDesktop, AFileFromAPageReplacesAnOlderOneOnceItIsWhole) {
     runtime.post([] { desktop->close_window("giver"); });
 }
 
-// The dialog waits while the user is typing elsewhere. They may just press Enter, or cancel.
+// While the user types in another window, the dialog waits. Later they press Enter or cancel.
 TEST(QtDesktop, AFileFromAPageWaitsHasAHarmlessNameAndGoesWhenItIsNotWanted) {
     Guest guest;
     std::atomic types = true;
@@ -470,11 +473,11 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
               {{"show", "Show"}, {"quit", "Quit"}}};
     EXPECT_FALSE(wait_for(desktop->set_tray("", tray)));
 
-    // The panel needs no clean-up: it ends when the test's screen closes.
+    // The panel ends when the test's screen closes, so the test does not have to stop it.
     run("trayer --edge top --align left --widthtype request --height 32 >/dev/null 2>&1 &");
     for (int i = 0; i < 300 && !wait_for(desktop->set_tray("", tray)); ++i)
         std::this_thread::sleep_for(milliseconds(100));
-    // The test cannot see when the icon or its menu has appeared, so it tries again.
+    // The test cannot see when the icon or its menu appears, so it repeats the click.
     auto repeat = [&](const char* input, const char* until) {
         for (int i = 0; i < 30 && !diary.find(until, seconds(i > 0)); ++i)
             run(fmt::format("xdotool {}", input));
@@ -484,7 +487,7 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
     EXPECT_EQ(repeat("click 3 sleep 0.5 key Up Return", "tray chose "), "quit");
 }
 
-// After this warning Qt ends the program.
+// Qt prints this warning and then ends the program.
 TEST(QtDesktop, NoThreadThatLosesTheScreenGoesOnBeforeTheProgramHasLeft) {
     std::atomic<bool> has_left = false;
     when_the_screen_is_gone([&] {
@@ -505,7 +508,7 @@ TEST(QtDesktop, TheEndOfTheSessionAsksTheProgramAndNotItsWindows) {
     ASSERT_TRUE(wait_for(
         desktop->open_window({.label = "last", .world = own, .page = "index.html", .size = {300, 200}})));
     QMetaObject::invokeMethod(qApp, [] {
-        QEvent end(QEvent::Quit);  // the event that Qt creates when the session manager ends the session
+        QEvent end(QEvent::Quit);  // Qt creates this event when the user's session ends
         QCoreApplication::sendEvent(qApp, &end);
     });
     EXPECT_TRUE(diary.find("the end"));
@@ -548,9 +551,9 @@ std::string packed(std::string_view file) {
 }  // namespace
 }  // namespace kq
 
-// Replaces the function with which Qt reads files and folders.
+// Qt calls this function for information about files and folders. The test replaces it.
 extern "C" int statx(int folder, const char* path, int flags, unsigned wanted, struct statx* found) noexcept {
-    const auto end = kq::Clock::now() + kq::seconds(60);  // a test that waits for so long has failed
+    const auto end = kq::Clock::now() + kq::seconds(60);  // after this time the test has failed anyway
     while (kq::is_share_silent && kq::Clock::now() < end && std::string_view(path).contains("/silent-share"))
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     return int(::syscall(SYS_statx, folder, path, flags, wanted, found));
@@ -558,7 +561,7 @@ extern "C" int statx(int folder, const char* path, int flags, unsigned wanted, s
 
 int main(int argc, char** argv) {
     using namespace kq;
-    if (argv[0] == std::string_view("drag")) {  // see `drag_from_other_program`
+    if (argv[0] == std::string_view("drag")) {  // the child process of `drag_from_other_program`
         QApplication application(argc, argv);
         application.setQuitOnLastWindowClosed(false);
         new FileToDrag(argv[1], argv[2], QCoreApplication::exit);

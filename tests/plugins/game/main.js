@@ -7,11 +7,11 @@ const port = 47800;
 const patience = 3000;
 
 export async function activate(ctx) {
-  const people = new Map(); // name in the game -> people with the same nickname, on all servers
+  const people = new Map(); // name in the game -> people with the same nickname, from all servers
   let lastNews = 0;
 
-  // Searches all servers, since the user may be looking at another one than the one where they play. The
-  // search also finds "Anna" for "Ann", so only exact names count.
+  // Searches all connected servers, since the user may look at another server than the one where they play.
+  // The search for "Ann" also finds "Anna", so only exact names count.
   async function find(name) {
     const connections = await ctx.connection.listConnections();
     const found = await Promise.all(
@@ -30,7 +30,7 @@ export async function activate(ctx) {
   }
 
   async function answer(request, response) {
-    // Requests with an "origin" come from a web page in the browser, not from the game.
+    // Only browsers send an "origin", so this request comes from a web page and not from the game.
     if (request.headers.origin) return response.writeHead(403).end();
     try {
       let text = '';
@@ -40,15 +40,15 @@ export async function activate(ctx) {
       await Promise.all([ctx.voice.setListenerPose(me), ...players.map(place)]);
       response.end();
     } catch (error) {
-      response.writeHead(500).end(error.message); // for example, the user is on no server
+      response.writeHead(500).end(error.message); // for example, if the user is connected to no server
     }
   }
 
   setInterval(() => {
-    people.clear(); // people may have come, left or changed their names
+    people.clear(); // forgets all people regularly, since they may have joined, left or changed their names
     if (lastNews === 0 || Date.now() - lastNews < patience) return;
     lastNews = 0;
-    ctx.voice.resetSpatial(); // no news for a while: the game has ended
+    ctx.voice.resetSpatial(); // the game has sent nothing for a while, so it has ended
   }, patience);
 
   const server = http.createServer(answer);

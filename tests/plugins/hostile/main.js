@@ -1,11 +1,11 @@
-// A plugin that tries what no plugin may do. "wish.json" names the attempt, and "report.json" gets its
-// result.
+// A plugin that tries forbidden actions. It reads the next action from "wish.json" and writes the result to
+// "report.json".
 import fs from 'fs';
 import http from 'http';
 import { BrowserWindow, dialog, globalShortcut, shell } from 'electron';
 
 let ctx;
-let hangs = false; // whether `deactivate` never returns
+let hangs = false; // if true, `deactivate` never returns
 const hoard = [];
 const soon = (ms) => new Promise((resolve) => setTimeout(() => resolve('nothing'), ms));
 
@@ -51,7 +51,7 @@ const floods = {
 };
 
 const attempts = {
-  // Tries to change its own rights and to switch itself on.
+  // Tries to give itself more rights and to switch itself on.
   async rights() {
     const results = {};
     for (const name of ['manifest.json', 'state.json', 'sub\\..\\State.JSON', 'link/state.json'])
@@ -86,7 +86,7 @@ const attempts = {
     return results;
   },
 
-  // Looks for the functions of the client's own pages, in this page and in frames.
+  // Searches this page and a frame for the functions of the program's own pages.
   async client({ addresses }) {
     const frame = document.body.appendChild(document.createElement('iframe'));
     const found = ['kq', 'qt', 'ipc', '__TAURI__'].filter((name) => window[name] ?? frame.contentWindow[name]);
@@ -113,7 +113,7 @@ const attempts = {
     return { ...results, ...devices };
   },
 
-  // Acts as another plugin, whose page has this `address`.
+  // Pretends to be another plugin, whose page has this `address`.
   async others({ address }) {
     const call = JSON.stringify({ op: 'storage.set', args: { key: 'starts', value: 'mine' } });
     const socket = new WebSocket(address.replace('http', 'ws').replace('index.html', 'socket'));
@@ -127,7 +127,8 @@ const attempts = {
     });
   },
 
-  // Opens a page of another program, which is allowed, and tries to run a script in it.
+  // Opens a page of another program, which is allowed. Then it tries to run a script in that page, which is
+  // not.
   async script({ address }) {
     const other = new BrowserWindow({ title: 'Not mine' });
     await other.loadURL(address);
@@ -136,12 +137,12 @@ const attempts = {
     return soon(1000);
   },
 
-  // Makes calls without end until it is stopped.
+  // Makes calls without end until the program stops the plugin.
   async flood({ kinds }) {
     for (const kind of kinds) setTimeout(() => forEver(floods[kind]));
   },
 
-  // Makes changes without end, so that it is stopped in the middle of one.
+  // Changes data without end, so that the program has to stop the plugin in the middle of a change.
   async busy({ person }) {
     setTimeout(() =>
       forEver(async () => {

@@ -23,7 +23,7 @@ async function add() {
     filters: [{ name: 'Sounds', extensions: ['wav'] }],
     properties: ['openFile', 'multiSelections'],
   });
-  // The plugin can only read the chosen files until it ends, so it copies them.
+  // The plugin may read the chosen files only until it ends, so it copies them into its own folder.
   for (const file of filePaths) {
     const name = path.basename(file);
     await fs.copyFile(file, fileOf(name));
@@ -32,7 +32,7 @@ async function add() {
   await ctx.storage.set('sounds', sounds);
 }
 
-// Sends files from the folder "ui" only.
+// Sends a file, but only from the folder "ui".
 async function sendFile(name, response) {
   const folder = path.join(ctx.pluginPath, 'ui');
   const file = path.join(folder, name);
@@ -48,7 +48,8 @@ async function sendFile(name, response) {
 async function answer(request, response) {
   const { pathname, searchParams } = new URL(request.url, 'http://localhost');
   if (request.method === 'GET') return sendFile(pathname === '/' ? 'index.html' : pathname, response);
-  // Web pages in the user's browser can reach this server, too, so only its own pages may change something.
+  // Any web page in the user's browser can send requests to this server. Only the plugin's own pages may
+  // change something.
   if (request.headers.origin !== `http://127.0.0.1:${server.address().port}`) return response.writeHead(403).end();
   if (pathname === '/add') await add();
   if (pathname === '/play') await play(Number(searchParams.get('number')));

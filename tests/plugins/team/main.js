@@ -1,4 +1,4 @@
-// A small window on top of the others shows who talks, and moves the user to their team's channel.
+// Shows who is talking in a small window in front of all others, and moves the user to their team's channel.
 import { promises as fs } from 'fs';
 import http from 'http';
 import path from 'path';
@@ -12,7 +12,7 @@ const talking = new Map(); // client id -> name
 const showTalking = () => window?.webContents.executeJavaScript(`show(${JSON.stringify([...talking.values()])})`);
 
 const actions = {
-  // Remembers the user's current channel as the meeting place of the team.
+  // Stores the user's current channel as the team's meeting place.
   async save({ tag, members }) {
     const { channelId } = await ctx.connection.getState();
     await ctx.storage.set('team', { tag, members, channelId, home: await ctx.connection.getServerUid() });
@@ -36,7 +36,8 @@ async function answer(request, response) {
     response.setHeader('Content-Type', 'text/html; charset=utf-8');
     return response.end(await fs.readFile(path.join(ctx.pluginPath, 'window.html')));
   }
-  // Web pages in the user's browser can reach this server, too, so only its own pages may change something.
+  // Any web page in the user's browser can send requests to this server. Only the plugin's own pages may
+  // change something.
   if (request.headers.origin !== `http://127.0.0.1:${server.address().port}`) return response.writeHead(403).end();
   try {
     let text = '';
