@@ -11,23 +11,24 @@ namespace kq {
 
 inline constexpr std::string_view program_icon = "/brand/logo-128.png";
 
-// One file of the frontend as it lies in the program: "/assets/index.js", compressed with brotli.
+// A file of the frontend, which is compressed with brotli and built into the program. `path` is like
+// "/assets/index.js".
 struct PackedFile {
     const char* path;
     const char* begin;
     const char* end;
 };
 
-// The frontend's files inside the program. They stay compressed, and each read unpacks the file again.
-// Thread-safe.
+// The frontend's files, which are built into the program. They stay compressed in memory, so each read
+// unpacks a file again. Thread-safe.
 class Assets {
   public:
     explicit Assets(std::span<const PackedFile> files) : files(files) {}  // sorted by path
 
     std::optional<std::string> read(std::string_view path) const;
 
-    // What a page gets for an address path: the file itself, with ".html" or "/index.html" behind it, or else
-    // the start page, which then shows the view that the address names.
+    // Returns the file for the path of a URL. Tries the path itself, then with ".html" and "/index.html"
+    // added. If no file fits, returns the start page, which then shows the view that the URL names.
     std::optional<PageFile> page_file(std::string_view address_path) const;
 
   private:

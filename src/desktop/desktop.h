@@ -13,7 +13,7 @@
 
 namespace kq {
 
-// Sizes and positions are in logical pixels, colours "#rrggbb".
+// Sizes and positions are in logical pixels. Colours are like "#rrggbb".
 struct Size {
     double width = 0;
     double height = 0;
@@ -27,25 +27,25 @@ struct Position {
 
 struct WindowOptions {
     std::string label;  // the window's unique name, like "settings"
-    PageWorld world;    // what its page may do
-    std::string page;   // an address, whole or within the world's origin: "index.html#/settings"
+    PageWorld world;    // what the window's page may do
+    std::string page;   // a URL, or a path within the world's origin like "index.html#/settings"
     std::string title;
     Size size;
     Size minimum_size;
-    std::optional<Position> position;  // of the outer frame; none = the window manager decides
+    std::optional<Position> position;  // position of the outer frame; nullopt = the window manager decides
     std::string background;            // "#rrggbbaa" makes the window translucent
     bool native_frame = false;
     bool visible = true;
-    bool takes_focus = true;  // when the window appears
+    bool takes_focus = true;  // whether the window gets the focus when it appears
     bool maximizable = true;
     bool minimizable = true;
-    bool resizable = true;     // by the user
-    std::string owner;         // label of the window it belongs to; empty = none
-    bool stays_awake = false;  // its page is not slowed down while it is hidden
-    bool comes_back = true;    // its page is loaded again when it has died
+    bool resizable = true;     // whether the user can resize the window
+    std::string owner;         // label of the parent window; empty = none
+    bool stays_awake = false;  // the browser does not slow down the hidden page
+    bool comes_back = true;    // the page is loaded again after a crash
 
-    // If set, the page may open `kq.popouts` with window.open and write into the new window. That window is
-    // made with these options, and with a number after the label.
+    // If set, the page may call `window.open` with the URL `kq.popouts`, and write into the new window. The
+    // new window gets these options, and a number after the label.
     std::shared_ptr<const WindowOptions> popouts;
 };
 
@@ -57,13 +57,13 @@ struct WindowState {
     bool fullscreen = false;
     bool always_on_top = false;
     std::string title;
-    Position position;  // of the outer frame
+    Position position;  // position of the outer frame
     Size outer_size;
-    Position inner_position;  // of the page
+    Position inner_position;  // position of the page
     Size size;
     double scale = 1;     // physical pixels per logical pixel
-    std::string address;  // of the page
-    std::string route;    // what follows "#" in the address
+    std::string address;  // URL of the page
+    std::string route;    // the part of the URL after "#"
     bool operator==(const WindowState&) const = default;
 };
 
@@ -73,19 +73,19 @@ struct WindowEvent {
         resized,
         moved,
         shown,
-        hidden,  // but not when it is minimised
+        hidden,  // not if the window is minimised
         focused,
         lost_focus,
-        close_requested,  // only for windows with keep_on_close; all others close by themselves
-        destroyed,        // comes exactly once; text = "by user" when the user has closed the window
-        page_begun,       // a new page has begun, also after a reload: the old one is gone
+        close_requested,  // only for windows with `keep_on_close`; all others close by themselves
+        destroyed,        // exactly once for each window; text = "by user" if the user has closed it
+        page_begun,       // a new page has replaced the old one, also after a reload
         page_loaded,      // the page shows something; also after a reload
         page_died,   // the page crashed, hangs or is empty; text = "by others" if others held up the program
-        page_stuck,  // the page reacts, but the user waits in vain for it to be painted
-        page_held_up,   // our pages have to wait: one from outside keeps the whole program busy
-        title_changed,  // text = the page's title, "" when it has none
-        popout_opened,  // `window` is the new one
-        link_preview,   // text = an outside address that the user wants to see within the program
+        page_stuck,  // the page reacts, but the browser does not paint it, and the user waits
+        page_held_up,   // a page from outside keeps the whole program busy, so our pages have to wait
+        title_changed,  // text = the page's title; "" = no title
+        popout_opened,  // `window` is the new pop-out
+        link_preview,   // text = a URL from outside that the user wants to see within the program
     };
     Kind kind;
     std::string window;
@@ -105,24 +105,25 @@ struct WindowChange {
     std::optional<Size> minimum_size;
     std::optional<Position> position;
     std::optional<std::string> background;
-    // The colours of menus count only together with `background`. If they are missing, the background's
-    // lightness decides.
+    // The colours of menus are only used together with `background`. If they are missing, menus are light or
+    // dark like the background.
     std::optional<MenuColors> menus;
-    std::optional<std::string> route;  // set as the hash of the page's address; the page is not loaded again
-    std::optional<std::string> address;  // loads this address, even if the page shows it already
+    // sets the part of the page's URL after "#", without loading the page again
+    std::optional<std::string> route;
+    std::optional<std::string> address;  // loads this URL, even if the page already shows it
     std::optional<bool> visible;
     std::optional<bool> minimized;
     std::optional<bool> maximized;
     std::optional<bool> fullscreen;
     std::optional<bool> always_on_top;
-    std::optional<bool> keep_on_close;  // the user's close request only becomes an event
-    bool quietly = false;               // it becomes visible without taking the focus
-    bool raise = false;                 // comes to the front without taking the focus
-    bool focus = false;                 // comes to the front and takes the focus; a dead page is loaded again
-    bool close = false;                 // as if the user had closed it: keep_on_close counts
-    bool attention = false;             // flashes in the taskbar until it has the focus
-    // Lets the pointer drag the window from now on. To resize it by its edges, the user needs no such
-    // request.
+    std::optional<bool> keep_on_close;  // if the user closes the window, the program only gets an event
+    bool quietly = false;               // the window appears without taking the focus
+    bool raise = false;                 // the window comes to the front without taking the focus
+    bool focus = false;  // the window comes to the front and takes the focus; a crashed page is loaded again
+    bool close = false;  // closes the window as the user would, so `keep_on_close` applies
+    bool attention = false;  // the window's button flashes in the taskbar until the window has the focus
+    // The window follows the pointer until the user releases the mouse button. Users can resize windows by
+    // their edges without this.
     bool start_move = false;
     bool operator==(const WindowChange&) const = default;
 };
@@ -146,9 +147,10 @@ struct FileFilter {
 struct FileDialog {
     enum class Kind { open, open_several, save, folder, several_folders };
     Kind kind = Kind::open;
-    std::string window;  // the window it belongs to
+    std::string window;  // the dialog's parent window
     std::string title;
-    // The dialog begins with this folder or file; a name alone is suggested in the last folder.
+    // The folder or file with which the dialog begins. A name without a folder is suggested in the last used
+    // folder.
     std::string start;
     std::vector<FileFilter> filters;
     bool operator==(const FileDialog&) const = default;
@@ -159,9 +161,9 @@ struct MessageDialog {
     std::string window;
     std::string title;
     std::string text;
-    std::vector<std::string> buttons;  // the last one is also the answer when the dialog is closed
-    // The user has not asked for the dialog. A key or click that was meant for something else can only close
-    // it, not press one of its buttons.
+    std::vector<std::string> buttons;  // closing the dialog counts as the last button
+    // The dialog appears without an action of the user. A key or click that was meant for another window can
+    // only close it, and cannot press its buttons.
     bool is_unasked = false;
     bool operator==(const MessageDialog&) const = default;
 };
@@ -177,73 +179,76 @@ struct Screen {
     std::string name;
     Position position;
     Size size;
-    Position work_position;  // without the desktop's panels
+    Position work_position;  // the screen without the desktop's panels
     Size work_size;
     double scale = 1;
     bool operator==(const Screen&) const = default;
 };
 
-// Windows, dialogs, menus and the system's own programs, behind one interface. Call it from the runtime
-// thread: orders are carried out on the thread of the window loop, in the order in which they were given, and
-// answers come back to the waiting task.
+// The interface to windows, dialogs, menus and the system's other programs. Call it from the runtime thread.
+// The main thread, which has the window loop, runs the calls in their order, and the results come back to the
+// waiting task.
 class Desktop {
   public:
     virtual ~Desktop() = default;
 
-    // Opens a window that does not exist yet; the error text is the system's.
+    // Opens a new window. If that fails, the error is the system's text.
     virtual Task<> open_window(WindowOptions options) = 0;
-    // From now on one hidden page of this world is always preloaded, so that the world's next window opens at
-    // once.
+    // From now on, a hidden page of this world is always preloaded, so that the next window of this world
+    // opens at once.
     virtual void keep_page_ready(PageWorld world) = 0;
     virtual void change_window(std::string label, WindowChange change) = 0;
-    virtual void close_window(std::string label) = 0;  // without asking the user
+    virtual void close_window(std::string label) = 0;  // does not ask the user
     virtual boost::asio::awaitable<std::optional<WindowState>> window_state(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<std::string>> window_labels() = 0;
-    // Runs a script in the window's page and returns its result; null when it fails, returns nothing, or the
-    // page is not from this origin. A busy page may take long to answer.
+    // Runs a script in the window's page and returns its result. Returns null if the script fails or returns
+    // nothing, or if the page is not from this origin. If the page is busy, the result may take long.
     virtual boost::asio::awaitable<Json> run_script(std::string label, std::string script,
                                                     std::string origin) = 0;
-    // Whether the user sees that a window asks for attention.
+    // Whether the user can see that a window asks for attention.
     virtual boost::asio::awaitable<bool> shows_attention() = 0;
-    // The screen that shows the window, else the main one.
+    // Returns the screen that shows the window, or the main screen if none does.
     virtual boost::asio::awaitable<std::optional<Screen>> screen_of(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main one first
     virtual boost::asio::awaitable<Position> cursor_position() = 0;
 
-    // Sends an event to all pages whose worlds hear it, or only to the window that the event names.
+    // Sends an event to all pages whose worlds may receive it, or only to the window that the event names.
     virtual void deliver(IpcEvent event) = 0;
-    // Whether pages still have many events to process; any thread may call this.
+    // Whether pages still have to process many events. Thread-safe.
     virtual bool is_behind() const = 0;
 
-    // The chosen paths; none when the dialog was cancelled.
+    // Returns the chosen paths; empty = the user has cancelled the dialog.
     virtual boost::asio::awaitable<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
-    virtual boost::asio::awaitable<std::string> show_message(MessageDialog dialog) = 0;  // the chosen button
-    // Closes the window's open messages; their answer is "".
+    // returns the chosen button
+    virtual boost::asio::awaitable<std::string> show_message(MessageDialog dialog) = 0;
+    // Closes the window's open messages. Their result is "".
     virtual void take_back_messages(std::string window) = 0;
-    // Asks the user for a text, which begins as `text`. None when the user cancels. The dialog has two
+    // Asks the user to enter or change `text`. Returns nullopt if the user cancels. The dialog has two
     // buttons.
     virtual boost::asio::awaitable<std::optional<std::string>> ask_for_text(MessageDialog dialog,
                                                                             std::string text) = 0;
-    // Shows a menu at a position in the window's page; the id of the chosen item, none when it was closed.
+    // Shows a menu at a position in the window's page. Returns the id of the chosen item, or nullopt if the
+    // user closes the menu.
     virtual boost::asio::awaitable<std::optional<std::string>> popup_menu(std::string window,
                                                                           std::vector<MenuItem> items,
                                                                           Position position) = 0;
-    // Shows an icon in the desktop's panel or changes it; without a `tray` removes it. Returns false when the
-    // desktop has no place for icons. The name of the program's own icon is "".
+    // Shows or changes an icon in the desktop's panel. Without `tray`, the icon is removed. Returns false if
+    // the desktop does not show such icons. The program's own icon has the name "".
     virtual boost::asio::awaitable<bool> set_tray(std::string name, std::optional<Tray> tray) = 0;
-    // Copies a text to the clipboard. Once this is done, other programs can paste it, even if windows close
-    // then.
+    // Copies a text to the clipboard. When this has finished, other programs can paste the text even if all
+    // our windows close.
     virtual boost::asio::awaitable<void> copy_text(std::string text) = 0;
-    // Opens an address with the system's default program. Callers must have checked the address.
+    // Opens a URL with the system's default program. The caller must check first that the URL is safe.
     virtual void open_with_system(std::string address) = 0;
     // Fails if the system has no program that opens folders.
     virtual Task<> open_folder(std::string folder) = 0;
 
-    // Uses the activation token that the desktop gave to a later start of the program, so that a window of
-    // this process may come to the front.
+    // If the user starts the program again, the desktop gives that start an activation token. Uses this
+    // token, so that a window of this process may come to the front.
     virtual void use_activation(std::string token) = 0;
 
-    virtual void quit() = 0;  // closes all windows without asking and ends the window loop with code 0
+    // closes all windows without asking the user, and ends the window loop with code 0
+    virtual void quit() = 0;
 };
 
 struct TrayEvent {
@@ -253,11 +258,11 @@ struct TrayEvent {
     std::string tray;  // the icon's name
 };
 
-// What the desktop reports; the functions are called on the runtime thread.
+// Functions that the desktop calls on the runtime thread.
 struct DesktopCallbacks {
     std::function<void(WindowEvent)> window_event;
     std::function<void(TrayEvent)> tray_event;
-    // The system asks the program to end. If it has to ask a second time, the program ends at once.
+    // The system asks the program to end. At a second such request, the program ends at once.
     std::function<void()> end_wanted;
 };
 

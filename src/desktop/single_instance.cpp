@@ -25,7 +25,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 10s;  // a process that ends says good-bye to all servers first
+// enough time for a process that is ending, since it first logs out of all servers
+constexpr auto patience = 10s;
 constexpr std::size_t most_bytes = 1 << 20;
 
 sockaddr_un address_of(const std::string& name) {
@@ -52,12 +53,12 @@ std::string read_all(int socket) {
     return text;
 }
 
-// Another process that has locked this file; 0 = none is known.
+// Returns the other process that has locked this file; 0 = unknown.
 pid_t holder_of(int lock) {
     const fs::path own = "/proc/self/fd/" + std::to_string(lock);
     std::ifstream locks("/proc/locks");
-    // Lines look like "1: FLOCK  ADVISORY  WRITE 4711 08:01:9876 0 EOF". The disk's number in them is not the
-    // same everywhere for every disk, so look at the open files of the process.
+    // Lines look like "1: FLOCK  ADVISORY  WRITE 4711 08:01:9876 0 EOF". For some disks the disk's number
+    // differs from that in other places, so check the open files of the process instead.
     for (std::string line, number, kind, mode, access; std::getline(locks, line);) {
         pid_t process = 0;
         std::istringstream(line) >> number >> kind >> mode >> access >> process;
@@ -80,7 +81,7 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_na
     for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
          std::this_thread::sleep_for(20ms)) {
         bool is_free = take_place();
-        // Some disks know no locks: there only an answer shows that another process runs.
+        // Some disks do not support locks. Then the only proof of another process is that it answers.
         bool is_known = is_free || errno == EWOULDBLOCK;
         if (!is_free && hand_over(arguments)) {
             role = Role::handed_over;
@@ -104,7 +105,7 @@ SingleInstance::~SingleInstance() {
 void SingleInstance::stop_listening() {
     if (door < 0) return;
     listener.request_stop();
-    shutdown(door, SHUT_RDWR);  // ends the waiting in accept
+    shutdown(door, SHUT_RDWR);  // makes the waiting `accept` return
     if (listener.joinable()) listener.join();
     close(std::exchange(door, -1));
 }
@@ -114,8 +115,8 @@ bool SingleInstance::take_place() {
     return lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0;
 }
 
-// Opens the socket for later starts. The lock file tells its name, because a start in another session would
-// not find it.
+// Opens a socket for later starts. Its name is written into the lock file, because a start in another session
+// could not find the socket otherwise.
 void SingleInstance::open_door() {
     door = open_socket();
     auto address = address_of(door_name);
@@ -125,7 +126,7 @@ void SingleInstance::open_door() {
         log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
     lock_changes = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
     watch_lock();
-    keep_place();  // the lock file may have been replaced just before
+    keep_place();  // another process may have replaced the lock file just before
 }
 
 bool SingleInstance::write_door_name() {
@@ -144,12 +145,12 @@ bool SingleInstance::is_lock_in_place() const {
            own.st_dev == named.st_dev && own.st_ino == named.st_ino;
 }
 
-// Takes the lock again if the lock file was replaced, by a restored backup or by a program that syncs folders
-// between computers. Otherwise a later start would not find this process.
+// Another program may replace the lock file, for example by a backup, or to sync folders between computers.
+// Locks the new file then, because a later start would not find this process otherwise.
 void SingleInstance::keep_place() {
     for (int tries = 0; tries < 10 && !is_lock_in_place(); ++tries) {
         int file = openat(folder, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-        if (file < 0) return;  // the whole folder is gone
+        if (file < 0) return;  // the whole folder was deleted or unmounted
         close(std::exchange(lock, file));
         watch_lock();
         if (!take_place() && errno == EWOULDBLOCK) return log_warning("[main] another start took the place");
@@ -157,16 +158,16 @@ void SingleInstance::keep_place() {
     char name[sizeof(sockaddr_un::sun_path)];
     const auto length = pread(lock, name, sizeof name, 0);
     if (length >= 0 && std::string_view(name, std::size_t(length)) == door_name) return;
-    // The number of rewrites is limited: two computers that share the folder would overwrite each other's
-    // name for ever.
+    // If two computers share the folder, each would overwrite the other's name for ever. So the number of
+    // rewrites is limited.
     if (rewrites_left > 0 && write_door_name()) --rewrites_left;
 }
 
 bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
     char name[sizeof(sockaddr_un::sun_path)];
     auto length = pread(lock, name, sizeof name, 0);
-    // If the disk was full, the name is missing. Then the first process can only be found from the same
-    // session.
+    // The name is missing if the disk was full. Then only starts in the same session can find the first
+    // process.
     const auto address = address_of(length > 0 ? std::string(name, std::size_t(length)) : door_name);
     int socket = open_socket();
     limit_waiting(socket, patience);
@@ -179,7 +180,8 @@ bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
 }
 
 pid_t SingleInstance::first() const {
-    // Look several times: while other locks come and go, the system's list sometimes leaves one out.
+    // Check several times: while other programs lock and unlock files, the system's list sometimes lacks an
+    // entry.
     for (int looks = 0; looks < 10; ++looks)
         if (pid_t process = holder_of(lock)) return process;
     return 0;
@@ -190,7 +192,8 @@ void SingleInstance::end_first() const {
     const int end = process > 0 ? int(syscall(SYS_pidfd_open, process, 0)) : -1;
     if (end < 0) return;
     for (int signal : {SIGTERM, SIGKILL}) {
-        if (first() != process) break;  // another process may have the lock, or this number, by now
+        // the process may have ended, and another one may have its lock or its id now
+        if (first() != process) break;
         syscall(SYS_pidfd_send_signal, end, signal, nullptr, 0);
         pollfd news{end, POLLIN, 0};
         if (poll(&news, 1, 5000) > 0) break;
@@ -202,7 +205,8 @@ void SingleInstance::listen(std::function<bool(std::vector<std::string>)> second
     listener = std::jthread([this, second_start = std::move(second_start)](std::stop_token stop) {
         for (; !stop.stop_requested(); std::this_thread::sleep_for(100ms)) {
             accept_guests(second_start);
-            // Other errors are temporary: all file descriptors are in use, or a client has gone again.
+            // Other errors are temporary: for example, no file descriptor is free, or the client has already
+            // disconnected.
             if (errno == EINVAL || errno == EBADF) break;
         }
     });
@@ -213,7 +217,7 @@ int SingleInstance::next_guest() {
         pollfd sources[]{{door, POLLIN, 0}, {lock_changes, POLLIN, 0}};
         poll(sources, std::size(sources), -1);
         if (sources[1].revents) {
-            std::this_thread::sleep_for(300ms);  // somebody may be deleting the whole folder at this moment
+            std::this_thread::sleep_for(300ms);  // another program may be deleting the whole folder now
             char news[4096];
             while (read(lock_changes, news, sizeof news) > 0) {
             }

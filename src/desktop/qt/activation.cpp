@@ -12,16 +12,17 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 std::optional<Clock::time_point> last_click;
-constexpr std::chrono::seconds patience_with_page{3};  // from a click until the page asks for a window
+// the longest time from a click until the page requests a window
+constexpr std::chrono::seconds patience_with_page{3};
 
-// Sends a text to all panels. X servers carry such texts in pieces of 20 bytes.
+// Sends a text to all panels, in pieces of 20 bytes as the protocol requires.
 void broadcast(xcb_connection_t* screen, const std::string& text) {
     auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
     auto sender = xcb_generate_id(screen);
     xcb_create_window(screen, XCB_COPY_FROM_PARENT, sender, root, -1, -1, 1, 1, 0,
                       XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
     auto kind = atom_named(screen, "_NET_STARTUP_INFO_BEGIN"), next = atom_named(screen, "_NET_STARTUP_INFO");
-    for (std::size_t at = 0; at <= text.size(); at += 20) {  // the text is sent with the zero byte at its end
+    for (std::size_t at = 0; at <= text.size(); at += 20) {  // includes the zero byte at the end of the text
         xcb_client_message_event_t piece{};
         piece.response_type = XCB_CLIENT_MESSAGE;
         piece.format = 8;
@@ -71,7 +72,8 @@ void use_activation(const std::string& token) {
         for (char letter : token) quoted += std::string(strchr(" \"\\", letter) ? "\\" : "") + letter;
         broadcast(x11->connection(), "remove: ID=" + quoted);
     } else {
-        qputenv("XDG_ACTIVATION_TOKEN", QByteArray::fromStdString(token));  // where Qt looks for it
+        // Qt reads the token from this variable
+        qputenv("XDG_ACTIVATION_TOKEN", QByteArray::fromStdString(token));
     }
 }
 

@@ -6,20 +6,20 @@ namespace kq {
 
 bool is_on_wayland();
 
-// When the user clicks a link, the program is started once more, and the desktop gives that start an
-// activation token: the right to come to the front. It passes the token on to this process. The next window
-// that asks for the focus uses it, and the desktop's busy sign ends.
+// If the user clicks a link, the desktop starts the program again, with an activation token: the right to
+// come to the front. The new process passes the token on to this one. The next window that requests the focus
+// uses the token, and the desktop no longer shows that the program is starting.
 void use_activation(const std::string& token);
 
-// Call this when the user has clicked something of this program outside its windows, and the desktop gave no
-// activation token.
+// Call this if the user has clicked something of this program outside its windows, like a notification, and
+// the desktop has sent no activation token.
 void expect_window();
-// Whether `expect_window` was called just now, so that the next window has to come to the front by any means.
-// True only once.
+// Whether `expect_window` was called just now. Then the next window must come to the front by any means.
+// Returns true only once for each call.
 bool is_window_expected();
 
-// Whether the user can see a window's button flash in the taskbar. Not on Wayland, where no program can ask
-// for that, and not while something fills the screen.
+// Whether the user can see it if a window's button flashes in the taskbar. False on Wayland, where programs
+// cannot request that, and while a window covers the whole screen.
 bool has_panel_in_sight();
 
 }  // namespace kq

@@ -13,16 +13,18 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr double most_in_blobs = 500 << 20;
-constexpr std::int64_t noticeable = 100 << 20;  // growth of this process's memory that is worth a look
+// if this process's memory has grown by this much, count the Blobs
+constexpr std::int64_t noticeable = 100 << 20;
 constexpr auto pause = 1s, patience = 20s;
 
-// The browser has a page that lists all Blobs of a profile. Each takes some memory, however small it is.
+// The browser has a page that lists all Blobs of a profile. Each Blob needs some memory, even a very small
+// one.
 constexpr char list[] = "chrome://blob-internals/";
 constexpr char sum_of_list[] = R"(
     [...document.querySelectorAll('li')].reduce((sum, {textContent: line}) =>
         sum + (line.startsWith('Length: ') ? 8000 + Number(line.slice(8).replaceAll(',', '')) : 0), 0))";
 
-// The memory of this process, without what it shares with others.
+// Returns the memory of this process in bytes, without memory that it shares with other processes.
 std::int64_t own_memory() {
     std::int64_t all = 0, resident = 0, shared = 0;
     std::ifstream("/proc/self/statm") >> all >> resident >> shared;
@@ -35,9 +37,9 @@ BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
     timer.callOnTimeout(this, &BlobWatch::look);
     lists_end.setSingleShot(true);
     lists_end.callOnTimeout(this, [this] {
-        // Keep the browser's list open while it is still loading. Once the memory for Blobs is full, the
-        // browser keeps them on the disk: then this process grows no more, and nothing would start another
-        // count.
+        // If the browser's list is still loading, keep it open. When the memory for Blobs is full, the
+        // browser stores more of them on the disk. This process then no longer grows, so no other count would
+        // start.
         if (is_counting()) return lists_end.start(patience);
         let_go();
     });
@@ -49,8 +51,8 @@ void BlobWatch::begin() {
     timer.start(pause);
 }
 
-// Starts a count only when this process has grown, because the browser's list costs a process. The growth
-// alone proves nothing: the program itself may hold much, a long recording for example.
+// The browser's list needs another process, so count only if this process has grown. The growth alone proves
+// nothing, since the program itself can need much memory, for example for a long recording.
 void BlobWatch::look() {
     auto profiles = program.profiles();
     if (profiles.empty()) return timer.stop();
@@ -70,8 +72,8 @@ bool BlobWatch::is_counting() const {
     return std::ranges::any_of(findChildren<QWebEnginePage*>(), &QWebEnginePage::isLoading);
 }
 
-// Loads the browser's list, and reloads it if it is still open from the last count. It stays open for a while
-// because a busy machine may need seconds for a new process, and meanwhile a page takes another gigabyte.
+// Loads the browser's list, or reloads it if it is still open. The list stays open for a while. On a busy
+// machine a new process needs seconds to start, and meanwhile a page could use another gigabyte.
 void BlobWatch::count(QWebEngineProfile* profile) {
     for (auto* page : findChildren<QWebEnginePage*>())
         if (page->profile() == profile) return page->triggerAction(QWebEnginePage::Reload);

@@ -8,8 +8,8 @@
 
 namespace kq {
 
-// Finds pages that keep too much in Blobs. Blobs are in the memory of this process, and on the disk once that
-// is full, so the memory limit for the processes of pages does not count them. Main thread.
+// Finds pages that store too much data in Blobs. Blobs are stored in the memory of this process, and on the
+// disk when that is full. So the memory limit for page processes does not apply to them. Main thread.
 class BlobWatch : public QObject {
   public:
     struct Program {
@@ -19,7 +19,7 @@ class BlobWatch : public QObject {
     };
     explicit BlobWatch(Program program);
 
-    void begin();   // call this when there are pages to watch; the watch ends by itself
+    void begin();   // call this when there are pages to watch; the watch ends without them
     void let_go();  // closes the lists of all profiles, since some profiles are about to end
 
   private:
@@ -29,7 +29,7 @@ class BlobWatch : public QObject {
 
     Program program;
     QTimer timer, lists_end;
-    std::int64_t seen = 0;  // this process's memory when the browser was last asked
+    std::int64_t seen = 0;  // this process's memory at the last count
 };
 
 }  // namespace kq

@@ -7,8 +7,8 @@
 namespace kq {
 
 // Sets options for the browser, which starts with the first profile, and for its helper processes. They read
-// these options only from environment variables. So the variables are changed as long as this object lives,
-// and programs that are opened later do not see them.
+// these options only from environment variables. The destructor restores the variables, so programs that are
+// opened later do not see them.
 class BrowserStart {
   public:
     BrowserStart();

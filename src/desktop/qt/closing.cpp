@@ -9,7 +9,8 @@ constexpr int most_looks = 4;
 }  // namespace
 
 Closing::Closing(QWidget* window) : QObject(window), window(window) {
-    // Count the timer's rounds, not the time: while this thread is held up, the page's answer cannot arrive.
+    // Count the timer's rounds and not the time: while this thread is blocked, the page's answer cannot
+    // arrive.
     looks.callOnTimeout(this, [this] {
         if (++looked >= most_looks) close_with_page();
     });
@@ -43,7 +44,7 @@ void Closing::close_with_page() {
     looks.stop();
     if (stage != Stage::over) stage = Stage::page_agrees;
     window->close();
-    if (stage == Stage::page_agrees) stage = Stage::open;  // some windows stay open all the same
+    if (stage == Stage::page_agrees) stage = Stage::open;  // some windows only hide and stay open
 }
 
 void Closing::close_without_page() {

@@ -16,13 +16,13 @@ inline QString text(std::string_view utf8) {
     return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
 }
 
-// Reads a colour. Ours have the alpha last, "#rrggbbaa", but Qt expects it first.
+// Reads a colour. In our colours the alpha value comes last, "#rrggbbaa", but Qt expects it first.
 inline QColor colour(std::string_view name) {
     if (name.size() != 9) return QColor(text(name));
     return QColor(text("#" + std::string(name.substr(7)) + std::string(name.substr(1, 6))));
 }
 
-// Rounds a length and limits it to 16 bits, as window systems do: pages may name any number.
+// Rounds a length and limits it to 16 bits, which is the limit of window systems. Pages can send any number.
 inline int pixels(double length) {
     return saturate<std::int16_t>(std::round(length));
 }

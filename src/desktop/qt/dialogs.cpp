@@ -36,7 +36,8 @@ namespace {
 constexpr std::chrono::seconds time_to_read{1};
 constexpr std::chrono::milliseconds patience_with_disk{500};
 
-// Shortens a text for a dialog. The dialog grows with its text, until its buttons are outside of the screen.
+// Shortens a text for a dialog. A dialog grows with its text, so a long text could push the buttons off the
+// screen.
 QString fitting_text(QString text, const QWidget& dialog) {
     static const QRegularExpression long_word("(\\S{40})(?=\\S)");
     text.replace(long_word, QStringLiteral("\\1\u200b"));  // a zero-width space, where a line may break
@@ -57,8 +58,8 @@ void open_dialog(QDialog* dialog, Window* window) {
     show_as(window->world(), *dialog, [&] { window->ask(dialog); });
 }
 
-// How wide the dialog must be for its title. The title says who asks, and window managers cut it if it is too
-// long.
+// Returns how wide the dialog must be to show its whole title. The title tells the user who is asking, and
+// window managers cut long titles off.
 int width_of_title(const QWidget& dialog) {
     constexpr int buttons = 160;
     auto wanted =
@@ -67,8 +68,8 @@ int width_of_title(const QWidget& dialog) {
     return std::min(wanted, dialog.screen()->availableGeometry().width() / 2);
 }
 
-// Returns the folders that exist. Each has a thread of its own and a timeout: a network share that no longer
-// answers would hold up all windows.
+// Returns the folders that exist. Each folder is checked in its own thread with a timeout. Otherwise a
+// network share that does not answer would block all windows.
 QStringList present(const QStringList& folders) {
     std::vector<std::future<bool>> answers;
     for (const QString& folder : folders) {
@@ -86,8 +87,8 @@ QStringList present(const QStringList& folders) {
     return found;
 }
 
-// Folders in which people keep their files, for the sidebar of Qt's dialog. A desktop's own dialog has its
-// own list.
+// The user's usual folders, for the sidebar of Qt's own dialog. Dialogs of the desktop have their own
+// sidebar.
 QList<QUrl> usual_places() {
     QStringList folders;
     for (auto kind :
@@ -100,9 +101,9 @@ QList<QUrl> usual_places() {
     return places;
 }
 
-// Makes a file dialog while Qt's settings contain no folders of earlier dialogs. Otherwise a new dialog of Qt
-// first reads the folder of the last dialog, even one of another program, and the places in that dialog's
-// sidebar, wherever the new dialog begins.
+// Creates a file dialog while the folders of earlier dialogs are removed from Qt's settings. Otherwise Qt
+// would first read the last dialog's folder, even one of another program, and the folders in its sidebar.
+// That could block the new dialog, wherever it begins.
 QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     QSettings known(QSettings::UserScope, "QtProject");
     std::map<QString, QVariant> others;
@@ -123,23 +124,23 @@ QFileDialog* without_last_places(const std::function<QFileDialog*()>& make) {
     return dialog;
 }
 
-// Deletes a dialog once its list reads no folder any more. Otherwise the end of a Qt dialog waits for that
-// folder, and all windows with it: for minutes on a network share that does not answer. The list reads one
-// folder after the other, so once it has read `last`, it is idle.
+// Deletes a dialog when its list has finished reading folders. Otherwise the destructor of Qt's dialog waits
+// for the folder, and blocks all windows. On a network share that does not answer, that can take minutes. The
+// list reads one folder after the other, so it is idle when it has read `last`.
 void delete_when_idle(QFileDialog* dialog) {
     const QString last = "/proc/self/task";
-    auto* list = dialog->findChild<QFileSystemModel*>();  // a desktop's own dialog has none
+    auto* list = dialog->findChild<QFileSystemModel*>();  // null for a dialog of the desktop
     const auto place = list ? list->index(last) : QModelIndex();
     if (!list || !list->canFetchMore(place)) return dialog->deleteLater();
-    dialog->setParent(nullptr);  // its window may close meanwhile
+    dialog->setParent(nullptr);  // the dialog must survive if its window closes meanwhile
     QObject::connect(list, &QFileSystemModel::directoryLoaded, dialog, [=](const QString& read) {
         if (read == last) dialog->deleteLater();
     });
     list->fetchMore(place);
 }
 
-// Whether the dialog's icons can be seen on its background. They are the desktop's icons, and some are made
-// only for the desktop's own colours.
+// Whether the dialog's icons are visible on its background. The icons come from the desktop, and some only
+// suit the desktop's own colours.
 bool has_visible_icons(const QFileDialog& dialog) {
     constexpr int least_contrast = 60;
     auto icon = dialog.style()->standardIcon(QStyle::SP_FileDialogToParent, nullptr, &dialog);
@@ -184,14 +185,15 @@ void set_kind(QFileDialog& dialog, FileDialog::Kind kind) {
             return dialog.setFileMode(QFileDialog::Directory);
         case several_folders:
             dialog.setFileMode(QFileDialog::Directory);
-            // No desktop's own dialog can choose several folders.
+            // Dialogs of the desktop cannot select several folders.
             dialog.setOption(QFileDialog::DontUseNativeDialog);
             for (auto* list : dialog.findChildren<QAbstractItemView*>())
                 list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     }
 }
 
-// The files whose names the user has typed, like "one" "other". Only Qt's own dialog has such a field.
+// Returns the files whose names the user has typed, like "one" "other". Only Qt's own dialog has a field for
+// that.
 QStringList typed_in(const QFileDialog& dialog) {
     auto* field = dialog.findChild<QLineEdit*>("fileNameEdit");
     QStringList parts = field ? field->text().split('"') : QStringList(), files;
@@ -216,8 +218,8 @@ QPalette Dialogs::colours_for(const Window* owner) const {
 void Dialogs::prepare(QDialog& dialog, const Window* owner) const {
     follow_writing_direction();
     dialog.setPalette(colours_for(owner));
-    // The dialog of a hidden window would lie behind the windows of the same world that are always on top: so
-    // it is always on top, too.
+    // If a dialog belongs to a hidden window, windows of the same world that are always on top would cover
+    // it. So the dialog is always on top, too.
     auto covers = [&](auto& each) {
         const Window& window = *each.second;
         return window.world().name == owner->world().name && window.isVisible() &&
@@ -250,8 +252,8 @@ void Dialogs::show_message(const MessageDialog& wanted, std::function<void(std::
             box->setDefaultButton(button);
         QObject::connect(button, &QAbstractButton::clicked, [answer, label] { answer(label); });
     }
-    // The width of a message box depends only on its parts, not on its title: add an invisible part that is
-    // wide enough for the title.
+    // The title does not affect the width of a message box, but the box's content does. So add an invisible
+    // item that is wide enough for the title.
     auto* parts = static_cast<QGridLayout*>(box->layout());
     parts->addItem(new QSpacerItem(width_of_title(*box), 0), parts->rowCount(), 0, 1, parts->columnCount());
     open_dialog(box, window);
@@ -318,7 +320,8 @@ QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
     return dialog;
 }
 
-// Where a dialog begins. Without this Qt would take the folder from which the program was started.
+// Returns the folder or file with which a dialog begins. Otherwise Qt would use the folder from which the
+// program was started.
 QString Dialogs::begin_at(const QString& wanted) {
     if (QDir::isAbsolutePath(wanted)) return wanted;
     if (last_folder.isEmpty() || present({last_folder}).isEmpty())
@@ -328,11 +331,11 @@ QString Dialogs::begin_at(const QString& wanted) {
 }
 
 QStringList Dialogs::chosen_in(QFileDialog& dialog, int result) {
-    // Qt remembers the dialog's last folder for this process: let that be the home folder.
+    // Qt remembers the dialog's last folder until this process ends. Replace it by the home folder.
     auto go_home = qScopeGuard([&] { dialog.setDirectoryUrl(QUrl::fromLocalFile(QDir::homePath())); });
     if (result != QDialog::Accepted) return {};
-    // Qt leaves out files that its list does not show: hidden ones, and those that a slow disk has yet to
-    // tell. So take the typed names, too.
+    // Qt's result lacks files that its list does not show, like hidden files or those in a slow folder. So
+    // add the names that the user has typed.
     QStringList files;
     if (dialog.acceptMode() == QFileDialog::AcceptOpen) files = typed_in(dialog);
     files << dialog.selectedFiles();
@@ -344,8 +347,7 @@ QStringList Dialogs::chosen_in(QFileDialog& dialog, int result) {
     return files;
 }
 
-// Loads Qt's own texts in the current language. They are seen where the desktop has no file dialog of its
-// own.
+// Loads Qt's own texts in the current language. Users see them if the desktop has no file dialog of its own.
 void Dialogs::follow_language() {
     if (std::exchange(language, current_locale()) == current_locale()) return;
     QCoreApplication::removeTranslator(&qt_texts);

@@ -11,12 +11,12 @@
 
 namespace kq {
 
-using OpenWindows = std::map<std::string, Window*>;  // by label
+using OpenWindows = std::map<std::string, Window*>;  // windows by label
 
 Window* find(const OpenWindows& windows, const std::string& label);
 
-// Dialogs in front of the windows that ask the user something. All functions except `wait_for_files` return
-// at once and call `answer` later, at most once: not at all when the dialog is closed without a choice. Main
+// Shows dialogs in front of windows. All functions except `wait_for_files` return at once and call `answer`
+// later, at most once. If the user closes the dialog without a choice, they may not call it at all. Main
 // thread.
 class Dialogs {
   public:
@@ -27,11 +27,12 @@ class Dialogs {
     void ask_for_text(const MessageDialog& wanted, const std::string& start,
                       std::function<void(std::string text)> answer);
     void choose_files(const FileDialog& wanted, std::function<void(QStringList paths)> answer);
-    // For the browser, which needs the answer as a return value. Only the window of the dialog waits for it.
+    // The browser needs the chosen files as a return value, so this function waits for the user. Only the
+    // dialog's window is blocked meanwhile.
     QStringList wait_for_files(const FileDialog& wanted);
 
-    // The colours for a dialog of this window: those of its page, or of the main window if there is no
-    // `owner` or if it is hidden, as a plugin's may be.
+    // Returns the colours for a dialog of this window, which are those of the window's page. If there is no
+    // `owner` or it is hidden, like some windows of plugins, the dialog gets the main window's colours.
     QPalette colours_for(const Window* owner) const;
 
   private:
@@ -43,8 +44,8 @@ class Dialogs {
 
     const OpenWindows& windows;
     QTranslator qt_texts;
-    std::string language;  // of `qt_texts`
-    QString last_folder;   // in which the user has chosen a file
+    std::string language;  // language of `qt_texts`
+    QString last_folder;   // the folder of the last chosen file
 };
 
 }  // namespace kq

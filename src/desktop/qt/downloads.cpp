@@ -15,13 +15,13 @@
 namespace kq {
 namespace {
 
-constexpr int most_downloads = 10;  // in a minute, for the pages of one world
+constexpr int most_downloads = 10;  // per minute, for all pages of a world together
 
 }  // namespace
 
-// If the browser asked where to save a file, all pages would stop meanwhile. So the file is downloaded first,
-// and then the user is asked. It waits on this computer: if it waited in a home on a network share, all
-// windows would wait for the share.
+// If the browser itself asked where to save a file, all pages would hang until the user answers. So the file
+// is downloaded first, into a temporary folder on this computer, and then the user is asked. If the home
+// folder is on a network share, a temporary folder there could block all windows.
 void Downloads::save(QWebEngineDownloadRequest& download) {
     auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
     if (!window || window->world().asks_as.empty() || !window->isVisible()) return;
@@ -32,12 +32,13 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                           .title = window->world().asks_as,
                           .buttons = {lookup_translation("common.close")}};
     auto place = std::make_shared<QTemporaryDir>("/var/tmp/talvori-kq-download-XXXXXX");
-    // Without a temporary folder the browser would put the file among the user's own files.
+    // Without a temporary folder, the browser would save the file in the user's own download folder.
     if (!place->isValid()) return tell(std::move(failure), make_error(place->errorString().toStdString()));
     QObject::connect(&download, &QWebEngineDownloadRequest::receivedBytesChanged, window, [&download, place] {
         if (QStorageInfo(place->path()).bytesAvailable() < left_for_settings) download.cancel();
     });
-    // If the window closes, nobody can be asked where to save the file. So the download is cancelled.
+    // If the window closes, the program cannot ask the user where to save the file. So it cancels the
+    // download.
     QObject::connect(window, &QObject::destroyed, &download, [&download](QObject* gone) {
         QObject::disconnect(&download, nullptr, gone, nullptr);
         download.cancel();
@@ -47,8 +48,8 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
     download.setDownloadFileName("file");
     QObject::connect(&download, &QWebEngineDownloadRequest::isFinishedChanged, window,
                      [this, &download, window, place, name, failure] {
-                         // Disconnect the functions. Otherwise they would keep the temporary folder until the
-                         // window closes.
+                         // Disconnect these functions, since they keep the temporary folder until the window
+                         // closes.
                          QObject::disconnect(&download, nullptr, window, nullptr);
                          if (download.state() != QWebEngineDownloadRequest::DownloadCompleted) {
                              log_warning("[main] a file of " + window->world().name + " has not arrived: " +
@@ -58,7 +59,7 @@ void Downloads::save(QWebEngineDownloadRequest& download) {
                                  tell(failure, system_error(ENOSPC).error());
                              return;
                          }
-                         // If the window closes before the user can be asked, the file is deleted with it.
+                         // If the window closes before the program can ask the user, the file is deleted.
                          auto* waiting = new QObject(window);
                          QObject::connect(waiting, &QObject::destroyed, [place] {});
                          runtime.spawn(offer(waiting, window->world().may_ask, place,

@@ -11,8 +11,8 @@
 
 namespace kq {
 
-// Downloads from pages of others. Only pages whose world may ask the user can offer a file, and it is saved
-// only where the user chooses. Main thread.
+// Handles downloads from outside pages. Only pages whose world may ask the user can offer a file, and the
+// user chooses where to save it. Main thread.
 class Downloads {
   public:
     Downloads(Dialogs& dialogs, Runtime& runtime) : dialogs(dialogs), runtime(runtime) {}
@@ -21,8 +21,8 @@ class Downloads {
 
   private:
     bool is_one_too_many(const std::string& world);
-    // Asks the user where to save the file, unless the page's window has closed by then: `waiting` and the
-    // file go with it.
+    // Asks the user where to save the file. If the page's window closes first, `waiting` and the file are
+    // deleted.
     Task<> offer(QPointer<QObject> waiting, decltype(PageWorld::may_ask) may_ask,
                  std::weak_ptr<QTemporaryDir> kept, FileDialog place, MessageDialog failure);
     Task<> put(std::shared_ptr<QTemporaryDir> arrived, QString file, MessageDialog failure);
@@ -30,7 +30,7 @@ class Downloads {
 
     Dialogs& dialogs;
     Runtime& runtime;
-    // By world: when the minute ends, and the downloads in it.
+    // For each world: when its current minute ends, and how many downloads it has started in that minute.
     std::map<std::string, std::pair<Time, int>> counts;
 };
 

@@ -11,15 +11,15 @@
 namespace kq {
 namespace {
 
-// Looks for the device files of graphics cards: those of the kernel, of one maker's own driver, and of a
-// Linux within Windows. Loading OpenGL only to hear that there is no card takes longer than the rest of the
-// start.
+// Searches for the device files of graphics cards: those of the kernel, of one manufacturer's driver, and of
+// Linux within Windows. The alternative is to load OpenGL and ask it, but that takes longer than the rest of
+// the start.
 bool has_graphics_card() {
     return !QDir("/dev/dri").entryList({"renderD*"}, QDir::System).isEmpty() ||
            QFile::exists("/dev/nvidia0") || QFile::exists("/dev/dxg");
 }
 
-// Whether the processor only emulates OpenGL. The context exists in any case, so asking it costs nothing.
+// Whether the processor only emulates OpenGL. The context exists already, so this check is cheap.
 bool is_played_by_processor(QOpenGLContext* context) {
     QOffscreenSurface surface;
     surface.create();
@@ -40,8 +40,9 @@ bool user_has_chosen() {
     return qEnvironmentVariableIsSet("QT_QUICK_BACKEND");
 }
 
-// Qt's application asks what OpenGL can do, and loading an emulation for that takes 90 MB. So OpenGL is
-// hidden until it has asked, which happens only once. Programs that are opened later may want OpenGL.
+// When the QApplication starts, it asks what OpenGL can do. Without a graphics card, that would load an
+// emulation of 90 MB. So OpenGL is hidden during this question, which comes only once. Programs that are
+// opened later can use OpenGL.
 constexpr auto opengl_for_windows = "QT_XCB_GL_INTEGRATION";
 bool is_opengl_hidden = false;
 

@@ -2,8 +2,8 @@
 
 namespace kq {
 
-// Without a graphics card the processor has to emulate OpenGL, and each change of a page would make it draw
-// the whole window anew. So windows are drawn without OpenGL there.
+// Without a graphics card, the processor has to emulate OpenGL, and would draw the whole window again after
+// each change of a page. So windows do not use OpenGL on such computers.
 
 void prepare_graphics();  // call it before the QApplication exists
 void choose_graphics();   // call it when the QApplication exists, before the first page

@@ -23,13 +23,14 @@ namespace kq {
 namespace {
 
 constexpr qsizetype longest_address = 65'536;
-// The bytes that all addresses of a page may have together in a minute. Our own pages have no limit.
+// The largest length in bytes of all URLs that a page uses in a minute. Our own pages have no limit.
 constexpr qsizetype most_weight = 3 << 20;
 constexpr rlim_t most_memory = rlim_t(2) << 30;
-constexpr int most_lines = 600;  // of the log in a minute; no limit for our pages
+constexpr int most_lines = 600;  // lines in the log per minute; our own pages have no limit
 constexpr qsizetype longest_line = 4000;
-constexpr int kept_from_home = -385;  // the browser's error for a page in the user's own network
-// Rate limit: links that lead out of a page's world, in a minute. Our own pages have no limit.
+// the browser's error if a page may not load something from the user's own network
+constexpr int kept_from_home = -385;
+// Rate limit per minute for links that lead out of a page's world. Our own pages have no limit.
 constexpr int most_links = 60;
 
 #if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
@@ -56,7 +57,7 @@ using EncodedAddress = QByteArrayView;
 
 bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker) {
     if (!world.may_fetch) return true;
-    auto until_path = [](const QUrl& each) {  // the path may be endless
+    auto until_path = [](const QUrl& each) {  // compares URLs without the path, which may be extremely long
         constexpr auto rest = QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment;
         return each.toString(rest | QUrl::FullyEncoded).toStdString();
     };
@@ -78,8 +79,8 @@ GuardedPage::GuardedPage(QWebEngineProfile* profile, const WindowOptions& window
 
 void GuardedPage::set_grants() {
     auto& allowed = *settings();
-    // Pages of others may open windows without a click. Our pages may not, because their frames may be from
-    // elsewhere.
+    // Outside pages may open windows without a click. Our pages may not, because they can contain frames from
+    // other sites.
     allowed.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, !is_ours(world()));
     // Allows all unknown URL schemes here, because `acceptNavigationRequest` decides about them.
     allowed.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);
@@ -88,8 +89,8 @@ void GuardedPage::set_grants() {
     allowed.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
     allowed.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
     allowed.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
-    // Limits WebRTC to public network addresses. Otherwise servers would learn all addresses of this computer
-    // once the user has shown their camera.
+    // WebRTC may only use public network addresses. Otherwise servers would learn all addresses of this
+    // computer as soon as the user has shared their camera.
     allowed.setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
 }
 
@@ -110,15 +111,15 @@ void GuardedPage::answer_permissions() {
 }
 
 void GuardedPage::limit_others() {
-    // A page that takes memory without end dies before the computer has to swap.
+    // Limits the memory of the page's process. A page that needs more crashes before the computer has to
+    // swap.
     connect(this, &QWebEnginePage::loadProgress, this, [this] {
         const rlimit memory{most_memory, most_memory};
         if (auto process = renderProcessPid()) ::prlimit(pid_t(process), RLIMIT_DATA, &memory, nullptr);
     });
     keep_quiet_when_left();
-    // Pages of others cannot reach the user's own network, and Qt 6.8 also refuses the links that lead there.
-    // But the user may follow such links: the program loads the address anew, and nothing that the page has
-    // written goes along.
+    // Outside pages cannot reach the user's own network, and Qt 6.8 also refuses links to it. But the user
+    // may follow such a link. So the program loads the URL as a new page, without any data from the old page.
     connect(
         this, &QWebEnginePage::loadingChanged, this,
         [this](const QWebEngineLoadingInfo& loading) {
@@ -138,8 +139,8 @@ void GuardedPage::limit_others() {
     minute->start(std::chrono::minutes(1));
 }
 
-// Stops the page's "beforeunload" handlers. With them a page can have the browser ask whether the user really
-// wants to leave, in a dialog for which all pages wait.
+// Stops the page's "beforeunload" handlers. Such a handler can make the browser ask whether the user really
+// wants to leave, and all pages would hang until the user answers.
 void GuardedPage::keep_quiet_when_left() {
     QWebEngineScript script;
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
@@ -150,11 +151,12 @@ void GuardedPage::keep_quiet_when_left() {
 
 bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) {
     if (!is_ours(world())) weigh(address);
-    // Only these schemes are shown here. An address with any other scheme would start the program that the
-    // system has for it, even from a hidden frame.
+    // Only URLs with these schemes are shown here. For any other scheme, the system would start another
+    // program, even if a hidden frame requests the URL.
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
     bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
-    // `RequestGuard` checks what frames load, too, but hears of redirections only once they are followed.
+    // `RequestGuard` also checks what frames load, but it learns of a redirect only when the browser already
+    // follows it.
     if (!is_main_frame) return is_page && may_fetch(world(), address, url());
     if (address == QUrl("about:blank")) return true;
     auto name = address.toString(QUrl::FullyEncoded);
@@ -167,7 +169,8 @@ bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, b
 }
 
 void GuardedPage::open_new_window(QWebEngineNewWindowRequest& request) {
-    // A frame from elsewhere can pretend that the user has clicked with a key held, which opens a new window.
+    // A frame from another site can simulate a click with a pressed key, which opens a new window. So only
+    // real clicks count.
     if (is_ours(world()) && !request.isUserInitiated()) return;
     QUrl address = request.requestedUrl();
     if (open_popout && address == QUrl(popout_address()))
@@ -181,8 +184,8 @@ void GuardedPage::leave_by(const QString& address) {
     if (is_ours(world()) || ++links <= most_links) open_link(address);
 }
 
-// Adds up the length of all addresses that a page uses, also in its frames. Reading an address of megabytes
-// takes the browser seconds, and a page with one after the other leaves no time for anything else.
+// Adds up the length of all URLs that a page and its frames use. The browser needs seconds to parse a URL of
+// some megabytes, and a page could block the program with one after the other.
 void GuardedPage::weigh(const QUrl& address) {
     weight += address.toEncoded().size();
     if (weight > most_weight) Q_EMIT holds_up_program();
@@ -234,9 +237,9 @@ void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, 
 
 }  // namespace kq
 
-// Replaces Qt's function: functions of the program take precedence over those of its libraries. The browser
-// calls it for every address in a page, even for a picture or for a link below the mouse, before it asks
-// anybody. A host name full of accents would hold up all windows for minutes.
+// This function replaces Qt's own, because functions of the program take precedence over those of its
+// libraries. The browser calls it for each URL in a page, like that of a picture or of a link under the
+// mouse, before any other check. A very long host name with accents would block all windows for minutes.
 QUrl QUrl::fromEncoded(kq::EncodedAddress address, ParsingMode mode) {
     if (kq::has_endless_host({address.data(), std::size_t(address.size())})) return {};
     return QUrl(QString::fromUtf8(address), mode);

@@ -9,19 +9,19 @@ class QWebEngineNewWindowRequest;
 
 namespace kq {
 
-// Whether pages of this world may load something from this address, for any purpose.
+// Whether pages of this world may load data from this URL, for any purpose.
 bool may_fetch(const PageWorld& world, const QUrl& address, const QUrl& asker);
 
-// The page of a window, which goes no further than its world allows: it decides each navigation, permission,
-// dialog and new window that the page or one of its frames asks for. What leads out of the world is not
-// followed, but given to `open_link`.
+// The page of a window, restricted to the rights of its world. It decides about each navigation, permission,
+// dialog and new window that the page or its frames request. It does not follow links that lead out of the
+// world, but passes them to `open_link`.
 class GuardedPage : public QWebEnginePage {
     Q_OBJECT
   public:
-    // `window` is read anew at each decision, as a page may be there before its window has a name.
+    // The page may exist before its window has a name, so each decision reads `window` again.
     GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent);
 
-    // Each function carries out one kind of request. While it is not set, such requests are refused.
+    // Each function handles one kind of request. If a function is not set, the page refuses such requests.
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;
     std::function<QStringList(const FileDialog&)> choose_files;  // waits for the user
     std::function<void(const QString& address)> open_link;
@@ -32,8 +32,8 @@ class GuardedPage : public QWebEnginePage {
 
   protected:
     bool acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) override;
-    // The browser's own dialogs for scripts are off, because nothing else in the program works while one is
-    // open. Pages that need them get others, see `PageWorld::script`.
+    // The browser's own dialogs for scripts are off, since an open one would block the whole program. Pages
+    // that need such dialogs get replacements, see `PageWorld::script`.
     void javaScriptAlert(const QUrl&, const QString&) override {}
     bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
     bool javaScriptPrompt(const QUrl& origin, const QString& question, const QString&,
@@ -54,8 +54,8 @@ class GuardedPage : public QWebEnginePage {
     const PageWorld& world() const { return window.world; }
 
     const WindowOptions& window;
-    qsizetype weight = 0;  // length of all addresses in this minute
-    int lines = 0;         // written to the log in this minute
+    qsizetype weight = 0;  // length of all URLs in the current minute
+    int lines = 0;         // lines in the log in the current minute
     int links = 0;
 };
 

@@ -5,7 +5,8 @@
 
 namespace kq {
 
-// Runs a function on the main thread, which has the window loop: soon, and in the order of the calls.
+// Runs a function on the main thread, which has the window loop. This returns at once. Functions run in the
+// order of these calls.
 template <class Function>
 void on_main_thread(Function function) {
     QMetaObject::invokeMethod(qApp, std::move(function), Qt::QueuedConnection);

@@ -15,7 +15,8 @@
 namespace kq {
 namespace {
 
-// The look of the menus that pages draw. The system's own style has no edge that shows on a dark window.
+// Draws menus like those of our pages. In the system's own style, the edge of a menu is invisible on a dark
+// window.
 QString menu_style(const QPalette& colours) {
     QColor text = colours.color(QPalette::Text);
     return QString(
@@ -32,8 +33,8 @@ QString menu_style(const QPalette& colours) {
              colours.color(QPalette::Disabled, QPalette::Text).name());
 }
 
-// A menu with round corners, like those that pages draw. The corners are cut off, not transparent: without a
-// compositor they would be black.
+// A menu with round corners, like the menus of our pages. The corners are cut off and not transparent,
+// because without a compositor they would be black.
 class RoundMenu : public QMenu {
   public:
     using QMenu::QMenu;
@@ -44,8 +45,8 @@ class RoundMenu : public QMenu {
         if (!qobject_cast<QMenu*>(parentWidget())) shown_.start();
     }
 
-    // The menu opens below the pointer while the right button is still held: a user who slips as they let go
-    // has not chosen yet.
+    // The menu opens below the pointer while the user still holds the right button. If the pointer moves a
+    // little before they release it, that must not choose an entry.
     void mouseReleaseEvent(QMouseEvent* event) override {
         bool is_same_click = shown_.isValid() && !shown_.hasExpired(500);
         if (event->button() != Qt::RightButton || !is_same_click) QMenu::mouseReleaseEvent(event);
@@ -58,7 +59,8 @@ class RoundMenu : public QMenu {
         setMask(QRegion(shape.toFillPolygon().toPolygon()));
     }
 
-    // A typed letter selects the next line that begins with it; Qt itself only knows underlined letters.
+    // If the user types a letter, the menu selects the next entry that begins with it. Qt's own menus only
+    // support underlined letters.
     void keyPressEvent(QKeyEvent* event) override {
         auto is_meant = [typed = event->text()](QAction* line) {
             return !typed.isEmpty() && line->isEnabled() &&
@@ -66,8 +68,8 @@ class RoundMenu : public QMenu {
         };
         if (std::ranges::none_of(actions(), is_meant)) return QMenu::keyPressEvent(event);
         QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
-        // The loop has a limit because in some styles the Down key does not lead from the last line to the
-        // first.
+        // The number of steps is limited, because in some styles the Down key does not go from the last entry
+        // to the first.
         for (auto left = actions().size(); left > 0; --left) {
             QMenu::keyPressEvent(&down);
             if (is_meant(activeAction())) return;
@@ -75,7 +77,7 @@ class RoundMenu : public QMenu {
     }
 
   private:
-    // since the menu appeared; not started for a submenu, which the user has opened on purpose
+    // runs since the menu appeared; not started for submenus, which the user opens on purpose
     QElapsedTimer shown_;
 };
 
@@ -99,8 +101,8 @@ QPixmap picture(const std::string& png) {
 QMenu* make_menu(QWidget* window) {
     auto* menu = new RoundMenu(window);
     dress_menu(*menu, window->palette());
-    // The menu hides before it tells what was chosen, so it is deleted a little later. If the caller still
-    // waits then, it learns that nothing was chosen.
+    // The menu hides before it reports the chosen entry, so it is deleted a little later. If the caller still
+    // waits then, it learns that the user has chosen nothing.
     QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
     return menu;
 }
@@ -115,8 +117,8 @@ void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
             continue;
         }
         QString label = text(item.label).replace('&', "&&");
-        // An icon takes the place of the check mark. So the mark goes where other menus show their keyboard
-        // shortcuts.
+        // Qt shows an icon instead of the check mark. So an entry with both gets its check mark at the right
+        // edge, where other menus show shortcuts.
         if (!item.icon_png.empty() && item.checked.value_or(false)) label += "\t✓";
         QAction* action;
         if (item.submenu.empty()) {

@@ -11,8 +11,8 @@ class QWebEnginePage;
 
 namespace kq {
 
-// Sets the writing direction of the current language for the whole application: everything that draws text
-// asks the application for it, not the menu or the dialog.
+// Sets the writing direction of the current language for the whole application. Qt uses it wherever it draws
+// text, and ignores the direction of a single menu or dialog.
 void follow_writing_direction();
 
 QPixmap picture(const std::string& png);
@@ -20,13 +20,14 @@ QPixmap picture(const std::string& png);
 // Makes a menu look like the menus that pages draw.
 void dress_menu(QMenu& menu, const QPalette& colours);
 
-// A menu that looks like those that the window's page draws; it deletes itself when it has closed.
+// Creates a menu that looks like those of the window's page. It deletes itself after it has closed.
 QMenu* make_menu(QWidget* window);
 
 void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
                const std::function<void(std::string)>& chosen);
 
-// The menu for a right-click on text or on a link in our pages. It is empty where there is neither.
+// Creates the menu for a right click on text or a link in our pages. The menu is empty if the user has
+// clicked something else.
 struct LinkChoices {
     std::function<void(QString address)> open, preview;
 };

@@ -16,14 +16,15 @@ namespace kq {
 namespace {
 
 constexpr std::size_t most_names = 50'000;
-// The browser remembers a name server's answer no longer than this.
+// The browser caches the answer of a name server for at most this time.
 constexpr std::chrono::minutes longest_memory{2};
-constexpr std::chrono::minutes longest_wait{5};  // a socket waits for its address no longer than this
+// a socket waits for the look-up of its address for at most this time
+constexpr std::chrono::minutes longest_wait{5};
 
 struct Name {
-    bool outside = false;         // it has led to an address on the internet
-    std::optional<Time> at_home;  // when it last led to a local address
-    Time kept_out;                // until then it must not lead to a local address
+    bool outside = false;         // this name has led to an address on the internet
+    std::optional<Time> at_home;  // the last time when this name led to a local address
+    Time kept_out;                // until this time the name must not lead to a local address
 };
 
 std::mutex lock;
@@ -35,7 +36,7 @@ std::string key(std::string_view host) {
     return ascii_lower(host);
 }
 
-// Returns nothing when there are too many names: a page can ask for any number of them.
+// Returns null if there are too many names, since a page can request any number of them.
 Name* find(std::string_view host) {
     auto name = key(host);
     if (names.size() >= most_names && !names.contains(name)) return nullptr;
@@ -52,7 +53,7 @@ bool is_at_home(const sockaddr& address) {
     return reach_of(number) != Reach::internet;
 }
 
-// Whether this is 0.0.0.0 or the same in IPv6.
+// Whether this is 0.0.0.0 or the corresponding IPv6 address.
 bool is_unspecified(const sockaddr& address) {
     if (address.sa_family == AF_INET)
         return reinterpret_cast<const sockaddr_in&>(address).sin_addr.s_addr == INADDR_ANY;
@@ -82,8 +83,8 @@ void check_answer(std::string_view host, addrinfo* answer) {
     }
 }
 
-// Whether the browser is the caller. The rest of the program looks up names as well, and may connect to any
-// address that the user wants.
+// Whether the browser has called this function. Other parts of the program look up names, too, and may
+// connect to any address that the user wants.
 bool is_browser(const void* caller) {
     Dl_info library;
     return ::dladdr(caller, &library) && std::string_view(library.dli_fname).contains("WebEngineCore");
@@ -111,8 +112,8 @@ void forget_names() {
 
 }  // namespace kq
 
-// Functions of the program take precedence over those of its libraries. So the two below replace
-// `getaddrinfo` and `connect` of the system.
+// Functions of the program take precedence over those of its libraries. So the two functions below replace
+// the system's `getaddrinfo` and `connect`.
 
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** answer) {
     static const auto system_call =
@@ -122,8 +123,8 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
     return error;
 }
 
-// The system treats 0.0.0.0 as this computer, but the browser treats it as an address on the internet, which
-// all pages may reach. So the browser's connections to it are refused.
+// For the system, 0.0.0.0 is this computer. But the browser thinks that it is an address on the internet, and
+// lets all pages connect to it. So this function refuses such connections of the browser.
 extern "C" int connect(int socket, const sockaddr* address, socklen_t size) {
     static const auto system_call = reinterpret_cast<decltype(&connect)>(::dlsym(RTLD_NEXT, "connect"));
     if (!address || !kq::is_unspecified(*address) || !kq::is_browser(__builtin_return_address(0)))

@@ -13,7 +13,7 @@ namespace kq {
 // to no local address for a while, unless the page itself is from the local network.
 bool may_open_socket(const std::string& host, const std::string& asker);
 
-// Call this when no page from the internet is left: the next time, a name may lead elsewhere.
+// Call this when no page from the internet is open any more. All names may then lead to other addresses.
 void forget_names();
 
 }  // namespace kq

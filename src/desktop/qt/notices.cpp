@@ -27,8 +27,8 @@ Notices::Notices() {
     bus.connect(service, object, service, "ActivationToken", this, SLOT(take_activation(uint, QString)));
     bus.connect(service, object, service, "ActionInvoked", this, SLOT(click(uint, QString)));
     bus.connect(service, object, service, "NotificationClosed", this, SLOT(forget(uint, uint)));
-    // A new notification service counts from the start again: a click on one of its notifications must not be
-    // taken for an older one.
+    // A new notification service numbers its notifications from the start again. So close the old ones:
+    // otherwise a click on a new notification could be taken for a click on an old one.
     auto* watcher = new QDBusServiceWatcher(service, bus, QDBusServiceWatcher::WatchForOwnerChange, this);
     connect(watcher, &QDBusServiceWatcher::serviceOwnerChanged, this, [this] {
         for (auto& [number, notice] : std::exchange(shown, {})) notice->close();
@@ -36,7 +36,7 @@ Notices::Notices() {
 }
 
 void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
-    // Without a connection to the D-Bus the call would never end.
+    // Without a D-Bus connection, the call would never return.
     if (!QDBusConnection::sessionBus().isConnected()) return otherwise();
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()

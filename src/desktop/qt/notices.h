@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// Lets the desktop show the notifications of pages. Main thread.
+// Shows the notifications of pages with the desktop's notification service. Main thread.
 class Notices : public QObject {
     Q_OBJECT
   public:
@@ -25,8 +25,9 @@ class Notices : public QObject {
   private:
     void follow(uint number, std::shared_ptr<QWebEngineNotification> notice);
 
-    bool has_activation = false;  // the desktop gave a token for the next click
-    std::map<uint, std::shared_ptr<QWebEngineNotification>> shown;  // by the number that the desktop gave
+    bool has_activation = false;  // the desktop has sent an activation token for the next click
+    // by the number from the notification service
+    std::map<uint, std::shared_ptr<QWebEngineNotification>> shown;
 };
 
 }  // namespace kq

@@ -23,11 +23,12 @@ constexpr std::size_t most_events = 50'000;  // for a page that has no time for 
 constexpr qsizetype most_waiting_text = 32 << 20;
 constexpr std::size_t most_at_once = 250;
 constexpr qsizetype most_text_at_once = 1 << 20;
-// How long the program waits for a page that processes no events. After that it goes on without the page.
+// The longest time to wait for a page that does not process its events. After that, the program no longer
+// waits for the page.
 constexpr std::chrono::seconds patience(10);
 constexpr std::size_t largest_piece = 3 << 20;
 
-// Takes the file out of an answer. If there is none, the result has no name.
+// Moves the file out of an answer. If the answer has no file, the result's name is empty.
 TravellingFile take_file(Result<Json>& answer) {
     if (answer && answer->is_object())
         for (auto& [name, value] : answer->items())
@@ -93,8 +94,8 @@ bool PageBridge::is_at_home() const {
     return is_from(page->url(), world.origin);
 }
 
-// Called by each new page. The start of a load would be no sign of a new page: if the load is refused, the
-// old page stays.
+// Each new page calls this function. The start of a load does not prove that there is a new page: if the load
+// is refused, the old page stays.
 void PageBridge::begin() {
     listening = false;
     incoming.clear();

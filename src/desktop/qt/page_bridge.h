@@ -14,31 +14,30 @@
 
 namespace kq {
 
-// A member of a payload or an answer that is a file.
+// A file in a payload or an answer, with the name of its member.
 struct TravellingFile {
     QString member;
     std::vector<std::uint8_t> bytes;
-    std::size_t position = 0;  // how many bytes have been handed over
+    std::size_t position = 0;  // how many bytes have been sent so far
 };
 
-// An event as the pages get it.
+// An event in the form in which pages receive it.
 struct PageEvent {
     std::string channel;
     QString record;  // JSON: {channel, args}
 };
 PageEvent page_event(std::string channel, Json args);
 
-// The address with which pages open a pop-out. Only our pages know it. Otherwise frames from elsewhere could
-// have windows of ours, and what they write into an empty one makes the browser end the program.
+// The URL with which pages open a pop-out window. Only our own pages know it. A frame from another site must
+// not open one: if it wrote into the empty window, the browser would end the program.
 const QString& popout_address();
 
-// The script that makes `window.kq`, from Qt's own script and ours. Our pages load it as bridge.js. The
-// browser could also run it in each page by itself, but after a page has died, it forgets such scripts for
-// the next page.
+// Returns the script that creates `window.kq`, which combines Qt's own script and ours. Our pages load it as
+// bridge.js. The browser could also insert it into each page, but forgets to do so after a page has crashed.
 QByteArray page_bridge_script(const QString& popouts = {});
 
-// Connects the page of one window to the program, by the door of its world. It exists only in the page's main
-// frame, and checks at every call, answer and event whether the page is still from the right origin.
+// Connects a window's page to the program, through the `door` of the page's world. Only the page's main frame
+// gets the connection. Each call, answer and event checks that the page is still from the right origin.
 class PageBridge : public QObject {
     Q_OBJECT
   public:
@@ -46,37 +45,38 @@ class PageBridge : public QObject {
 
     void name(std::string window, std::string route);  // tells the page which window it belongs to
 
-    // Sends an event to the page, if its world hears it. Events that come before the page listens wait for
-    // it. The page gets events in batches, each after it has processed the last one, so that it has time for
-    // the user. Until the page has processed the event, `backlog` is held: it tells how far the pages are
-    // behind.
+    // Sends an event to the page if its world may receive it. Events wait until the page listens. The page
+    // gets them in batches, and the next batch only after it has processed the last one, so that it can also
+    // react to the user. `backlog` counts events that pages still have to process, and is released when the
+    // page has processed this one.
     void deliver(const PageEvent& event, const std::shared_ptr<void>& backlog);
 
-    // `file` names the member of the payload that is a file, sent before; empty = none.
+    // `file` names the member of the payload that is a file, which the page has already sent. Empty = no
+    // file.
     Q_INVOKABLE void request(const QString& id, const QString& channel, const QString& payload,
                              const QString& file);
     Q_INVOKABLE void command(const QString& id, const QString& name, const QString& arguments,
                              const QString& file);
-    Q_INVOKABLE void begin();  // a new page is there: what the one before has begun is forgotten
+    Q_INVOKABLE void begin();  // a new page has begun, so the old page's calls are forgotten
     Q_INVOKABLE void listen();
     Q_INVOKABLE void took_events();
-    Q_INVOKABLE void has_drawn() { drawn(); }  // the page has drawn all that it has to show
+    Q_INVOKABLE void has_drawn() { drawn(); }  // the page has drawn its whole content
 
-    Q_INVOKABLE void read_out(const QString& text);  // by a screen reader, if one runs
+    Q_INVOKABLE void read_out(const QString& text);  // a running screen reader reads this text out
 
     // The browser tells the page that a dead key was pressed, but not for which accent.
     QString accent;
     Q_INVOKABLE QString last_accent() const { return accent; }
 
-    // While `on`, a click on "close" does not close the window: the signal `closes` tells the page, and the
-    // page closes the window. The page must confirm at once that it has heard of the click.
+    // If `on` is true, a click on "close" does not close the window. The page gets the signal `closes` and
+    // must confirm it at once. Then the page closes the window itself.
     Q_INVOKABLE void hold_window(bool on) { holds_window(on); }
     Q_INVOKABLE void closes_itself() { took_closing(); }
 
-    // A file may be larger than any text that a page can take: it travels beside the call that it belongs to,
-    // in pieces (base64), and the page sets the pace.
+    // A file may be larger than the largest text that a page can receive. So it is sent separately from its
+    // call, in pieces in base64. The page requests each piece.
     Q_INVOKABLE void send_piece(const QString& id, const QString& piece);
-    Q_INVOKABLE QString next_piece(const QString& id);  // empty = that was all
+    Q_INVOKABLE QString next_piece(const QString& id);  // empty = no more pieces
 
   Q_SIGNALS:
     void begun();
@@ -108,9 +108,9 @@ class PageBridge : public QObject {
     bool listening = false;
     std::deque<Event> events;      // not sent to the page yet
     std::vector<Event> under_way;  // sent, but not processed by the page yet
-    qsizetype waiting_text = 0;    // of `events`
+    qsizetype waiting_text = 0;    // length of the text in `events`
     QTimer late;                   // runs while the page processes events
-    bool hangs = false;            // the page was too late, and nobody waits for it any more
+    bool hangs = false;            // the page took too long, so the program no longer waits for it
     std::map<QString, TravellingFile> incoming, outgoing;  // files on their way, by call
 };
 

@@ -1,18 +1,18 @@
-// Makes `window.kq`, by which a page talks to the program. Runs in our own pages before anything else.
-// `hasGraphicsCard` tells whether the page may use animations, `hasReader` whether a screen reader is told of
-// the page, `popouts` is the address that window.open takes.
+// Creates `window.kq`, with which a page talks to the program. It runs in our own pages before all other
+// scripts. `hasGraphicsCard`: whether the page may use animations. `hasReader`: whether the browser sends the
+// page's content to a screen reader. `popouts`: the URL that opens a pop-out with `window.open`.
 const listeners = new Set();
 const waiting = new Map();
-// Part of each call's id, so that answers for an earlier page of this window are ignored.
+// Each call's id contains this, so that a reloaded page ignores answers for the old one.
 const visit = `${performance.timeOrigin}:`;
 let calls = 0;
-let label; // of the window; missing while the page is only preloaded
+let label; // the window's label; undefined while the page is only preloaded
 let tellName;
-let close = null; // what the page does when the user closes its window
+let close = null; // called when the user closes the window
 const named = new Promise(known => (tellName = known));
 
-// Asks for the next events only after the work that the last ones have caused, above all drawing. (A timer
-// would sleep in a hidden page.)
+// Requests the next events only when the page has finished the work for the last ones, most of all drawing. A
+// timer would not run in a hidden page.
 const eventsTaken = new MessageChannel();
 eventsTaken.port2.onmessage = () => bridge.then(program => program.took_events());
 
@@ -52,14 +52,14 @@ const bridge = new Promise(connected => {
         });
         program.closes.connect(() => {
             close?.();
-            program.closes_itself(); // not reached if `close` has failed
+            program.closes_itself(); // not called if `close` has thrown an error
         });
         program.begin();
         connected(program);
     });
 });
 
-// A member that is a Uint8Array travels as a file: beside the text, in pieces.
+// If a member is a Uint8Array, it is sent as a file: separately from the text, in pieces.
 async function receiveFile(program, id) {
     const pieces = [];
     for (let text; (text = atob(await program.next_piece(id)));) {
@@ -81,7 +81,7 @@ async function sendFile(program, id, bytes) {
 }
 
 const call = (method, name, value) => new Promise((resolve, reject) => {
-    // Only objects have members that may be files. A string would have one for each letter.
+    // Only objects can contain files. `Object.entries` of a string would return every letter.
     const members = typeof value === 'object' ? Object.entries(value ?? {}) : [];
     const [file = '', bytes] = members.find(([, member]) => member instanceof Uint8Array) ?? [];
     const text = JSON.stringify(file ? {...value, [file]: null} : value ?? null);
@@ -108,8 +108,7 @@ Object.defineProperty(window, 'kq', {
         },
         ipc: (channel, payload) => call('request', channel, payload),
         shell: (command, args) => call('command', command, args),
-        // Tells a listener every event record {channel, args}. The first listener also gets those that came
-        // before it.
+        // Calls a listener for each event {channel, args}. The first listener also gets all earlier events.
         on(listener) {
             if (!listeners.size) bridge.then(program => program.listen());
             listeners.add(listener);

@@ -12,12 +12,12 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 8s, patience_of_user = 3s;
-constexpr std::chrono::milliseconds patience_at_start = 30s;  // some machines are slow
+constexpr std::chrono::milliseconds patience_at_start = 30s;  // long enough for slow machines
 constexpr std::chrono::milliseconds patience_with_others = 4s, patience_with_painting = 10s;
 constexpr auto pause_between_looks = 2000ms;
 
-// Our pages fill the element "root"; other pages have none. Our pages also tell since when the user has
-// waited for a picture, see ui/src/stores/theme.ts.
+// Our own pages fill the element "root", which outside pages do not have. `awaitsPicture` is the time since
+// when the user has been waiting for a picture, see ui/src/stores/theme.ts.
 constexpr char shows_something[] = R"(
     document.getElementById('root')?.childElementCount !== 0 &&
     (performance.now() - window.awaitsPicture > 1000 && document.hasFocus() ? 'unpainted' : 'painted'))";
@@ -29,8 +29,8 @@ std::chrono::nanoseconds work_so_far() {
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
-// How long the first thread of a process has waited for a free processor. In a page's process this thread
-// runs the scripts.
+// Returns how long a process's first thread has waited for a free processor. In the process of a page, this
+// thread runs the scripts.
 std::chrono::nanoseconds time_in_queue(qint64 process) {
     std::int64_t worked = 0, queued = 0;
     std::ifstream("/proc/" + std::to_string(process) + "/schedstat") >> worked >> queued;
@@ -46,12 +46,12 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     connect(window->page(), &QWebEnginePage::urlChanged, this, [this] { coming.clear(); });
     connect(window->page(), &QWebEnginePage::loadFinished, this, [this](bool succeeded) {
         coming.clear();
-        // A page of others also counts as loaded if it has failed: the browser then shows a page with the
-        // error.
+        // An outside page also counts as loaded if it has failed, because the browser then shows a page with
+        // the error.
         if (succeeded || !this->is_ours) begin();
     });
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
-        reacts = true;  // the next page will react
+        reacts = true;  // the old page has crashed, but the next one will react
         if (std::exchange(loads_at_end, false))
             QTimer::singleShot(0, this, &PageWatch::load_now);  // the browser is still busy with the old page
         else if (status != QWebEnginePage::NormalTerminationStatus)
@@ -72,9 +72,9 @@ void PageWatch::set_state(State next, bool by_others) {
     if (next == State::gone) report.gone(by_others);
 }
 
-// Time is counted in rounds of the timer, not by the clock: a computer that was asleep has not been waiting
-// for the page. If the page waits for a free processor, it does not hang, either. Such a page gets up to
-// twice the time, because the user loses less by waiting than by a reload.
+// Counts rounds of the timer and not the time, because the computer may have slept. If a page only waits for
+// a free processor, it does not hang. Such a page gets up to twice the time, because waiting costs the user
+// less than a reload.
 void PageWatch::look() {
     if (state == State::gone) return;
     const auto queued = time_in_queue(window->page()->renderProcessPid());
@@ -104,8 +104,8 @@ void PageWatch::look() {
     });
 }
 
-// Notices when the user waits too long for a picture: the page's scripts run on even if the browser needs
-// minutes to paint it. Time counts only while this thread is free.
+// Detects that the user waits too long for a picture. The browser may need minutes to paint a page whose
+// scripts still run. Only time in which this thread is free counts.
 void PageWatch::follow_painting(bool is_awaited) {
     const auto work = work_so_far() - std::exchange(work_at_look, work_so_far());
     const auto now = std::chrono::steady_clock::now();
@@ -120,7 +120,8 @@ void PageWatch::follow_painting(bool is_awaited) {
 void PageWatch::expect_answer() {
     // Repeated calls do not prolong the wait.
     if (state != State::there || silence >= patience - patience_of_user) return;
-    if (silence == 0s) work_before = work_so_far();  // while the page was hidden, nobody has checked it
+    // the program does not check hidden pages, so the silence begins now
+    if (silence == 0s) work_before = work_so_far();
     silence = patience - patience_of_user;
     look();
 }
@@ -129,8 +130,8 @@ void PageWatch::load(const QUrl& address) {
     coming = address;
     if (is_ours) return window->load(address);
     load_now();
-    // A page that hangs would stay for ever, because the browser waits for its consent. So test whether the
-    // page reacts.
+    // The browser waits until the old page agrees to be replaced, and a page that hangs never would. So test
+    // first whether the page reacts.
     reacts = false;
     window->page()->runJavaScript("0", [self = QPointer(this)](const QVariant&) {
         if (self) self->reacts = true;
@@ -147,7 +148,7 @@ void PageWatch::load_now() {
 void PageWatch::load_again() {
     qint64 process = window->page()->renderProcessPid();
     if (reacts || process <= 0) return load_now();
-    loads_at_end = true;  // the page hangs and would never agree to a new one, so end its process first
+    loads_at_end = true;  // the page hangs and would never agree, so end its process first
     ::kill(pid_t(process), SIGKILL);
 }
 

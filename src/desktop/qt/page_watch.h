@@ -7,24 +7,23 @@
 
 namespace kq {
 
-// A watchdog: notices when a window's page has crashed, no longer reacts, or shows nothing any more, and
-// whether that is the page's own fault. For pages from outside it notices only crashes; the rest is their own
-// affair.
+// A watchdog for a window's page. It detects that the page has crashed, does not react, or shows nothing, and
+// whether another page is the reason. For pages from outside it detects only crashes.
 class PageWatch : public QObject {
   public:
     struct Report {
-        std::function<void()> there;  // the page was loaded, maybe again, and shows something
+        std::function<void()> there;  // the page has loaded or recovered, and shows something
         std::function<void(bool by_others)> gone;
-        std::function<void()> stuck;    // the page reacts, but is not painted
-        std::function<void()> held_up;  // the page has to wait because this thread is always busy
+        std::function<void()> stuck;    // the page reacts, but the browser does not paint it
+        std::function<void()> held_up;  // this thread is always busy, so the page has to wait
     };
     PageWatch(QWebEngineView* window, bool is_ours, Report report);
 
-    void begin();  // watches a page from now on; it may have been loaded long ago
+    void begin();  // starts to watch a page, which may have been loaded long ago
 
     bool is_gone() const { return state == State::gone; }
-    void expect_answer();            // the user waits for the page: it has less time to react
-    void load(const QUrl& address);  // replaces the page, even if it has died or hangs
+    void expect_answer();            // the user is waiting for the page, so it gets less time to react
+    void load(const QUrl& address);  // loads another page, even if the current one has crashed or hangs
     void load_again();
 
   private:
@@ -39,17 +38,17 @@ class PageWatch : public QObject {
     Report report;
     QTimer timer;
     State state = State::loading;
-    std::chrono::milliseconds silence{};     // since the page last showed something
+    std::chrono::milliseconds silence{};     // time since the page last showed something
     std::chrono::nanoseconds work_before{};  // processor time of this thread when the silence began
     std::chrono::milliseconds pause_before_look{};
-    // How long the page had waited for a processor at the last look.
+    // How long the page had waited for a free processor at the last check.
     std::chrono::nanoseconds queued_at_look{};
     std::chrono::nanoseconds unpainted{};  // how long the user has waited for a picture
     std::chrono::steady_clock::time_point answered_at{};
-    std::chrono::nanoseconds work_at_look{};  // processor time of this thread at the last look
+    std::chrono::nanoseconds work_at_look{};  // processor time of this thread at the last check
     bool reacts = true;
-    bool loads_at_end = false;  // the new page waits until the process of the old one has ended
-    QUrl coming;                // the address that is to replace the page
+    bool loads_at_end = false;  // the new page has to wait until the old page's process has ended
+    QUrl coming;                // the URL of the page that comes next
 };
 
 }  // namespace kq

@@ -14,9 +14,9 @@ namespace {
 
 constexpr seconds patience_with_engine{10};
 
-// Makes a profile whose pages store their data in `folder`. A profile writes its first file before it can be
-// told of its folder, and below a folder with the application's name. So for that moment the application is
-// named like the program's data folder.
+// Creates a profile whose pages store their data in `folder`. A profile writes its first file before it can
+// be given a folder. It chooses a folder with the application's name, so the application is renamed for that
+// moment to match the program's data folder.
 std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& folder) {
     if (folder.empty()) return std::make_unique<QWebEngineProfile>();
     auto application = QCoreApplication::applicationName();
@@ -25,13 +25,13 @@ std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& fol
     QCoreApplication::setApplicationName(application);
     profile->setPersistentStoragePath(QString::fromStdString(folder));
     profile->setCachePath(QString::fromStdString(folder));
-    // A small cache in memory is enough: nearly everything that these pages load is on this computer already.
+    // A small cache in memory is enough, since nearly all files of these pages are already on this computer.
     profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
     return profile;
 }
 
-// Whether the browser still has files open in this folder. It runs within this process, so they are among
-// this process's open files.
+// Whether the browser still has open files in this folder. The browser runs within this process, so the
+// function checks the process's own open files.
 bool has_open_files_in(const std::string& folder) {
     std::error_code gone;
     for (auto& open : std::filesystem::directory_iterator("/proc/self/fd", gone))
@@ -43,7 +43,8 @@ std::string host_of(const QUrl& address) {
     return address.host(QUrl::FullyEncoded).toStdString();
 }
 
-// Refuses what the world's pages must not load, whoever asks for it: a frame, a form, a script, a worker.
+// Refuses all requests that the world's pages may not make, whether they come from a frame, a form, a script
+// or a worker.
 class RequestGuard : public QWebEngineUrlRequestInterceptor {
   public:
     RequestGuard(QObject* parent, PageWorld world)
@@ -51,18 +52,18 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
     ~RequestGuard() override { forget_names(); }
 
     void interceptRequest(QWebEngineUrlRequestInfo& request) override {
-        // Service workers are refused: their sockets belong to no page, and the browser asks nobody about
-        // them.
+        // Refuses service workers. Their sockets belong to no page, so the browser does not ask the program
+        // whether they may connect.
         bool escapes = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeServiceWorker;
-        // A link that the user follows does not count as a request of the page: the user goes there. A form
-        // does count, because it brings along what the page has written.
+        // If the user follows a link, that is not a request of the page. But a form is one, because it sends
+        // data that the page has written.
         bool is_link = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame &&
                        request.navigationType() != QWebEngineUrlRequestInfo::NavigationTypeFormSubmitted &&
                        request.requestMethod() == "GET";
         const QUrl address = request.requestUrl();
         const std::string host = host_of(address), asker = host_of(request.initiator());
-        // The browser does not check where sockets lead, nor forms with Qt 6.4. Forms to the page's own host
-        // are fine, because pages on the user's network have forms, too.
+        // The browser does not check where sockets connect, and Qt 6.4 does not check forms, either. A page
+        // may send forms to its own host, because pages in the user's network use forms, too.
         bool is_socket = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeWebSocket;
         bool is_form = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame &&
                        !is_link && host != asker;

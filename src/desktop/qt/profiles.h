@@ -20,24 +20,23 @@ class Profiles {
 
     QWebEngineProfile* get(const PageWorld& world);
 
-    // Ends the profiles of pages of others whose world has no window any more. Otherwise what such pages
-    // leave behind, like service workers, would run on. Call this when a window has closed, with the worlds
-    // that are left.
+    // Deletes the profiles of outside pages whose world has no window any more. Otherwise their service
+    // workers, for example, would still run. Call this after a window has closed, with the worlds that still
+    // have windows.
     void end_all_but(const std::set<std::string>& worlds);
 
-    // Whether the browser is still writing what the pages of an ended profile have stored in this folder. A
-    // new profile there has to wait: otherwise it would find files that are still open, and begin with empty
-    // ones.
+    // Whether the browser is still writing the data of a deleted profile into this folder. A new profile must
+    // wait for that. Otherwise it would find open files, and start without any data.
     bool is_ending(const std::string& folder);
 
   private:
     struct Profile {
         std::unique_ptr<QWebEngineProfile> engine;
-        std::string world;  // empty = the profile of our own pages, which never ends
+        std::string world;  // empty = the profile of our own pages, which is never deleted
     };
     std::function<void(QWebEngineProfile&)> prepare;
-    std::map<std::string, Profile> profiles;  // by folder
-    std::map<std::string, Time> ending;  // by folder, with the time at which a new profile waits no longer
+    std::map<std::string, Profile> profiles;  // profiles by folder
+    std::map<std::string, Time> ending;       // by folder: until when a new profile has to wait at most
 };
 
 }  // namespace kq

@@ -48,10 +48,10 @@
 namespace kq {
 namespace {
 
-constexpr seconds pause_before_ready_page{2};  // gives the window that has just opened time to load
-constexpr milliseconds pause_for_engine{10};   // gives the browser time to close its files
+constexpr seconds pause_before_ready_page{2};  // the window that has just opened needs this time to load
+constexpr milliseconds pause_for_engine{10};   // the browser needs this time to close its files
 constexpr char held_up_program[] = "held up the program";
-// How many bytes web sites may store together. The browser itself would let each of them fill the disk.
+// How many bytes all web sites together may store. Without this limit, each site could fill the disk.
 constexpr std::uint64_t most_stored = 1 << 30;
 constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
 
@@ -67,8 +67,8 @@ Screen screen_record(const QScreen& screen) {
             screen.devicePixelRatio()};
 }
 
-// Whether a warning of Qt is harmless. Without a graphics card Qt tries other ways to draw, and without a
-// language setting it takes the plainest locale.
+// Whether a warning of Qt is harmless. For example, Qt tries other ways to draw if there is no graphics card,
+// and uses the simplest locale if no language is set.
 bool is_as_it_should_be(const QString& message) {
     constexpr const char* beginnings[] = {"QXcbIntegration: Cannot create platform",
                                           "No suitable graphics backend found",
@@ -86,26 +86,26 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     static constexpr LogLevel levels[] = {LogLevel::debug, LogLevel::warning, LogLevel::error,
                                           LogLevel::error, LogLevel::info};
     if (type == QtFatalMsg && !QGuiApplication::primaryScreen()) {
-        // Ends the program with a message of ours. Qt would advise the user to install the program again, and
-        // abort.
+        // Ends the program with our own message. Qt's message would tell the user to install the program
+        // again, and then Qt would abort.
         std::cerr << lookup_translation("start.noScreen") << '\n';
         finish_log();
         std::_Exit(1);
     }
     auto level = is_as_it_should_be(message) ? LogLevel::info : levels[type];
     log_record({level, context.category ? context.category : "qt", message.toStdString()});
-    if (type == QtFatalMsg) finish_log();  // Qt aborts
+    if (type == QtFatalMsg) finish_log();  // after a fatal message Qt aborts, so the log must be complete
     bool is_lost =
         message.startsWith("The X11 connection broke") || message.startsWith("The Wayland connection broke");
     // On Wayland two threads report the lost connection, and then Qt ends the program. So the second thread
-    // waits until `screen_is_gone` has ended it in good order.
+    // has to wait until `screen_is_gone` has ended it properly.
     static std::once_flag end;
     if (is_lost && screen_is_gone) std::call_once(end, screen_is_gone);
 }
 
-int end_signals[2];  // a pipe: signal handlers may do little more than write
+int end_signals[2];  // a pipe, since signal handlers may call hardly anything except `write`
 
-// SIGTERM, SIGINT and SIGHUP end the program in good order.
+// The signals SIGTERM, SIGINT and SIGHUP end the program properly.
 void watch_end_signals(QObject* parent, std::function<void()> wanted) {
     if (pipe2(end_signals, O_CLOEXEC | O_NONBLOCK) != 0) return;
     auto* watcher = new QSocketNotifier(end_signals[0], QSocketNotifier::Read, parent);
@@ -119,8 +119,8 @@ void watch_end_signals(QObject* parent, std::function<void()> wanted) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
 }
 
-// Handles the event with which some desktops tell that the session ends. Qt itself would first close all
-// windows, and each of them may refuse.
+// Some desktops send this event when the user's session ends. Qt itself would first close all windows, and
+// each window could refuse.
 class EndOfSession : public QObject {
   public:
     EndOfSession(QObject* parent, std::function<void()> came) : QObject(parent), came(std::move(came)) {}
@@ -135,11 +135,11 @@ class EndOfSession : public QObject {
     std::function<void()> came;
 };
 
-// Counts the events that some page has yet to process.
+// Counts the events that pages still have to process.
 struct Backlog {
     std::atomic<long> events = 0, text = 0;
 
-    // Counts an event until the last copy of the result is gone.
+    // Counts an event. It no longer counts when the last copy of the returned pointer is deleted.
     static std::shared_ptr<void> add(std::shared_ptr<Backlog> backlog, qsizetype size) {
         ++backlog->events;
         backlog->text += size;
@@ -158,14 +158,15 @@ class QtDesktop : public Desktop {
         profiles.get({.origin = std::string(own_origin), .data_folder = first_folder});
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
-        QGuiApplication::setQuitOnLastWindowClosed(false);  // the main window may only be hidden
+        // the program goes on while its main window is hidden
+        QGuiApplication::setQuitOnLastWindowClosed(false);
         auto end = [this] { this->runtime.post(this->callbacks.end_wanted); };
         watch_end_signals(qApp, end);
         qApp->installEventFilter(new EndOfSession(qApp, end));
     }
 
     ~QtDesktop() override {
-        // Windows must go before their profiles.
+        // Delete the windows before their profiles.
         for (auto& [label, window] : std::exchange(windows, {})) delete window;
         delete ready_page;
     }
@@ -234,7 +235,7 @@ class QtDesktop : public Desktop {
     }
 
     void deliver(IpcEvent event) override {
-        // The event becomes text only once, for all pages.
+        // Converts the event to text once, for all pages.
         PageEvent record = page_event(std::move(event.channel), std::move(event.args));
         on_main_thread([this, record = std::move(record), only = std::move(event.window),
                         waiting = Backlog::add(backlog, record.record.size())] {
@@ -326,19 +327,20 @@ class QtDesktop : public Desktop {
     }
 
     void quit() override {
-        // Not QApplication::quit(): that would ask the windows first.
+        // `QApplication::quit()` would first ask the windows, which could refuse.
         on_main_thread([] { QCoreApplication::exit(0); });
     }
 
   private:
-    // Shared with all events that some page has yet to process.
+    // Each event holds a reference to this counter until all pages have processed it.
     std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
 
-    // Puts a question to the main thread and waits. A question that is dropped without an answer gives T{}.
+    // Runs a function on the main thread and waits for its result. If the function is deleted without a
+    // result, returns T{}.
     template <class T, class Question>
     Awaitable<T> ask(Question question) {
         auto [sender, receiver] = make_reply<T>(runtime);
-        // Only the runtime thread may use or destroy the sender of the answer.
+        // Only the runtime thread may use or delete the sender of the result.
         std::shared_ptr<ReplySender<T>> reply(
             new ReplySender<T>(std::move(sender)), [&runtime = runtime](ReplySender<T>* last) {
                 runtime.post([owned = std::unique_ptr<ReplySender<T>>(last)] {});
@@ -364,10 +366,11 @@ class QtDesktop : public Desktop {
         if (event.kind == WindowEvent::Kind::destroyed) {
             windows.erase(event.window);
             revived.erase(event.window);
-            on_main_thread([this] { end_unused_profiles(); });  // later, when its page has gone, too
+            // runs a little later, since the window's page must be deleted first
+            on_main_thread([this] { end_unused_profiles(); });
         }
-        // Preload the next page when a window has loaded its page, or has closed: some windows close before
-        // they have loaded anything.
+        // Preload the next page after a window has loaded its page or has closed. Some windows close before
+        // they have loaded their page.
         if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
             QTimer::singleShot(pause_before_ready_page, qApp, [this] { prepare_page(); });
         if (event.kind == WindowEvent::Kind::page_loaded) guard_tables();
@@ -378,7 +381,7 @@ class QtDesktop : public Desktop {
             runtime.post([this, event = std::move(event)] { callbacks.window_event(event); });
     }
 
-    // Loads a dead page again. If it dies again soon after that, it waits until the user clicks a button.
+    // Loads a crashed page again. If it soon crashes again, the user has to click a button to load it.
     void revive(const std::string& label) {
         log_warning("[main] the page has died in window " + label);
         Window* dead = find(label);
@@ -390,9 +393,9 @@ class QtDesktop : public Desktop {
         QTimer::singleShot(500, dead, &Window::load_again);
     }
 
-    // Closes a page from outside that asks the browser for more than it can do, so that no other page gets a
-    // turn. If the event names a page from outside, that is the guilty one. If it names one of ours, close
-    // the page from outside that works most.
+    // An outside page asks so much of the browser that all other pages have to wait. If the event names an
+    // outside page, that page is closed. If it names one of our own pages, the busiest outside page is
+    // closed.
     void end_delay(const std::string& held_up) {
         if (Window* window = find(held_up); window && !is_ours(window->world()))
             return close_guilty(*window, held_up_program);
@@ -400,8 +403,7 @@ class QtDesktop : public Desktop {
         for (auto& [label, window] : windows)
             if (!is_ours(window->world())) before[label] = window->work();
         QTimer::singleShot(500, qApp, [this, before = std::move(before)] {
-            // A page that has done hardly any work is innocent: it only waits for the browser, like all
-            // others.
+            // A page that has hardly used the processor is not the reason: it also waits for the browser.
             std::pair<std::chrono::nanoseconds, Window*> busiest{milliseconds(100), nullptr};
             for (auto& [label, work] : before)
                 if (Window* window = find(label))
@@ -421,8 +423,8 @@ class QtDesktop : public Desktop {
         return new Window(world, profile, [this](WindowEvent event) { report(std::move(event)); });
     }
 
-    // Preloads a page for the next window. If this page dies, it is not replaced before the next window has
-    // opened.
+    // Preloads a page for the next window. If this page crashes, another one is preloaded only after the next
+    // window has opened.
     void prepare_page() {
         if (ready_page || !world_of_ready_page) return;
         Window* page = ready_page = new_window(*world_of_ready_page);
@@ -433,7 +435,8 @@ class QtDesktop : public Desktop {
         });
     }
 
-    // Returns a window with the preloaded page if that has the same rights, else a new one.
+    // Returns a window with the preloaded page if the page has the rights of this world. Otherwise creates a
+    // new window.
     Window* take_window(const PageWorld& world) {
         bool fits = ready_page && ready_page->is_drawn() && has_same_rights(world, ready_page->world());
         return fits ? std::exchange(ready_page, nullptr).get() : new_window(world);
@@ -455,7 +458,7 @@ class QtDesktop : public Desktop {
             });
         return window;
     }
-    // Limits what web sites store, as long as their window is open. Pages of plugins have no limit here,
+    // Limits how much data web sites store while their window is open. Pages of plugins have no limit,
     // because plugins may write files anyway.
     Task<> limit_storage(std::string label, std::string folder) {
         const int own = ++storage_watches;
@@ -467,8 +470,8 @@ class QtDesktop : public Desktop {
         co_return Result<>();
     }
 
-    // Opens a window. If earlier windows of its world, or their profile, are just closing, the new window
-    // waits for that. Windows with our own pages never wait.
+    // Opens a window. If older windows of the same world are still closing, or the browser is still writing
+    // the data of their profile, the new window waits. Windows with our own pages never wait.
     void make_in_turn(const WindowOptions& options, const std::function<void(std::string)>& answer) {
         const PageWorld& world = options.world;
         bool is_closing = !is_ours(world) && std::ranges::any_of(windows, [&](auto& each) {
@@ -510,7 +513,8 @@ class QtDesktop : public Desktop {
         QRect wanted = request.requestedGeometry();
         if (!wanted.topLeft().isNull()) popout->move(wanted.topLeft());
         request.openIn(popout->page());
-        popout->page()->runJavaScript("opener = null");  // the opener has access to the program
+        // removes the opener, since it has access to the program
+        popout->page()->runJavaScript("opener = null");
         popout->open();
         report({WindowEvent::Kind::popout_opened, options.label, ""});
     }
@@ -518,7 +522,8 @@ class QtDesktop : public Desktop {
     void prepare_profile(QWebEngineProfile& profile) {
         QObject::connect(&profile, &QWebEngineProfile::downloadRequested,
                          [this](QWebEngineDownloadRequest* download) { downloads.save(*download); });
-        // Lets the desktop show the notifications of pages, or else the program's icon in the panel.
+        // Shows the notifications of pages with the desktop's notification service. If there is none, the
+        // tray icon shows them.
         profile.setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
             if (!notices) notices = std::make_unique<Notices>();
             notices->show(news, [this, news] {
@@ -526,7 +531,7 @@ class QtDesktop : public Desktop {
                 if (own != trays.end() &&
                     own->second.show_message(news->title(), news->message(), [news] { news->click(); }))
                     return;
-                news->show();  // without this the page cannot learn that the notification is closed
+                news->show();  // otherwise the page would not learn that the notification is closed
                 news->close();
             });
         });
@@ -566,24 +571,25 @@ class QtDesktop : public Desktop {
                      .keeps_too_much = [this](auto* profile) { close_all_in(profile); }}};
     Dialogs dialogs{windows};
     Downloads downloads{dialogs, runtime};
-    QPointer<Window> ready_page;  // preloaded; not a window yet, and not in `windows`
+    QPointer<Window> ready_page;  // the preloaded page, which is not yet a window and not in `windows`
     std::optional<PageWorld> world_of_ready_page;
     std::map<std::string, Time> revived;
-    std::map<std::string, TrayIcon> trays;  // by name
+    std::map<std::string, TrayIcon> trays;  // tray icons by name
     std::unique_ptr<Notices> notices;
     int popout_count = 0;
-    int storage_watches = 0;  // number of the newest `limit_storage`; older ones end. Runtime thread
+    // number of the newest `limit_storage`; older ones end by themselves; runtime thread
+    int storage_watches = 0;
     bool has_had_page = false;
     std::vector<std::pair<PageEvent, std::string>>
-        early;  // events from before the first page, each with its window
+        early;  // events before the first page, each with the window's label
 };
 
-// The browser reads file names in the encoding of the locale. If that is not UTF-8, as with plain "C", pages
-// would get files without names and could not read them.
+// The browser reads file names in the encoding of the locale. If that is not UTF-8, for example in the locale
+// "C", pages would get files without names and could not read them.
 void prepare_file_names() {
     std::setlocale(LC_ALL, "");
     if (std::string_view(nl_langinfo(CODESET)) == "UTF-8") return;
-    if (const char* all = std::getenv("LC_ALL"); all && *all) {  // it would overrule the change
+    if (const char* all = std::getenv("LC_ALL"); all && *all) {  // LC_ALL would override the change below
         setenv("LANG", all, 1);
         unsetenv("LC_ALL");
     }

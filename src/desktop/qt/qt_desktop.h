@@ -8,18 +8,18 @@
 
 namespace kq {
 
-// Must be called before the QApplication exists, and before the program's arguments are read.
+// Call this before the QApplication is created and before the program reads its arguments.
 void prepare_desktop();
 
-// The desktop on Qt. Made and destroyed on the main thread while the QApplication exists; `callbacks` and
-// `assets` must outlive it. `first_folder` is the data folder of the world that the first window will be in:
-// the browser starts with it.
+// Creates the desktop with Qt. Create and delete it on the main thread while the QApplication exists.
+// `callbacks` and `assets` must live longer than the desktop. `first_folder` is the data folder of the first
+// window's world, with which the browser starts.
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
                                          const Assets& assets, const std::string& first_folder);
 
-// The connection to the screen may end before the program, as at some logouts. Qt only reports that and then
-// calls exit(), which would destroy what the other threads still use. `end` is called before that, and ends
-// the process.
+// The program can lose the connection to the screen, for example when the user logs out. Qt then calls
+// exit(), which would delete objects that other threads still use. So `end` is called first, and must end the
+// process.
 void when_the_screen_is_gone(std::function<void()> end);
 
 }  // namespace kq

@@ -15,13 +15,13 @@ namespace kq {
 namespace {
 
 constexpr char registry[] = "org.a11y.atspi.Registry", object[] = "/org/a11y/atspi/registry";
-constexpr qsizetype most_waiting = 5;  // texts; older ones are no news any more
-constexpr qsizetype longest = 5000;    // letters, of up to 3 bytes
+constexpr qsizetype most_waiting = 5;  // waiting texts; the oldest ones are dropped
+constexpr qsizetype longest = 5000;    // characters of up to 3 bytes each
 constexpr int looks_for_new_reader = 20;
 constexpr std::chrono::milliseconds between_looks{1500};
 
-// Whether a screen reader runs. Accessibility often stays switched on after the screen reader has ended, but
-// only a screen reader asks for events of documents.
+// Whether a screen reader is running. Accessibility often stays on after the screen reader has ended, but
+// only a running one requests events of documents.
 bool has_reader(const QDBusMessage& answer) {
     if (answer.signature() != "a(ss)") return false;
     const auto wishes = answer.arguments().first().value<QDBusArgument>();
@@ -36,14 +36,15 @@ bool has_reader(const QDBusMessage& answer) {
     return found;
 }
 
-// Speaks texts with the desktop's speech service, which screen readers use, too. One text follows the other.
-// If the screen reader speaks meanwhile, as it does at each key, it cuts off the current text.
+// Speaks texts with the desktop's speech service, one after the other. Screen readers use the same service.
+// If the screen reader speaks meanwhile, as it does after each key, the current text is cut off.
 class Voice : public QObject {
   public:
     explicit Voice(QObject* parent) : QObject(parent) {
-        speaker.setStandardOutputFile(QProcess::nullDevice());  // the speaker repeats all texts there
+        // its output is not needed, since it repeats all texts
+        speaker.setStandardOutputFile(QProcess::nullDevice());
         connect(&speaker, &QProcess::finished, this, &Voice::say_next);
-        // The speaker waits for ever if the speech service ends meanwhile. So it is killed after a timeout.
+        // If the speech service ends, the speech command waits for ever. So it is killed after a timeout.
         patience.setSingleShot(true);
         connect(&patience, &QTimer::timeout, &speaker, &QProcess::kill);
     }
@@ -54,7 +55,7 @@ class Voice : public QObject {
         });
     }
 
-    // For a screen reader that has just been switched on and starts within some seconds. Its own first words
+    // The user has just switched a screen reader on, which takes some seconds to start. Its own first words
     // would cut off the text, so wait for them.
     void say_to_new_reader(const QString& text, int looks = looks_for_new_reader) {
         QTimer::singleShot(between_looks, this, [this, text, looks] {
@@ -76,8 +77,8 @@ class Voice : public QObject {
         });
     }
 
-    // Asks on the screen readers' own bus. Qt connects to that bus only after a screen reader has started, so
-    // this is a connection of its own.
+    // Asks on the D-Bus of the screen readers. Qt connects to that bus only after a screen reader has
+    // started, so this function opens its own connection.
     void look_for_reader(std::function<void(bool)> found) {
         auto where =
             QDBusMessage::createMethodCall("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress");
@@ -96,13 +97,14 @@ class Voice : public QObject {
         if (speaker.state() == QProcess::NotRunning) say_next();
     }
 
-    // The text may be a private message, so it is not passed as an argument, which all users of this computer
-    // can read. The speaker takes a line that begins with "!-!" for a command. It splits lines of more than
-    // 16 KB and does the same with each part. So the text is short and begins with a space.
+    // The text may be a private message. All users of this computer can read a command's arguments, so the
+    // text is passed through standard input. The speech command treats a line that begins with "!-!" as an
+    // instruction. It also splits lines of more than 16 KB, and checks each part. So the text is short and
+    // begins with a space.
     void say_next() {
         if (waiting.isEmpty()) return;
         const auto text = waiting.takeFirst().simplified().left(longest);
-        patience.start(5000 + 200 * int(text.size()));  // long enough for a slow voice
+        patience.start(5000 + 200 * int(text.size()));  // enough time for a slow voice
         speaker.start("spd-say", {"--wait", "--pipe-mode", "--priority", "text"});
         speaker.write(" " + text.toUtf8());
         speaker.closeWriteChannel();

@@ -49,7 +49,8 @@ class ProgramFiles : public QWebEngineUrlSchemeHandler {
         : QWebEngineUrlSchemeHandler(parent), world(std::move(world)), runtime(runtime) {}
 
     void requestStarted(QWebEngineUrlRequestJob* job) override {
-        // Refuses frames from other origins: by loading a picture they could make this computer request it.
+        // Refuses frames from other origins. By loading such a picture, they could make this computer send
+        // requests.
         if (!is_from(job->initiator(), world.origin))
             return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         auto address = job->requestUrl().toString(QUrl::FullyEncoded).toStdString();

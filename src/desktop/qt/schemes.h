@@ -16,8 +16,9 @@ void register_schemes();
 
 bool is_from(const QUrl& address, std::string_view origin);
 
-// Lets the pages of a world load their files: our own pages get the files that the program brings, and pages
-// with a door get the files behind it. Worlds that share a profile share these files, too.
+// Lets the pages of a world load their files. Our own pages get the files that are built into the program.
+// Pages of a world with a `door` get the files from there. Worlds with the same profile also share these
+// files.
 void serve_schemes(QWebEngineProfile& profile, const PageWorld& world, const Assets& assets,
                    Runtime& runtime);
 

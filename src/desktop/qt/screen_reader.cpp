@@ -19,7 +19,7 @@ constexpr char service[] = "org.a11y.Bus", object[] = "/org/a11y/bus", status[] 
 constexpr char engine_switch[] = "QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY";
 constexpr int patience = 500;  // milliseconds
 
-// Some screen readers set one of these properties, some desktops the other.
+// Some screen readers set the first of these properties, some desktops the second.
 bool is_on(const QVariantMap& now) {
     return now.value("IsEnabled").toBool() || now.value("ScreenReaderEnabled").toBool();
 }
@@ -33,7 +33,7 @@ bool tells_screen_readers() {
 ScreenReader::ScreenReader() {
     auto bus = QDBusConnection::sessionBus();
     auto question = QDBusMessage::createMethodCall(service, object, properties, "GetAll") << status;
-    question.setAutoStartService(false);  // if a screen reader runs, it has started the service
+    question.setAutoStartService(false);  // a running screen reader has already started the service
     auto answer = bus.call(question, QDBus::Block, patience).arguments();
     is_told = !answer.isEmpty() && is_on(qdbus_cast<QVariantMap>(answer.first()));
     if (is_told) qputenv(engine_switch, "1");
@@ -47,7 +47,8 @@ void ScreenReader::change(const QString& interface, const QVariantMap& now) {
     auto* message = new QMessageBox(QMessageBox::Information, text(product_name), news);
     message->setAttribute(Qt::WA_DeleteOnClose);
     message->show();
-    read_out_to_new_reader(news);  // Qt tells a new screen reader of windows only later
+    // Qt announces windows to a new screen reader only later, so the text is read out separately
+    read_out_to_new_reader(news);
 }
 
 }  // namespace kq

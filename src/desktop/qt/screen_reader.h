@@ -4,16 +4,16 @@
 
 namespace kq {
 
-bool tells_screen_readers();  // whether the browser tells screen readers of our pages
+bool tells_screen_readers();  // whether the browser sends our pages' content to screen readers
 
-// The browser tells screen readers of its pages only if it was started that way, and then a scrolling
-// conversation costs a third more. So it is started that way only if a screen reader runs. If one starts
-// later, the user is told to restart the program.
+// The browser supports screen readers only if it was started with an option. That option makes scrolling in a
+// conversation a third more expensive. So it is set only if a screen reader is running. If one starts later,
+// the user is told to restart the program.
 class ScreenReader : public QObject {
     Q_OBJECT
 
   public:
-    ScreenReader();  // make it before the browser starts
+    ScreenReader();  // create this object before the browser starts
 
   private Q_SLOTS:
     void change(const QString& interface, const QVariantMap& now);

@@ -10,7 +10,7 @@ namespace {
 
 constexpr char place[] = "/org/a11y/atspi/accessible";
 
-// Answers some questions of screen readers in the place of Qt.
+// Answers some requests of screen readers before Qt does.
 class TableGuard : public QDBusVirtualObject {
   public:
     explicit TableGuard(QDBusVirtualObject* qt) : QDBusVirtualObject(qApp), qt(qt) {}
@@ -20,7 +20,7 @@ class TableGuard : public QDBusVirtualObject {
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override {
         bool is_extent = message.member() == "GetRowExtentAt" || message.member() == "GetColumnExtentAt";
         if (!is_extent) return qt->handleMessage(message, bus);
-        return bus.send(message.createReply(1));  // no cell of ours spans more than one row or column
+        return bus.send(message.createReply(1));  // in our tables each cell has one row and one column
     }
 
   private:
@@ -31,7 +31,7 @@ class TableGuard : public QDBusVirtualObject {
 
 void guard_tables() {
     static bool is_done = false;
-    QDBusConnection bus("a11y");  // Qt's own connection to screen readers
+    QDBusConnection bus("a11y");  // the connection that Qt uses for screen readers
     auto* qt = dynamic_cast<QDBusVirtualObject*>(bus.objectRegisteredAt(place));
     if (is_done || !qt) return;
     bus.unregisterObject(place, QDBusConnection::UnregisterTree);

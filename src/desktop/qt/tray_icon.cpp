@@ -36,8 +36,7 @@ bool has_embedding_panel() {
     return is_owned;
 }
 
-// Finds out whether the screen is locked. Some desktops then take away all icons that programs have added to
-// the panel.
+// Finds out whether the screen is locked. Some desktops remove all tray icons of programs while it is.
 void find_lock(std::function<void(bool is_locked)> answer) {
     auto bus = QDBusConnection::systemBus();
     if (!bus.isConnected()) return answer(false);
@@ -56,7 +55,8 @@ void find_lock(std::function<void(bool is_locked)> answer) {
 
 }  // namespace
 
-// Qt looks for the newer protocol once and remembers the answer: it must not look before the panel is there.
+// Qt checks only once whether the panel supports the newer protocol. So it must not check before the panel
+// has started.
 void TrayIcon::find_panel(std::function<void(std::optional<Protocol>)> answer) {
     auto use_older = [answer] {
         answer(has_embedding_panel() ? std::optional(Protocol::embedding) : std::nullopt);
@@ -117,13 +117,13 @@ void TrayIcon::make_parts() {
     QObject::connect(&parts->icon, &QSystemTrayIcon::messageClicked, [this] {
         if (auto clicked = std::exchange(parts->message_clicked, nullptr)) clicked();
     });
-    // An open menu does not change under the pointer. It gets its new lines after it has closed and told what
-    // was chosen.
+    // An open menu does not change under the pointer. It gets its new entries after it has closed and
+    // reported the choice.
     QObject::connect(
         &parts->menu, &QMenu::aboutToHide, &parts->menu, [this] { fill(); }, Qt::QueuedConnection);
     QObject::connect(
         &parts->icon, &QSystemTrayIcon::activated, [this](QSystemTrayIcon::ActivationReason reason) {
-            // The newer protocol knows only one kind of click.
+            // The newer protocol does not distinguish a click from a double click.
             bool is_double = reason == QSystemTrayIcon::DoubleClick ||
                              (reason == QSystemTrayIcon::Trigger && spoken == Protocol::status_notifier);
             if (is_double)

@@ -10,7 +10,8 @@
 
 namespace kq {
 
-// An icon in the desktop's panel, by whichever of the two protocols the panel speaks. Main thread.
+// An icon in the desktop's panel. There are two protocols, and the icon uses the one that the panel supports.
+// Main thread.
 class TrayIcon {
   public:
     // `colours` returns the colours of the menu, and is called whenever it opens.
@@ -19,7 +20,7 @@ class TrayIcon {
 
     // `answer` is called with true if there is a panel that shows the icon.
     void show(Tray wanted, std::function<void(bool)> answer);
-    // Shows a notification, for desktops that show none themselves. Returns false if this icon cannot show
+    // Shows a notification if the desktop has no notification service. Returns false if the panel cannot show
     // one, either.
     bool show_message(const QString& title, const QString& text, std::function<void()> clicked);
 
@@ -39,8 +40,8 @@ class TrayIcon {
     std::function<void(TrayEvent)> tell;
     std::function<QPalette()> colours;
     std::unique_ptr<Parts> parts;
-    inline static std::optional<Protocol> spoken;           // Qt keeps the protocol that it has begun with
-    std::shared_ptr<char> wish = std::make_shared<char>();  // gone when the icon is no longer wanted
+    inline static std::optional<Protocol> spoken;           // Qt cannot change the protocol later
+    std::shared_ptr<char> wish = std::make_shared<char>();  // deleted when the icon is no longer wanted
 };
 
 }  // namespace kq

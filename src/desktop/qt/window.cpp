@@ -33,8 +33,7 @@ namespace kq {
 namespace {
 
 constexpr QSize usual_frame{10, 40};  // a window manager's frame, for windows that have none yet
-// How much of a screen's height the desktop's panels and a window's frame may take. Wayland does not tell
-// that.
+// The height that the desktop's panels and a window's frame may need together. Wayland does not report it.
 constexpr int height_of_panels = 100;
 constexpr std::chrono::milliseconds patience_with_first_picture{400}, patience_with_next_picture{30};
 constexpr int height_of_drawn_page = 10'000;  // ui/src/main.tsx makes it so high for a moment
@@ -52,7 +51,7 @@ void set_x11_class(WId window, const std::string& name) {
                         XCB_ATOM_STRING, 8, std::uint32_t(both.size()), both.data());
 }
 
-// Keeps a window within the free part of the screen, as far as it fits.
+// Returns the position that keeps a window inside the free part of the screen, as far as it fits.
 QPoint moved_into(const QRect& free, QPoint position, QSize size) {
     auto within = [](int at, int length, int start, int space) {
         return std::max(start, std::min(at, start + space - length));
@@ -61,18 +60,18 @@ QPoint moved_into(const QRect& free, QPoint position, QSize size) {
             within(position.y(), size.height(), free.y(), free.height())};
 }
 
-// The browser calls a page without a title by its address, with or without the scheme.
+// If a page has no title, the browser uses its URL, with or without the scheme.
 bool names_address(const QString& title, const QUrl& address) {
     QString name = address.toString();
     return name == title || name.endsWith("//" + title) || name.endsWith("//" + title + "/");
 }
 
-// Colours that suit a background. A window's menus and dialogs use them as well, so that they look like its
-// page.
+// Returns colours that suit a background. A window's menus and dialogs use them, too, so that they look like
+// its page.
 QPalette colours_on(const QColor& background) {
     bool is_dark = background.lightness() < 128;
     QColor surface = is_dark ? "#1a1e27" : "#ffffff";
-    QPalette colours(surface);  // with the shades that frames and buttons need
+    QPalette colours(surface);  // also calculates the shades for frames and buttons
     colours.setColor(QPalette::Base, is_dark ? "#12151c" : "#ffffff");
     colours.setColor(QPalette::Highlight, is_dark ? "#326fa8" : "#3a7ab6");
     colours.setColor(QPalette::HighlightedText, Qt::white);
@@ -95,25 +94,25 @@ QPalette colours_of(const MenuColors& menus) {
     return colours;
 }
 
-// Whether a page may get the files that are dragged over it. A page can write the address of any local file
-// into what the user drags out of it, and the file would be uploaded. So files may only come from other
-// programs, and not from a page in Firefox, which these formats give away. ("text/x-moz-url" is no sign: file
-// managers have it, too.)
+// Whether a page may get the paths of the files that the user drags over it. If the user drags something out
+// of a web page, that page can secretly add the URL of any local file, which would then be uploaded. So files
+// may only come from other programs. Drags from a page in Firefox have one of these formats.
+// ("text/x-moz-url" proves nothing, since file managers use it, too.)
 bool may_bring_files(const QDragEnterEvent& event) {
     return !event.source() && !event.mimeData()->hasFormat("_NETSCAPE_URL") &&
            !event.mimeData()->hasFormat("application/x-moz-internal-item-list");
 }
 
-// If the pointer slips during a click, the user may have let go before the drag begins. The drag would hang
-// on the pointer and end where they click next. Wayland begins no drag then.
+// If the pointer moves during a click, the user may release the button before the drag begins. The drag would
+// then stick to the pointer until the next click. Wayland does not start a drag in this case.
 bool has_begun_too_late(const QDragEnterEvent& event) {
     return event.source() && event.buttons() == Qt::NoButton && QGuiApplication::platformName() == "xcb";
 }
 
 }  // namespace
 
-// Many desktops do not show a window's own icon, but that of the program to which the window says that it
-// belongs. So if a world has an icon of its own, its windows name another program.
+// Many desktops ignore a window's own icon and show that of the program to which the window belongs. So
+// windows of a world with its own icon pretend to belong to another program.
 void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show) {
     if (world.icon.empty()) return show();
     const QString program = QGuiApplication::desktopFileName(), other = program + ".plugin";
@@ -135,7 +134,7 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     connect(page, &GuardedPage::holds_up_program, this, [this] { tell(WindowEvent::Kind::page_held_up); });
     if (is_ours(world)) page->settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
 
-    if (world.origin.empty())  // the host is shown beside the title, and has to follow the address
+    if (world.origin.empty())  // the title contains the page's host, so it must follow the URL
         connect(page, &QWebEnginePage::urlChanged, this,
                 [this] { Q_EMIT this->page()->titleChanged(title()); });
     // A page can change its title thousands of times a second, so changes are reported at most every 100 ms.
@@ -157,10 +156,11 @@ void Window::become(WindowOptions options) {
     wanted = std::move(options);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
     setAttribute(Qt::WA_TranslucentBackground, colour(wanted.background).alpha() < 255);
-    // A tiling desktop would move all its windows for one that comes up by itself, unless that is a dialog.
+    // A tiling desktop would rearrange all its windows when a window opens by itself. It does not do that for
+    // dialogs.
     Qt::WindowFlags flags = wanted.takes_focus ? Qt::Window : Qt::Dialog;
     if (!wanted.native_frame) {
-        flags |= Qt::FramelessWindowHint;  // any hint about buttons would bring the frame back
+        flags |= Qt::FramelessWindowHint;  // any other hint about buttons would bring the native frame back
     } else if (!wanted.maximizable || !wanted.minimizable) {
         flags |= Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowSystemMenuHint |
                  Qt::WindowCloseButtonHint;
@@ -212,8 +212,8 @@ void Window::connect_page(Runtime& runtime) {
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
     connect(page_bridge, &PageBridge::reads_out, this,
             [this](const QString& text) { read_out(*this, text); });
-    // The browser does not tell when a page is painted, but how large the page has become, once that picture
-    // can be shown. So our pages become very high for a moment.
+    // The browser does not report when it has painted a page. But it reports the page's new size when that
+    // picture is ready. So our pages become very high for a moment.
     connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {
         if (opens_when_drawn && size.height() >= height_of_drawn_page) open_with_next_picture();
     });
@@ -231,14 +231,15 @@ QUrl Window::address_of(std::string_view page) const {
 void Window::load_page() {
     load(address_of(wanted.page));
     if (!wanted.stays_awake) return;
-    // The window is shown outside of the screen until its page has drawn everything. So the page never hears
+    // Until the page has drawn everything, the window is shown outside the screen. So the page never thinks
     // that it is hidden.
     rehearse();
     connect(page(), &QWebEnginePage::loadFinished, this,
             [this] { QTimer::singleShot(patience_with_first_picture, this, &Window::end_rehearsal); });
 }
 
-// The browser gives the focus to the window of a page that it loads again, even if the user types elsewhere.
+// When the browser reloads a page, it gives the focus to the page's window, even if the user is typing in
+// another one.
 void Window::load_again() {
     if (!isActiveWindow()) decline_focus();
     page_watch->load_again();
@@ -258,21 +259,21 @@ void Window::wait_for_click() {
 
 void Window::belong_to(Window* other) {
     owner = other;
-    winId();  // makes the native window
+    winId();  // creates the native window
     owner->winId();
     windowHandle()->setTransientParent(owner->windowHandle());
 }
 
-// The window belongs to its owner only if the user comes from there. Otherwise some desktops would bring the
-// owner up with it, over what the user works on; and if the owner is minimised, the window would be out of
-// sight, too.
+// The window is attached to its owner only if the user comes from there. Otherwise some desktops would bring
+// the owner to the front, too, over the user's work. If the owner is minimised, the new window would also be
+// invisible.
 void Window::find_owner() {
     if (!owner) return;
     windowHandle()->setTransientParent(owner->isActiveWindow() ? owner->windowHandle() : nullptr);
 }
 
-// The page of a hidden window draws nothing. So until it has drawn, the window is shown, but not on the
-// screen.
+// The page of a hidden window draws nothing. So until the page has drawn, the window counts as shown, but
+// does not appear on the screen.
 void Window::rehearse() {
     opens_when_drawn = true;
     setAttribute(Qt::WA_DontShowOnScreen);
@@ -286,8 +287,8 @@ void Window::open_when_drawn() {
     });
 }
 
-// Opens the window as soon as it has the page's picture. The browser has painted it, and hands it over within
-// a moment.
+// The browser has painted the page and delivers the picture within a moment. Opens the window when the
+// picture is there.
 void Window::open_with_next_picture() {
     auto open_once = [this] {
         if (opens_when_drawn) open();
@@ -305,8 +306,8 @@ void Window::open() {
     if (wanted.takes_focus) activateWindow();
 }
 
-// Once the page has drawn outside of the screen, the window is hidden for a moment, before it appears on the
-// screen. The page must not hear of that, or it would begin its first picture anew.
+// When the page has drawn, the window is hidden for a moment before it appears on the screen. The page must
+// not learn of that, or it would draw its first picture again.
 void Window::hideEvent(QHideEvent* event) {
     if (opens_when_drawn)
         QWidget::hideEvent(event);
@@ -316,7 +317,8 @@ void Window::hideEvent(QHideEvent* event) {
 
 void Window::setVisible(bool visible) {
     if (visible && !isVisible()) find_owner();
-    if (!visible && isActiveWindow()) expect_window();  // the user may go from here to another window of ours
+    // from here the user may switch to another window of ours
+    if (!visible && isActiveWindow()) expect_window();
     show_as(wanted.world, *this, [&] { QWebEngineView::setVisible(visible); });
 }
 
@@ -332,20 +334,21 @@ void Window::change(const WindowChange& change) {
     if (change.minimum_size || change.size || change.position) place(change);
     if (change.background) {
         background = colour(*change.background);
-        // Only a window that was made translucent can have a translucent background.
+        // Only a window that was created as translucent can have a translucent background.
         if (!testAttribute(Qt::WA_TranslucentBackground)) background.setAlpha(255);
         setPalette(change.menus ? colours_of(*change.menus) : colours_on(background));
-        // Colour the page only while it is visible. For a hidden page the browser would wait for the next
-        // picture, and ask for it sixty times a second.
+        // Set the page's colour only while the page is visible. For a hidden page, the browser would request
+        // the next picture sixty times a second.
         if (isVisible()) colour_page();
     }
-    // The route is not set by a script, because a page that is still loading would miss it.
+    // The route is part of the URL. A script could not set it, because a page that is still loading would
+    // miss the script.
     if (change.route)
         page_watch->load(address_of(wanted.page.substr(0, wanted.page.find('#')) + "#" + *change.route));
     if (change.address) page_watch->load(QUrl(text(*change.address)));
     if (change.keep_on_close) keep_on_close = *change.keep_on_close;
     if (change.always_on_top) {
-        // Set the flag on the native window: the widget would hide itself to take it.
+        // Set the flag on the native window, because the widget would hide itself when its flags change.
         overrideWindowFlags(windowFlags().setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top));
         winId();
         windowHandle()->setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top);
@@ -365,19 +368,20 @@ void Window::change(const WindowChange& change) {
         page()->setVisible(false);
     }
     if (change.visible && !opens_when_drawn) {
-        // Keep the window's place: a window manager would look for a new one each time.
+        // Keep the window's position, because the window manager would choose a new one each time.
         bool comes_back = *change.visible && !isVisible() && has_been_shown;
         if (comes_back && !isMaximized() && !isFullScreen() && QGuiApplication::screenAt(geometry().center()))
             windowHandle()->setPosition(geometry().topLeft());
         const bool takes_focus = change.focus || (wanted.takes_focus && !change.quietly);
         setAttribute(Qt::WA_ShowWithoutActivating, !takes_focus);
-        // On Wayland a new window gets the focus in any case. So a window that must not take it waits in the
-        // taskbar, minimised, and one that comes up by itself is not shown. The caller sees that in the
-        // window's state.
+        // On Wayland a new window always gets the focus. A window that may take it later is therefore
+        // minimised and waits in the taskbar. A window that must never take it is not shown at all, and the
+        // caller sees that in the window's state.
         const bool would_disturb = *change.visible && !isVisible() && !takes_focus && is_on_wayland();
         if (would_disturb && wanted.takes_focus) set_state(Qt::WindowMinimized, true);
         if (!would_disturb || wanted.takes_focus) setVisible(*change.visible);
-        // Our windows come up behind what the user works on. Plugins may show theirs over a game.
+        // Our windows open behind the user's current window. Plugins may show their windows in front of a
+        // game.
         if (change.quietly && !was_visible && is_ours(wanted.world)) lower();
     }
     if ((change.focus || change.visible == true) && page_watch->is_gone()) page_watch->load_again();
@@ -386,17 +390,17 @@ void Window::change(const WindowChange& change) {
     if (change.focus) {
         if (windowHandle())
             windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);  // see `decline_focus`
-        // Without an activation token only `come_back` brings the window to the front. Our own windows may
-        // use it, because they ask for the focus only if the user wants them, and the user may have minimised
-        // them. After a click the window has to come back soon, because the user begins to type.
+        // Without an activation token, only `come_back` can bring the window to the front. Our own windows
+        // may use it: they request the focus only if the user wants them, and the user may have minimised
+        // them. After a click the window must appear quickly, because the user begins to type.
         const bool is_expected = is_window_expected();
         if (was_visible && !isActiveWindow() && !open_question && (is_expected || is_ours(wanted.world))) {
             is_put_away = true;
             if (is_expected) patience = std::chrono::milliseconds(100);
         }
         activateWindow();
-        // GNOME does not restore a minimised window at the first request, but only points to it. It obeys the
-        // second request.
+        // At the first request, GNOME only notifies the user instead of restoring a minimised window. It
+        // restores the window at the second request.
         if (was_minimized)
             QTimer::singleShot(200, this, [this] {
                 if (is_called) activateWindow();
@@ -406,13 +410,13 @@ void Window::change(const WindowChange& change) {
         QTimer::singleShot(patience, this, &Window::come_back);
     if (change.attention) QApplication::alert(this, 0);
     if (change.close) closing.close_with_page();
-    // Drag the window only while the button is still held. A click may be over before the page has told of
-    // it, and the window would stick to the pointer.
+    // Move the window only while the user still holds the button. A click may end before the page has
+    // reported it, and the window would then stick to the pointer.
     if (change.start_move && windowHandle() && QGuiApplication::mouseButtons().testFlag(Qt::LeftButton))
         windowHandle()->startSystemMove();
 }
 
-// The browser knows no translucent colours, so the window draws them behind the page.
+// The browser does not support translucent colours, so the window draws them behind the page.
 void Window::colour_page() {
     const bool is_opaque = background.alpha() == 255;
     page()->setBackgroundColor(is_opaque ? background : Qt::transparent);
@@ -422,16 +426,16 @@ void Window::colour_page() {
 void Window::paintEvent(QPaintEvent* event) {
     if (background.alpha() < 255) {
         QColor shown = background;
-        // In full screen the window has no frame. If it were translucent, nobody would know that it has the
-        // focus.
+        // In full screen the window has no frame. If it were translucent, the user would not see that it has
+        // the focus.
         if (isFullScreen()) shown.setAlpha(255);
         QPainter(this).fillRect(rect(), shown);
     }
     QWebEngineView::paintEvent(event);
 }
 
-// Limits the window to the size of the screen. Pages may ask for any size, and do not know whether the screen
-// is small or much enlarged.
+// Limits the window to the screen's size. Pages can request any size, and do not know whether the screen is
+// small or strongly scaled.
 void Window::place(const WindowChange& change) {
     QScreen* where = change.position ? QGuiApplication::screenAt(pixels(*change.position)) : nullptr;
     QRect free = (where ? where : screen())->availableGeometry();
@@ -440,8 +444,8 @@ void Window::place(const WindowChange& change) {
         room.rheight() -= height_of_panels;
     else if (wanted.native_frame)
         room -= isVisible() ? frameGeometry().size() - size() : usual_frame;
-    // GNOME tells the size of a scaled screen as if it had no scale. A window with too large a minimum size
-    // would hang over the screen's edges.
+    // GNOME reports the size of a scaled screen as if it were not scaled. A window with a minimum size that
+    // is too large would then extend beyond the screen.
     const QSize least_room = is_on_wayland() ? room / devicePixelRatio() : room;
     if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size).boundedTo(least_room));
     // A maximised window on Wayland must draw the size that it was given, or the compositor may end the
@@ -472,7 +476,7 @@ WindowState Window::state() const {
             .route = url().fragment(QUrl::FullyEncoded).toStdString()};
 }
 
-// The page may have gone elsewhere before the script runs there, so the script checks the origin again.
+// The page may load another site before the script runs, so the script checks the origin once more.
 void Window::run_script(const std::string& script, const std::string& origin,
                         std::function<void(Json)> answer) {
     if (!is_from(url(), origin)) return answer(nullptr);
@@ -500,10 +504,10 @@ void Window::ask(QDialog* dialog) {
     dialog->show();
 }
 
-// If the user opens the menu by a key, its first line is selected, and screen readers read it out.
+// If the user has opened the menu with a key, the first entry is selected, and screen readers read it out.
 void Window::open_menu(QMenu& menu, QPoint place) {
-    // The menu takes the focus from the page. Pages from outside are not told, because they may close when
-    // they lose it.
+    // The menu takes the focus from the page. Pages from outside are not told, because some of them close
+    // their window when they lose the focus.
     if (is_ours(wanted.world)) {
         tell(WindowEvent::Kind::lost_focus);
         connect(&menu, &QMenu::aboutToHide, this, [this] {
@@ -527,13 +531,13 @@ void Window::closeEvent(QCloseEvent* event) {
     }
     event->ignore();
     tell(WindowEvent::Kind::close_requested);
-    // The program may leave it to the page to ask the user. So find out whether the page hangs, or the user
-    // is only slow.
+    // The page may have to ask the user before the window closes. So check whether the page hangs, or the
+    // user only needs time.
     page_watch->expect_answer();
 }
 
-// The browser takes the first of the addresses that a drag announces. If the source then has none to give, as
-// after a fast pull, that would end the program.
+// A drag announces URLs, and the browser reads the first one. After a fast drag the source may have no URL,
+// and the browser would then end the program.
 void Window::dragEnterEvent(QDragEnterEvent* event) {
     if (has_begun_too_late(*event)) {
         QTimer::singleShot(0, [] { QDrag::cancel(); });
@@ -546,8 +550,9 @@ void Window::dragEnterEvent(QDragEnterEvent* event) {
     knows_drag ? QWebEngineView::dragEnterEvent(event) : event->ignore();
 }
 
-// The browser tells the page where files were dropped, and their names, but not their paths, and the page
-// could only read them whole. So the page also gets their paths, and the program reads the files itself.
+// The browser gives the page the names of dropped files, but not their paths. The page would have to read
+// whole files into its memory. So the window also sends the paths to the page, and the program reads the
+// files.
 void Window::dropEvent(QDropEvent* event) {
     if (!std::exchange(knows_drag, false)) return event->ignore();
     Json paths = Json::array();
@@ -569,8 +574,8 @@ void Window::decline_focus() {
     QTimer::singleShot(500, this, [accept] { accept(true); });
 }
 
-// After the last control of the page, Tab leads to the first one: nothing around the page could use the
-// keyboard.
+// If the last element of the page has the focus, Tab goes to the first one. No element outside the page could
+// use the keyboard.
 bool Window::focusNextPrevChild(bool next) {
     QWidget* shown = focusProxy();
     if (!shown) return false;
@@ -579,8 +584,8 @@ bool Window::focusNextPrevChild(bool next) {
     return true;
 }
 
-// On Wayland no program can restore a window that its user has minimised, and not every desktop does it when
-// the window asks for the focus. But a window that is hidden and shown anew is visible.
+// On Wayland a program cannot restore a minimised window, and some desktops do not do it when the window
+// requests the focus, either. But a window that is hidden and shown again is visible.
 void Window::come_back() {
     if (!is_put_away || !is_called || !is_on_wayland()) return;
     is_put_away = false;
@@ -588,20 +593,20 @@ void Window::come_back() {
     show();
 }
 
-// Shows the page again if the window was not really minimised. Tiling desktops do not minimise windows, but
-// the page has been hidden by then, and the user would look at an empty window. On Wayland even Qt thinks
-// that the window was minimised and has come back.
+// Tiling desktops do not really minimise windows. But the page has already been hidden, so the user would see
+// an empty window. This function shows the page again. On Wayland even Qt thinks that the window was
+// minimised and restored.
 void Window::stay_in_sight(int look, int more_looks) {
     if (look != newest_look || !isActiveWindow()) return;
-    // On a busy machine the event for the lost focus may still be on its way, so look several times.
+    // On a busy machine the event about the lost focus may arrive late, so check several times.
     if (more_looks > 0)
         return QTimer::singleShot(200, this, [=, this] { stay_in_sight(look, more_looks - 1); });
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
     if (!page()->isVisible()) page()->setVisible(true);
 }
 
-// Takes the last picture of a page that was hidden. Otherwise the browser would ask sixty times a second
-// whether somebody takes it.
+// Fetches the last picture of a page that was hidden. Otherwise the browser would offer it sixty times a
+// second.
 void Window::take_last_picture() {
     if (isVisible()) return;
     if (auto* shown = findChild<QQuickWidget*>()) shown->grabFramebuffer();
@@ -618,7 +623,7 @@ bool Window::event(QEvent* event) {
             break;
         case QEvent::Hide:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);
-            // On a busy machine the last picture may take seconds.
+            // On a busy machine the last picture may arrive seconds later.
             for (int wait : {300, 1000, 3000}) QTimer::singleShot(wait, this, &Window::take_last_picture);
             break;
         case QEvent::Resize:
@@ -631,20 +636,20 @@ bool Window::event(QEvent* event) {
         case QEvent::WindowActivate:
             is_put_away = false;
             tell(WindowEvent::Kind::focused);
-            // Wait until the screen reader has begun with the window's title.
+            // Wait until the screen reader has begun to read the window's title.
             if (tells_screen_readers())
                 QTimer::singleShot(200, this, [this] {
                     if (isActiveWindow()) tell_place(*this);
                 });
             [[fallthrough]];
         case QEvent::WindowStateChange:
-            // Look for three seconds: by then a minimised window has lost the focus.
+            // Check for three seconds. A window that is really minimised loses the focus within this time.
             QTimer::singleShot(1000, this, [this, look = ++newest_look] { stay_in_sight(look, 10); });
             break;
         case QEvent::WindowDeactivate:
             tell(WindowEvent::Kind::lost_focus);
             break;
-        // The widget that shows the page, which gets the pointer before the page does.
+        // This widget shows the page, and gets mouse events before the page does.
         case QEvent::ChildAdded:
             static_cast<QChildEvent*>(event)->child()->installEventFilter(this);
             break;
@@ -654,7 +659,7 @@ bool Window::event(QEvent* event) {
     return QWebEngineView::event(event);
 }
 
-// Our own pages have a menu of their own: the browser's menu is made for browsing the web.
+// Our own pages have their own menu, since the browser's menu is made for web pages.
 void Window::contextMenuEvent(QContextMenuEvent* event) {
     const QWebEngineContextMenuRequest* clicked = lastContextMenuRequest();
     if (!is_ours(wanted.world) || !clicked) return QWebEngineView::contextMenuEvent(event);
@@ -670,28 +675,28 @@ void Window::contextMenuEvent(QContextMenuEvent* event) {
 }
 
 bool Window::eventFilter(QObject* receiver, QEvent* event) {
-    // Closes the browser's colour dialogs. A page opens one whenever it asks for a colour, and could fill the
-    // screen with them after one click.
+    // Hides the browser's colour dialogs. A page can open any number of them after one click, and could fill
+    // the screen.
     if (!is_ours(wanted.world) && event->type() == QEvent::Polish)
         if (auto* dialog = qobject_cast<QColorDialog*>(receiver)) {
             dialog->setAttribute(Qt::WA_DontShowOnScreen);
             QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);
         }
 
-    // Ignore Ctrl at the mouse wheel. Many users hold Ctrl to talk, and the browser would zoom until nobody
-    // can read the page.
+    // Ignore Ctrl while the user turns the mouse wheel. Many users hold Ctrl to talk, and the browser would
+    // change the page's size until it is unreadable.
     if (event->type() == QEvent::Wheel && is_ours(wanted.world)) {
         auto* wheel = static_cast<QWheelEvent*>(event);
         wheel->setModifiers(wheel->modifiers() & ~Qt::ControlModifier);
     }
 
-    // While a question is open, the page waits for the answer. It would take keys and clicks only afterwards,
-    // so drop them.
+    // While a question is open, the page waits for the answer. It would handle keys and clicks only after
+    // that, so ignore them.
     if (open_question && event->isInputEvent() && receiver->isWidgetType() &&
         !static_cast<QWidget*>(receiver)->isWindow())
         return true;
 
-    // Keys and clicks in a menu pass through here, too. Only those in the page can open a menu.
+    // Keys and clicks in an open menu arrive here, too. Only those in the page may open a menu.
     if (receiver == focusProxy()) {
         if (event->type() == QEvent::MouseButtonPress) opens_by_key = false;
         if (event->type() == QEvent::KeyPress)
@@ -702,26 +707,26 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
         }
     }
 
-    // The browser must not hear that a menu takes the focus: it would then forget to tell the page when the
-    // window loses the focus next.
+    // The browser must not learn that a menu takes the focus. Otherwise it would not tell the page when the
+    // window loses the focus later.
     if ((event->type() == QEvent::FocusOut || event->type() == QEvent::FocusIn) && receiver == focusProxy() &&
         static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason)
         return true;
 
-    // Escape ends a page's full screen. The browser leaves that to the program, and the page may offer no
-    // other way.
+    // Escape ends a page's full screen. The browser does not do that itself, and the page may have no button
+    // for it.
     if (page_fills_screen && event->type() == QEvent::KeyPress &&
         static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) {
         triggerPageAction(QWebEnginePage::ExitFullScreen);
         return true;
     }
 
-    // The edges of a window without a native frame resize it.
+    // If a window has no native frame, the user can still resize it by its edges.
     bool is_pointer = event->type() == QEvent::MouseMove || event->type() == QEvent::MouseButtonPress;
     if (!is_pointer || wanted.native_frame || isMaximized() || isFullScreen() || !receiver->isWidgetType())
         return QWebEngineView::eventFilter(receiver, event);
     auto* shown = static_cast<QWidget*>(receiver);
-    if (shown->isWindow()) return false;  // a menu is a child too, but lies anywhere on the screen
+    if (shown->isWindow()) return false;  // a menu is also a child, but can be anywhere on the screen
     return edges.take(shown, *static_cast<QMouseEvent*>(event));
 }
 

@@ -19,38 +19,38 @@ namespace kq {
 class Window : public QWebEngineView {
     Q_OBJECT
   public:
-    // The window's events go to `report`; `destroyed` comes last and once.
+    // The window sends its events to `report`. The last event is `destroyed`, exactly once.
     using Report = std::function<void(WindowEvent)>;
     Window(const PageWorld& world, QWebEngineProfile* profile, Report report);
     ~Window() override;
 
-    // Turns a preloaded page into a window with a name. Before that the page has no name, and nobody hears of
-    // it.
+    // Turns a preloaded page into a window with a label. Before that, the page has no label and reports no
+    // events.
     void become(WindowOptions options);
     bool is_drawn() const { return has_drawn; }
 
-    void connect_page(Runtime& runtime);  // gives the page the door of its world
+    void connect_page(Runtime& runtime);  // connects the page to its world's `door`
     void load_page();
-    void load_again();      // also if the page has died
-    void wait_for_click();  // shows a button that loads the page again, because the page keeps dying
+    void load_again();      // also after the page has crashed
+    void wait_for_click();  // the page crashes again and again, so the user has to click a button to load it
     void belong_to(Window* owner);
     void open();
-    void open_when_drawn();  // so that the user never sees it empty
+    void open_when_drawn();  // opens the window when the page has drawn, so that the user never sees it empty
 
     void change(const WindowChange& change);
-    // Shows a dialog for which the window's page waits. The window can still be closed, even if its page
-    // always asks one more question.
+    // Shows a dialog for which the window's page waits. The user can still close the window, even if the page
+    // asks one question after the other.
     void ask(QDialog* dialog);
     void open_menu(QMenu& menu, QPoint place);
     void close_now() { closing.close_without_page(); }
     WindowState state() const;
     void run_script(const std::string& script, const std::string& origin, std::function<void(Json)> answer);
-    std::chrono::nanoseconds work() const;  // processor time of the page's process so far
+    std::chrono::nanoseconds work() const;  // processor time that the page's process has used so far
     const std::string& label() const { return wanted.label; }
     const PageWorld& world() const { return wanted.world; }
     bool is_closing() const { return closing.is_over(); }
     bool comes_back() const { return wanted.comes_back; }
-    PageBridge* bridge() const { return page_bridge; }  // none in a world without a door
+    PageBridge* bridge() const { return page_bridge; }  // null if the world has no `door`
 
     GuardedPage* page() const { return static_cast<GuardedPage*>(QWebEngineView::page()); }
 
@@ -89,23 +89,24 @@ class Window : public QWebEngineView {
     QPointer<Window> owner;
     QPointer<QDialog> open_question;
     QColor background;
-    bool knows_drag = false;  // the browser knows what is dragged over the window
+    bool knows_drag = false;  // whether the browser knows what the user drags over the window
     bool has_drawn = false;   // the page has drawn at least once
     bool has_been_shown = false;
     bool opens_when_drawn = false;
-    bool is_put_away = false;  // the desktop may leave it out of sight when it asks for the focus
-    bool is_called = false;    // it was asked to the front, and not sent away since
+    bool is_put_away = false;  // the desktop may not show the window when it requests the focus
+    bool is_called = false;    // the program has requested the focus, and has not hidden the window since
     int newest_look = 0;       // see `stay_in_sight`
     bool keep_on_close = false;
-    bool page_closes = false, user_closes = false;  // who closes the window; neither = the program
+    bool page_closes = false, user_closes = false;  // who closes the window; both false = the program
     Closing closing{this};
     WindowEdges edges{this};
-    QPointer<QPushButton> way_back;  // shown in the place of a page that has died
-    bool page_fills_screen = false;  // because the page has asked for it
-    bool opens_by_key = false;       // the user opens the next menu by a key
+    QPointer<QPushButton> way_back;  // a button that replaces a page that has crashed
+    bool page_fills_screen = false;  // full screen at the page's request
+    bool opens_by_key = false;       // whether the user opens the next menu with a key
 };
 
-// Calls `show` so that the desktop shows the window with the icon of its world, not with that of the program.
+// Calls `show` to show the window. The desktop then uses the icon of the window's world, and not that of the
+// program.
 void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show);
 
 }  // namespace kq

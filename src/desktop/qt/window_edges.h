@@ -7,7 +7,8 @@
 
 namespace kq {
 
-// The edges by which the user resizes a window that has no native frame. They lie over its page.
+// Lets the user resize a window without a native frame by its edges. These edges cover the border of the
+// page.
 class WindowEdges {
   public:
     explicit WindowEdges(QWidget* window) : window(window) {}
@@ -18,7 +19,7 @@ class WindowEdges {
 
   private:
     QWidget* const window;
-    std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
+    std::optional<QCursor> cursor_of_page;  // set while the pointer is over an edge
 };
 
 }  // namespace kq
