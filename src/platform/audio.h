@@ -14,18 +14,18 @@
 
 namespace kq {
 
-// Sound devices are known by their names, as the user reads them; no two have the same.
+// Sound devices are identified by the names that users see. No two devices have the same name.
 struct AudioDevices {
     std::vector<std::string> inputs;
     std::vector<std::string> outputs;
-    std::string default_input;  // empty = there is no default
+    std::string default_input;  // empty = no default device
     std::string default_output;
-    std::set<std::string> muted_inputs;  // in the system's mixer, or at 0 % there
-    bool program_is_muted = false;       // the system's mixer mutes all that this program records
-    // Devices that have nothing plugged in.
+    std::set<std::string> muted_inputs;  // muted, or at 0 %, in the system's mixer
+    bool program_is_muted = false;       // the system's mixer mutes everything that this program records
+    // Devices with sockets into which nothing is plugged.
     std::set<std::string> unplugged_inputs, unplugged_outputs;
-    std::set<std::string> bluetooth_outputs_alone;  // headsets whose microphone is not available now
-    // For inputs with several microphones: the plugged-in ones, the active one first.
+    std::set<std::string> bluetooth_outputs_alone;  // headsets whose microphone cannot be used now
+    // For inputs with several microphones: those that are plugged in, the active one first.
     std::map<std::string, std::vector<std::string>> microphones;
     bool operator==(const AudioDevices&) const = default;
 };
@@ -36,37 +36,37 @@ struct AudioFormat {
     bool operator==(const AudioFormat&) const = default;
 };
 
-// A running stream. It ends when it is destroyed; afterwards none of its functions is called any more.
+// A running stream. Its destructor ends it, and after that none of its callbacks is called any more.
 class AudioStream {
   public:
     virtual ~AudioStream() = default;
     virtual AudioFormat format() const = 0;
-    virtual bool runs() const { return true; }  // false while a device is still starting, or brings nothing
-    virtual void wake() {}                      // there is sound to play again, see `Play`
-    // Whether the device of a resting loudspeaker may be switched off until `wake`, which then takes longer.
+    virtual bool runs() const { return true; }  // false while the device is starting, or delivers no sound
+    virtual void wake() {}                      // call this if there is sound to play again, see `Play`
+    // While a loudspeaker rests, its device may be switched off if this is true. `wake` then takes longer.
     virtual void allow_sleep(bool) {}
 };
 
-// Samples are interleaved floats from -1 to 1. These functions run on a thread of the sound system that must
-// never wait: no files, no logging, no long locks.
+// Samples are interleaved floats from -1 to 1. These callbacks run on a thread of the sound system that must
+// never wait, so they must not use files, write to the log or hold locks for long.
 //
-// `Record` returns false if nobody has spoken for long. Until it returns true again, the stream may deliver
-// larger portions, so that the processor can sleep.
+// `Record` returns false if the user has said nothing for a long time. Until it returns true again, the
+// stream may deliver larger blocks, so that the processor can sleep.
 using Record = std::function<bool(std::span<const float> samples, AudioFormat format)>;
-// Fills in all samples. Returns false for silence if no sound is expected soon. Then the stream may go on
-// with silence by itself, so that the processor can sleep, until `wake` is called.
+// Writes all samples. Returns false if it has written silence and expects no sound soon. The stream may then
+// play silence by itself until `wake` is called, so that the processor can sleep.
 using Play = std::function<bool(std::span<float> samples, AudioFormat format)>;
-// The stream has died; called once.
+// Called once if the stream fails.
 using StreamLost = std::function<void(std::string reason)>;
 
-// The sound devices of this computer. Any thread; may take up to a second while the sound server starts or
-// does not answer.
+// The sound devices of this computer. Thread-safe. Calls may take up to a second if the sound server is
+// starting or does not answer.
 class AudioSystem {
   public:
     virtual ~AudioSystem() = default;
     virtual AudioDevices devices() = 0;
-    // `changed` is called whenever `devices` has something new to tell, on a thread that must not wait. An
-    // empty function ends the calls.
+    // `changed` is called whenever the result of `devices` changes, on a thread that must not wait. An empty
+    // function ends these calls.
     virtual void follow_devices(std::function<void()> changed) = 0;
     virtual Result<std::unique_ptr<AudioStream>> open_input(const std::string& device, Record record,
                                                             StreamLost lost) = 0;
@@ -74,8 +74,8 @@ class AudioSystem {
                                                              StreamLost lost) = 0;
 };
 
-// Devices keep their names over a restart. `keep` gets the names of all devices as JSON whenever they change,
-// on a thread that must not wait. `names` is what `keep` got last.
+// Devices have the same names after a restart. For that, `keep` gets the names of all devices as JSON
+// whenever they change, on a thread that must not wait. At the next start, pass the last of these as `names`.
 std::unique_ptr<AudioSystem> make_audio_system(const Json& names = {}, std::function<void(Json)> keep = {});
 
 }  // namespace kq

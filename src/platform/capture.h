@@ -13,7 +13,7 @@
 
 namespace kq {
 
-// A view of pixels in memory that it does not own: blue, green, red, and a fourth byte for each pixel.
+// A view of pixels that does not own their memory. Each pixel has four bytes: blue, green, red and one more.
 struct Pixels {
     const std::uint8_t* first = nullptr;
     int stride = 0;  // bytes from one row to the next
@@ -22,11 +22,11 @@ struct Pixels {
 
 struct Image {
     int width = 0, height = 0;
-    std::vector<std::uint8_t> bytes;  // row after row; the fourth byte of a pixel is its opacity
+    std::vector<std::uint8_t> bytes;  // row by row; the fourth byte of each pixel is its opacity
     Pixels pixels() const { return {bytes.data(), 4 * width, width, height}; }
 };
 
-// A screen by its place in the list, or a window by its handle.
+// A screen, identified by its position in the list, or a window, identified by its handle.
 struct CaptureTarget {
     enum Kind { screen, window } kind = screen;
     std::int64_t number = 0;
@@ -36,55 +36,57 @@ struct CaptureTarget {
 // A screen or a window that the user can choose to share.
 struct CaptureSource {
     CaptureTarget target;
-    std::string title;  // of a window, or of a choice that the desktop offers itself; empty = a screen
-    Image picture;      // a preview made by `shrink`; may be empty
-    Image icon;         // of a window, in any size
+    std::string title;  // title of a window or of the desktop's own dialog; empty = a screen
+    Image picture;      // a preview from `shrink`; may be empty
+    Image icon;         // icon of a window, in any size
 };
 
 namespace failure {
-constexpr std::string_view capture_source_gone = "native-capture-source-gone";  // the window was closed
-}
+// the captured window was closed
+constexpr std::string_view capture_source_gone = "native-capture-source-gone";
+}  // namespace failure
 
 enum class CaptureEnd { source_closed, failed };
 
-// Callbacks on the thread of the capture. They must not destroy the capture: that would wait for this same
+// Callbacks on the capture's thread. They must not destroy the capture, because its destructor waits for this
 // thread.
 struct CaptureEvents {
-    // The pixels are valid only during the call. The time says when they were on the screen.
+    // The pixels are valid only during the call. The time is when they were visible on the screen.
     std::function<void(Pixels, std::chrono::steady_clock::time_point)> frame;
-    std::function<void(bool hidden)> hidden;  // a minimised window shows its last picture
-    std::function<void(CaptureEnd)> closed;   // called once, and no other callback after it
+    std::function<void(bool hidden)> hidden;  // while a window is minimised, its last picture stays
+    std::function<void(CaptureEnd)> closed;   // called once, as the last callback
 };
 
-// Captures a screen, or a window without the others that lie over it, with the mouse pointer. It ends when it
-// is destroyed; afterwards none of its functions is called any more.
+// Captures a screen or a single window, with the mouse pointer. Other windows in front of a captured window
+// are not in the picture. The destructor ends the capture, and after that none of its callbacks is called any
+// more.
 class Capture {
   public:
     virtual ~Capture() = default;
-    virtual int width() const = 0;  // the size of the first picture
+    virtual int width() const = 0;  // size of the first picture
     virtual int height() const = 0;
-    // Sends the first picture at once, then one whenever something has changed, but at most
-    // `pictures_per_second`. A source that does not change costs nothing.
+    // Sends the first picture at once, and a new one after each change, but at most `pictures_per_second`. If
+    // the source does not change, the capture uses no processor time.
     virtual void start(unsigned pictures_per_second, CaptureEvents events) = 0;
 };
 
-// Gets a whole picture and returns the smaller one that is kept.
+// Gets a picture in full size and returns a smaller one.
 using Shrink = std::function<Image(Pixels)>;
 
-// Captures what this desktop shows and plays. Any thread may call it; calls may take a moment.
+// Captures the screens, windows and sound of this computer. Thread-safe; calls may take a moment.
 class CaptureSystem {
   public:
     virtual ~CaptureSystem() = default;
-    // The screens, the main one first, then the windows of other programs, the topmost first. Without
-    // `shrink` no pictures are taken, which is faster.
+    // Returns the screens, the main one first, and then the windows of other programs, the topmost first.
+    // Without `shrink` there are no previews, which is faster.
     virtual std::vector<CaptureSource> sources(const Shrink& shrink) = 0;
-    // If the desktop itself asks the user what to share, this waits until they have decided.
+    // Some desktops ask the user what to share. Then this function waits for the user's decision.
     virtual Result<std::unique_ptr<Capture>> open(CaptureTarget target, std::stop_token stop = {}) = 0;
     virtual Result<std::unique_ptr<ProgramSound>> open_sound() { return open_program_sound(); }
 };
 
 std::unique_ptr<CaptureSystem> make_capture_system();
-// For Wayland, where the desktop asks the user what to share.
+// For Wayland, where the desktop itself asks the user what to share.
 std::unique_ptr<CaptureSystem> make_desktop_capture_system();
 
 }  // namespace kq

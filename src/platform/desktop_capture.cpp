@@ -26,7 +26,8 @@ using namespace std::chrono_literals;
 
 constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org/freedesktop/portal/desktop",
                      *screens = "org.freedesktop.portal.ScreenCast";
-constexpr auto patience_with_first_picture = 5s;  // it comes at once, even if nothing on the screen moves
+// the first picture arrives at once, even if nothing on the screen moves
+constexpr auto patience_with_first_picture = 5s;
 constexpr auto patience_without_source = 2s;
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
@@ -37,18 +38,18 @@ std::unexpected<Error> failed(const std::string& reason) {
     return fail("failure.captureFailed");
 }
 
-// The source that the user has chosen in the desktop's own dialog. The desktop shares it as long as this
-// object lives.
+// The screen or window that the user has chosen in the desktop's dialog. The desktop shares it while this
+// object exists.
 struct Choice {
     Bus bus;
     std::string session;
     std::uint32_t node = 0;
     int width = 0, height = 0;  // 0 if the desktop does not tell the size
-    int pictures = -1;          // file descriptor of the connection that brings the pictures
+    int pictures = -1;          // file descriptor of the PipeWire connection that delivers the pictures
 };
 
-// Lets the desktop ask the user what to capture. Its portal answers each request by a signal, once the user
-// has decided.
+// Makes the desktop ask the user what to capture. The desktop's portal answers each request with a signal
+// after the user has decided.
 class Question {
   public:
     explicit Question(std::stop_token stop) : stop(std::move(stop)) {}
@@ -57,8 +58,8 @@ class Question {
         sd_bus* opened = nullptr;
         if (sd_bus_open_user(&opened) < 0) return fail(unsupported);
         choice.bus.reset(opened);
-        // Newer portals show the name of this program to the user if it registers first. Older ones refuse
-        // that, which does no harm.
+        // With this registration, newer portals can show the program's name to the user. Older ones return an
+        // error, which can be ignored.
         sd_bus_call_method(opened, portal, object, "org.freedesktop.host.portal.Registry", "Register",
                            nullptr, nullptr, "sa{sv}", program_identifier, 0);
         std::uint32_t pointer_modes = 0;
@@ -171,11 +172,10 @@ class Question {
     Choice choice;
     std::string request;
     int requests = 0;
-    std::optional<std::uint32_t> refusal;  // 0 = the request was granted; none = no answer yet
+    std::optional<std::uint32_t> refusal;  // 0 = granted; nullopt = no answer yet
 };
 
-// Receives a picture whenever the desktop has drawn one, and keeps only the newest until it is time to show
-// it.
+// Receives each new picture from the desktop, and stores only the newest until it is time to send it.
 class DesktopCapture : public Capture {
   public:
     explicit DesktopCapture(Choice made) : choice(std::move(made)) {}
@@ -258,7 +258,7 @@ class DesktopCapture : public Capture {
         if (now == PW_STREAM_STATE_ERROR)
             log_warning("[capture] " + std::string(error ? error : "no pictures"));
         if (now == PW_STREAM_STATE_STREAMING) self.has_begun = true;
-        if (self.end) return;  // the capture has ended already, and this comes from its clean-up
+        if (self.end) return;  // the capture has already ended, and this event comes from its clean-up
         if (now == PW_STREAM_STATE_ERROR || (now == PW_STREAM_STATE_UNCONNECTED && self.has_begun))
             self.end = self.has_begun ? CaptureEnd::source_closed : CaptureEnd::failed;
     }
@@ -266,15 +266,15 @@ class DesktopCapture : public Capture {
     static void format_chosen(void* data, std::uint32_t id, const spa_pod* param) {
         auto& self = *static_cast<DesktopCapture*>(data);
         if (id != SPA_PARAM_Format) return;
-        // With newer versions of PipeWire a missing format is the only sign that the source is gone. It is
-        // missing for a moment before each change of size, too: so wait a little.
+        // In newer versions of PipeWire, only a missing format tells that the source has closed. The format
+        // is also missing for a moment before each change of size, so wait a little.
         self.gone = param ? std::nullopt : std::optional(Clock::now() + patience_without_source);
         if (!param) return;
         spa_format_video_raw_parse(param, &self.format);
         std::uint8_t memory[512];
         spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof(memory));
-        // Ask for buffers in memory that this program can read, and for the part of each picture that is the
-        // window.
+        // Request buffers in memory that this program can read, and the position of the window within each
+        // picture.
         const spa_pod* params[] = {
             static_cast<const spa_pod*>(spa_pod_builder_add_object(
                 &builder, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers, SPA_PARAM_BUFFERS_dataType,
@@ -365,7 +365,7 @@ class DesktopCapture : public Capture {
     spa_video_info_raw format{};
     pw_buffer* newest = nullptr;
     bool has_begun = false;
-    // When a missing source counts as closed, unless it has come back before.
+    // The time at which a missing source counts as closed, unless it returns before.
     std::optional<Clock::time_point> gone;
     std::optional<CaptureEnd> end;
 
@@ -374,7 +374,7 @@ class DesktopCapture : public Capture {
     std::thread thread;
 };
 
-// The desktop shows its own list, and the program learns only what the user has chosen there.
+// The desktop shows its own list of sources. The program learns only what the user has chosen.
 class DesktopCaptureSystem : public CaptureSystem {
     std::vector<CaptureSource> sources(const Shrink&) override {
         return {{{CaptureTarget::screen, 0}, lookup_translation("capture.screenOrWindow"), {}, {}}};

@@ -7,14 +7,14 @@
 #include "base/text.h"
 #include "base/user_folders.h"
 
-// The desktop entry as it is installed for all users.
+// The text of the desktop entry that is installed for all users.
 extern "C" const char kq_desktop_entry[], kq_desktop_entry_end[];
 
 namespace kq {
 namespace {
 
-// Quotes an argument for the Exec line of a desktop entry. There "%" begins a field code, and the file format
-// needs its own escapes on top.
+// Quotes an argument for the "Exec" line of a desktop entry. In that line "%" has a special meaning, and the
+// file format requires further escapes.
 std::string exec_argument(std::string text) {
     for (const char* special : {"\\", "\"", "`", "$"})
         replace_all(text, special, std::string("\\") + special);
@@ -30,7 +30,8 @@ Result<> write_if_changed(const fs::path& file, const std::string& content) {
     return write_file(file, content);
 }
 
-// Adds this program to the user's list of default programs, for the kinds of links that have none.
+// Makes this program the user's default for its kinds of links. Kinds that already have a default program
+// stay as they are.
 std::string with_defaults(std::string list, const std::vector<std::string_view>& types) {
     constexpr std::string_view group = "[Default Applications]\n";
     if (!list.empty() && !list.ends_with('\n')) list += '\n';
@@ -53,7 +54,7 @@ std::string entry_name() {
     return std::string(program_identifier) + ".desktop";
 }
 
-// The entry's path within a data folder, the user's or the system's.
+// The path of the program's entry, relative to the data folder of the user or of the system.
 fs::path entry_place() {
     return "applications/" + entry_name();
 }
@@ -75,8 +76,8 @@ fs::path login_entry() {
 }  // namespace
 
 Result<> register_program(const fs::path& program, const std::map<int, std::string>& icons) {
-    // Files of the user would take precedence over those of the system, and start an older program. So they
-    // are removed if the system has an entry.
+    // The user's own files have priority over the system's, and could start an older version of the program.
+    // So remove them if the system has an entry.
     auto put = [has_system = system_has_entry()](const fs::path& file,
                                                  const std::string& content) -> Result<> {
         std::error_code ignored;
@@ -84,7 +85,8 @@ Result<> register_program(const fs::path& program, const std::map<int, std::stri
         return write_if_changed(file, content);
     };
     const fs::path data = user_data_folder();
-    fs::path icon;  // path of the largest icon: panels that run already do not find a new icon by its name
+    // Use the path of the largest icon, because a running panel does not find a new icon by its name.
+    fs::path icon;
     for (auto& [height, png] : icons) {
         auto size = std::to_string(height);
         icon = data / "icons/hicolor" / (size + "x" + size) / "apps" /
@@ -100,7 +102,7 @@ Result<> register_program(const fs::path& program, const std::map<int, std::stri
     fs::path defaults = config_folder() / "mimeapps.list";
     std::string list;
     if (std::error_code error; fs::exists(defaults, error)) {
-        // The list may be a symlink to a file elsewhere: write to that file, so that the symlink stays.
+        // The list may be a symlink. Write to its target, so that the symlink is not replaced.
         defaults = fs::canonical(defaults, error);
         list = TRY(read_file(defaults));
     }
@@ -109,8 +111,8 @@ Result<> register_program(const fs::path& program, const std::map<int, std::stri
 
 fs::path program_file() {
     if (const char* image = std::getenv("APPIMAGE"); image && *image) return image;
-    // The program's path is read only once: after an update has replaced the running file, the system adds "
-    // (deleted)" to its name.
+    // Reads the program's path only once. If an update later replaces the running file, the system adds "
+    // (deleted)" to the path.
     std::error_code error;
     static const fs::path file = fs::read_symlink("/proc/self/exe", error);
     return file;
@@ -118,7 +120,7 @@ fs::path program_file() {
 
 bool starts_at_login() {
     auto entry = read_file(login_entry());
-    // Desktops have two ways to switch the entry off in their settings.
+    // Desktops have two ways to disable the entry when the user switches it off in the settings.
     return entry && entry->contains("\nExec=" + exec_argument(program_file())) &&
            !entry->contains("\nHidden=true") && !entry->contains("\nX-GNOME-Autostart-enabled=false");
 }

@@ -19,10 +19,10 @@ constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org
                      *shortcuts_interface = "org.freedesktop.portal.GlobalShortcuts",
                      *session_interface = "org.freedesktop.portal.Session",
                      *screen_saver = "org.freedesktop.ScreenSaver";
-// The names of the portal's back ends begin with this text.
+// The D-Bus names of the portal's backends begin with this text.
 constexpr std::string_view services = "org.freedesktop.impl.portal.desktop.";
 constexpr std::uint64_t never = UINT64_MAX;          // microseconds
-constexpr const char* session_token = "talvori_kq";  // some desktops store the user's keys under this name
+constexpr const char* session_token = "talvori_kq";  // some desktops store the user's keys by this name
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 
@@ -48,8 +48,7 @@ std::string read_text(sd_bus_message* message, std::string_view type) {
     return text;
 }
 
-// Returns the keys of each shortcut that has some. `known` gets the ids of all shortcuts, also of those
-// without keys.
+// Returns the keys of each shortcut that has keys. `known` receives the ids of all shortcuts.
 std::map<std::string, std::string> read_shortcuts(sd_bus_message* message,
                                                   std::set<std::string>* known = nullptr) {
     std::map<std::string, std::string> keys;
@@ -84,8 +83,8 @@ void write_shortcuts(sd_bus_message* message, const std::vector<Shortcut>& short
     sd_bus_message_close_container(message);
 }
 
-// Lets the desktop watch the keys: its portal tells when a shortcut of this program is pressed or released.
-// The portal answers requests by signals, after it has asked the user if need be.
+// Lets the desktop watch the keys. The desktop's portal reports when a shortcut of this program is pressed or
+// released. It answers requests with signals, and may ask the user first.
 class DesktopKeyboard : public Keyboard {
   public:
     DesktopKeyboard() : thread([this] { run(); }) {}
@@ -123,7 +122,7 @@ class DesktopKeyboard : public Keyboard {
     };
 
     void wake() { ::eventfd_write(wake_up, 1); }
-    static std::uint64_t now() {  // in microseconds, on the clock of sd-bus
+    static std::uint64_t now() {  // in microseconds, from the clock of sd-bus
         auto time = std::chrono::steady_clock::now().time_since_epoch();
         return std::uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(time).count());
     }
@@ -143,9 +142,9 @@ class DesktopKeyboard : public Keyboard {
                 connect();
             }
             wait();
-            if (!bus && had_bus) connect();  // the bus may have been restarted
+            if (!bus && had_bus) connect();  // the D-Bus may have restarted, so connect again
         }
-        disconnect();  // the desktop then forgets this program's session
+        disconnect();  // after this the desktop forgets the program's session
     }
 
     void connect() {
@@ -171,8 +170,8 @@ class DesktopKeyboard : public Keyboard {
         ask_version();
     }
 
-    // Newer portals want to know first which program this is; older ones have no such method. A program that
-    // is not installed is refused until `register_program` has made it known to the desktop.
+    // Newer portals must know which program is connecting. Older ones do not have this method. If the program
+    // is not installed, the portal refuses it until `register_program` has registered it with the desktop.
     void introduce() {
         sd_bus_call_method_async(bus, nullptr, portal, object, "org.freedesktop.host.portal.Registry",
                                  "Register", on<&DesktopKeyboard::introduced>, this, "sa{sv}",
@@ -247,7 +246,7 @@ class DesktopKeyboard : public Keyboard {
         begin_session();
     }
 
-    // The portal may restart, and then knows nothing about this program.
+    // The portal may have restarted. Then it knows nothing about this program.
     void owner_changed(sd_bus_message* message) {
         const char *name = "", *before = "", *now = "";
         sd_bus_message_read(message, "sss", &name, &before, &now);
@@ -256,13 +255,13 @@ class DesktopKeyboard : public Keyboard {
         version = 0;
         forget_session();
         report();
-        // The portal's back end may have kept running. It refuses a second session of the same name, so
-        // connect to the bus anew.
+        // The portal's backend may still be running. It refuses a second session with the same name, so open
+        // a new D-Bus connection.
         *now ? void(begins_anew = true) : start_again(name);
     }
 
-    // Restarts a service that has crashed: if no other program needs it, it would stay off for hours. A
-    // service that crashes again within a minute is left alone.
+    // Restarts a backend that has crashed. Otherwise it could stay off for hours, until another program needs
+    // it. If it crashes again within a minute, it is not restarted.
     void start_again(const std::string& name) {
         if (current.shortcuts.empty()) return;
         auto now = std::chrono::steady_clock::now();
@@ -273,9 +272,9 @@ class DesktopKeyboard : public Keyboard {
                                  this, "su", name.c_str(), 0);
     }
 
-    // Treats all pressed keys as released, for cases in which the desktop does not report their release.
-    // First reports that no shortcut has any keys: the receiver then knows that the keys were lost, and does
-    // not let everybody hear the rest of a whisper.
+    // Treats all pressed keys as released, because the desktop does not report their release now. First this
+    // reports that the shortcuts have no keys. So the receiver knows that a whisper's key was lost, and does
+    // not let the whole channel hear the rest.
     void lose_pressed_keys() {
         if (state.pressed.empty()) return;
         auto keys = std::exchange(state, {}).keys;
@@ -302,8 +301,8 @@ class DesktopKeyboard : public Keyboard {
         if (is_open) lose_pressed_keys();
     }
 
-    // When a back end of the portal restarts, it has forgotten the shortcuts. The portal itself keeps running
-    // and does not tell, so begin a new session.
+    // A backend of the portal has restarted and forgotten the shortcuts. The portal itself still runs and
+    // does not report that, so start a new session.
     void service_changed(const std::string& name, bool is_there) {
         if (!is_there) {
             lose_pressed_keys();
@@ -326,14 +325,14 @@ class DesktopKeyboard : public Keyboard {
         auto error = sd_bus_message_get_error(reply);
         if (error) log_warning("[hotkeys] the desktop refuses shortcuts: " + std::string(error->message));
     }
-    // Returns a new name for a request. The path of the portal's answer ends with it.
+    // Returns a new name for a request. The D-Bus path of the portal's answer will end with this name.
     std::string new_request() {
         list_due = never;
         return request = "kq" + std::to_string(++requests);
     }
 
-    // Plasma reserves a key for the first shortcut that had it, even if the user has given the key to another
-    // one since. So give back the keys of shortcuts that are no longer offered.
+    // Plasma reserves a key for the first shortcut that had it, even if the user has given it to another
+    // shortcut. So release the keys of shortcuts that the program no longer offers.
     void give_back_keys() {
         for (const Shortcut& before : std::exchange(offered, current.shortcuts)) {
             auto is_same = [&](const Shortcut& now) {
@@ -364,7 +363,8 @@ class DesktopKeyboard : public Keyboard {
         sd_bus_message_open_container(message.get(), 'a', "{sv}");
         sd_bus_message_append(message.get(), "{sv}{sv}", "handle_token", "s", new_request().c_str(),
                               "session_handle_token", "s", session_token);
-        // Plasma 5 reads the shortcuts from this request. Other desktops ignore them until `BindShortcuts`.
+        // Plasma 5 reads the shortcuts from this request. Other desktops ignore them here, and read them from
+        // `BindShortcuts`.
         sd_bus_message_open_container(message.get(), 'e', "sv");
         sd_bus_message_append(message.get(), "s", "shortcuts");
         sd_bus_message_open_container(message.get(), 'v', "a(sa{sv})");
@@ -375,8 +375,8 @@ class DesktopKeyboard : public Keyboard {
         send(message);
     }
 
-    // Asks which shortcuts the desktop knows already, so that the program does not bind them again. Plasma
-    // answers each `BindShortcuts` by opening its system settings, which take the focus.
+    // Asks the desktop which shortcuts it already knows. The program must not bind them again, because Plasma
+    // then opens its system settings, which take the focus.
     void ask_list() {
         auto message = call("ListShortcuts");
         sd_bus_message_append(message.get(), "oa{sv}", session.c_str(), 1, "handle_token", "s",
@@ -397,7 +397,7 @@ class DesktopKeyboard : public Keyboard {
     }
 
     void open_settings() {
-        if (version < 2) return bind();  // binding shortcuts that are bound already opens the settings
+        if (version < 2) return bind();  // these portals open the settings if a known shortcut is bound again
         auto message = call("ConfigureShortcuts");
         sd_bus_message_append(message.get(), "osa{sv}", session.c_str(), "", 0);
         send(message);
@@ -427,8 +427,8 @@ class DesktopKeyboard : public Keyboard {
             return true;
         });
         if (is_new && !session.empty() && state.keys.empty()) ask_list();
-        // Bind only if the desktop does not know all shortcuts. If it knows one that has no keys, the user
-        // has taken them away.
+        // Bind the shortcuts only if the desktop does not know all of them. If a known shortcut has no keys,
+        // the user has removed them.
         if (is_list && !std::ranges::all_of(current.shortcuts,
                                             [&](auto& shortcut) { return known.contains(shortcut.id); }))
             bind();
@@ -461,7 +461,7 @@ class DesktopKeyboard : public Keyboard {
         report();
     }
 
-    // Also forgets the pressed keys: without a session nobody reports their release.
+    // Also forgets the pressed keys, because their release is not reported without a session.
     void forget_session() {
         session.clear();
         request.clear();
@@ -476,18 +476,18 @@ class DesktopKeyboard : public Keyboard {
     sd_bus* bus = nullptr;
     bool had_bus = false;
     Watch current;
-    std::uint32_t version = 0;  // of the portal's interface; 0 = there is none
-    bool is_asking = false;     // the portal was asked for its version and has not answered
+    std::uint32_t version = 0;  // version of the portal; 0 = no portal
+    bool is_asking = false;     // the portal has not yet answered which version it has
     std::string session, request;
-    // The deadline for the desktop to tell which shortcuts it knows; `never` = it was not asked.
+    // Until this time the desktop may answer which shortcuts it knows. `never` = the program has not asked.
     std::uint64_t list_due = never;
     int requests = 0;
-    std::vector<Shortcut> offered;  // the shortcuts that a desktop was last asked to watch
+    std::vector<Shortcut> offered;  // the shortcuts of the last request
     std::set<std::string> lost_services;
     // When each service was last restarted.
     std::map<std::string, std::chrono::steady_clock::time_point> started_again;
-    bool begins_anew = false;  // connect to the bus anew in the next round
-    bool is_unknown = false;   // the portal has refused this program because it does not know it
+    bool begins_anew = false;  // open a new D-Bus connection in the next round
+    bool is_unknown = false;   // the portal has refused the program, since it is not registered
     DesktopShortcuts state;
 
     std::mutex lock;

@@ -15,7 +15,7 @@ constexpr const char *service = "org.freedesktop.secrets", *root = "/org/freedes
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 
-// A connection to the desktop's secret service, opened for a single call of the `SecretStore`.
+// A connection to the desktop's secret service. Each call of the `SecretStore` opens a new one.
 class Secrets {
   public:
     static Result<Secrets> open() {
@@ -24,8 +24,8 @@ class Secrets {
         Secrets secrets;
         secrets.bus.reset(opened);
         sd_bus_set_method_call_timeout(opened, std::chrono::microseconds(std::chrono::seconds(2)).count());
-        // The method "plain", without encryption, is enough: only the user's own programs are on this bus,
-        // and they may ask for the secrets themselves.
+        // The method "plain" sends secrets unencrypted. That is safe here: only the user's own programs are
+        // on this D-Bus, and they can request the secrets themselves.
         auto reply = TRY(secrets.call(root, service_interface, "OpenSession", "sv", "plain", "s", ""));
         sd_bus_message_skip(reply.get(), "v");
         secrets.session = read_path(reply);
@@ -56,7 +56,7 @@ class Secrets {
         sd_bus_message_close_container(made);
         sd_bus_message_append(made, "b", 1);
         auto item = read_path(TRY(send(made)));
-        // "/" means that the user would first have to agree in a dialog.
+        // "/" means that the desktop wants to ask the user in a dialog first.
         return item == "/" ? fail("the desktop's secrets are locked") : Result<>();
     }
 
@@ -83,7 +83,7 @@ class Secrets {
         auto reply = TRY(call(root, service_interface, "SearchItems", "a{ss}", 2, "application",
                               program_identifier, "name", name.c_str()));
         sd_bus_message_enter_container(reply.get(), 'a', "o");
-        auto item = read_path(reply);  // the first match that is not locked
+        auto item = read_path(reply);  // the first secret that is not locked
         return item == "/" ? fail("the desktop does not give the secret") : Result<std::string>(item);
     }
 

@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// The call is asynchronous because `sd_bus_call` would wait for a minute and a half if the bus itself hangs.
-// Flushing the bus at the end would wait as long, so the bus is closed without a flush.
+// If the D-Bus itself hangs, `sd_bus_call` would wait for a minute and a half, so the call is asynchronous. A
+// flush at the end would wait as long, so the connection is closed without one.
 bool is_session_ending() {
     using std::chrono::steady_clock, std::chrono::microseconds;
     using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_close_unref(bus); })>;
@@ -23,7 +23,7 @@ bool is_session_ending() {
                                        "org.kde.KSMServerInterface", "isShuttingDown") < 0)
         return false;
     Message question(made);
-    sd_bus_message_set_auto_start(made, 0);  // do not start the service: other desktops have none
+    sd_bus_message_set_auto_start(made, 0);  // do not start the service, because only some desktops have it
     struct Answer {
         bool is_there = false;
         int is_ending = 0;

@@ -2,8 +2,8 @@
 
 namespace kq {
 
-// Whether the desktop is ending the user's session. Some desktops then close each window as if the user had
-// closed it. Waits for the desktop's answer, for a second at most.
+// Whether the user's session is ending. Some desktops then close each window as if the user had clicked
+// "close". Waits up to a second for the desktop's answer.
 bool is_session_ending();
 
 }  // namespace kq

@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::uint32_t longest_list = 4096, longest_title = 1024;  // in units of 4 bytes
 
-// The path of a Windows program. Its process only names the loader's file; the program's own path is among
-// the arguments.
+// Returns the path of a Windows program. For the system, its process runs the loader's file, but the
+// program's path is among the arguments.
 std::string windows_program(const std::string& process) {
     std::ifstream arguments(process + "/cmdline", std::ios::binary);
     for (std::string argument; std::getline(arguments, argument, '\0');)
@@ -24,7 +24,7 @@ std::string windows_program(const std::string& process) {
     return "";
 }
 
-// The path of a process's program. Empty if the process has ended or belongs to another user.
+// Returns the path of a process's program, or "" if the process has ended or belongs to another user.
 std::string program_of(std::uint32_t process) {
     auto folder = "/proc/" + std::to_string(process);
     std::error_code unreadable;
@@ -32,7 +32,7 @@ std::string program_of(std::uint32_t process) {
     if (file.filename().string().starts_with("wine"))
         if (auto program = windows_program(folder); !program.empty()) return program;
     std::string path = file;
-    // The system adds this text if an update has replaced the file of the running program.
+    // The system adds this text if an update has replaced the program's file.
     constexpr std::string_view replaced = " (deleted)";
     if (path.ends_with(replaced)) path.resize(path.size() - replaced.size());
     return path;
@@ -50,7 +50,7 @@ std::vector<DesktopWindow> read_desktop_windows() {
     auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
     auto list = ask_property(screen, root, stack, longest_list).answer();
 
-    // Send all requests before waiting for the first reply.
+    // Send all requests before waiting for the first reply, which is faster.
     struct Asked {
         AskedProperty name, old_name, process;
     };

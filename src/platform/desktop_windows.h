@@ -6,14 +6,14 @@
 namespace kq {
 
 struct DesktopWindow {
-    std::string program;  // the path of its file; that of a Windows program as Windows writes it
+    std::string program;  // path of the program's file; Windows programs have a Windows path
     std::string title;
     bool operator==(const DesktopWindow&) const = default;
 };
 
-// The titled windows of other programs, the topmost first, minimised ones too. Any thread may call this. Each
-// call reads the windows anew, and nothing runs between calls. Empty without an X server; Wayland shows only
-// windows that use X.
+// Returns the windows of other programs that have a title, also minimised ones, the topmost first.
+// Thread-safe. Each call reads all windows again, and nothing runs in the background. Without an X server the
+// list is empty. On Wayland it contains only windows that use X.
 std::vector<DesktopWindow> read_desktop_windows();
 
 }  // namespace kq

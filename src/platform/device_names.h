@@ -8,14 +8,15 @@
 
 namespace kq {
 
-// Gives devices of the same name different names. Each device keeps its name, whatever other devices come or
-// go, and also after a restart. Otherwise another headset than the chosen one might hear the user.
+// Gives devices with the same name different names. A device never changes its name, even if other devices
+// are plugged in or the program restarts. Otherwise the program could record from another headset than the
+// user has chosen.
 class DeviceNames {
   public:
-    std::map<std::string, std::string> owners;  // for each name, the id of the device that had it last
+    std::map<std::string, std::string> owners;  // by name: the id of the device that had it last
 
-    // Makes the names of all devices unique. A `Device` has an `id` that stays, and a `name` for people. Call
-    // this whenever the devices may have changed.
+    // Makes the names of all devices unique. A `Device` has an `id` that never changes and a `name` that
+    // users see. Call this whenever the list of devices may have changed.
     template <class Device>
     void tell_apart(std::vector<Device>& devices) {
         auto numbered = [](const std::string& name, int number) {

@@ -22,9 +22,9 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t block = 2 * 960;  // samples
 constexpr auto block_time = 20ms;
-// How much sound is buffered for each program. `reserve` prevents gaps when sound comes a little late.
-// `most_kept` is for programs that send seconds of sound ahead: the sound waits here, as it does on its way
-// to the loudspeaker.
+// How much sound is buffered for each program. `reserve` prevents gaps if sound arrives a little late.
+// `most_kept` is for programs that send their sound seconds in advance: it waits in this buffer, as it also
+// does on its way to the loudspeaker.
 constexpr std::size_t reserve = 2 * block, most_kept = 250 * block;
 constexpr auto patience = 3 * PA_USEC_PER_SEC;
 constexpr pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 2};
@@ -33,14 +33,14 @@ void done(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
 }
 
-// Whether this process belongs to this program. The pages' browser plays sound from child processes.
+// Whether a process belongs to this program. The browser plays the pages' sound from child processes.
 bool is_ours(std::int64_t process) {
     for (int steps = 0; process > 1 && steps < 20; ++steps) {
         if (process == ::getpid()) return true;
         std::ifstream file("/proc/" + std::to_string(process) + "/stat");
         std::string line;
         std::getline(file, line);
-        auto name_end = line.rfind(") ");  // after the name come the state and the parent's id
+        auto name_end = line.rfind(") ");  // the state and the parent's id follow the name
         if (name_end == std::string::npos || name_end + 4 > line.size()) return false;
         auto parent = line.substr(name_end + 4);
         process = parse_integer(parent.substr(0, parent.find(' '))).value_or(0);
@@ -48,8 +48,8 @@ bool is_ours(std::int64_t process) {
     return false;
 }
 
-// Records each program separately. A recording of the whole loudspeaker would have the voices of the others
-// in it, and they would hear themselves.
+// Records each program separately. A recording of the loudspeaker would also contain the voices of other
+// users, who would then hear themselves.
 class ProgramRecordings : public ProgramSound {
   public:
     ProgramRecordings() : loop(pa_threaded_mainloop_new()) {}
@@ -121,7 +121,7 @@ class ProgramRecordings : public ProgramSound {
             if (!plays) return surplus.begin_again();
             for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] += kept[i];
             drop(mixed.size());
-            drop(surplus.after_turn(kept.size()));  // the other program's clock may be faster than ours
+            drop(surplus.after_turn(kept.size()));  // the other program's clock may run faster than ours
         }
         void drop(std::size_t samples) {
             kept.erase(kept.begin(), kept.begin() + std::ptrdiff_t(samples & ~std::size_t(1)));
@@ -151,7 +151,7 @@ class ProgramRecordings : public ProgramSound {
         pa_context_unref(context);
     }
 
-    // Connects again after a second: a sound server that has ended comes back, as after an update.
+    // Connects again after a second. The sound server may have restarted, for example because of an update.
     void begin_again_later() {
         pa_context_rttime_new(
             context, pa_rtclock_now() + PA_USEC_PER_SEC,
@@ -204,12 +204,14 @@ class ProgramRecordings : public ProgramSound {
     }
 
     void found(const pa_sink_input_info& info) {
-        // A stream without a client carries sound that other programs have played already.
+        // If a stream has no client, the sound server itself plays sound in it that other programs have
+        // already sent. So skip it.
         if (info.client == PA_INVALID_INDEX) return;
         auto process = pa_proplist_gets(info.proplist, PA_PROP_APPLICATION_PROCESS_ID);
         if (process && is_ours(parse_integer(process).value_or(0))) return;
         auto known = programs.find(info.index);
-        // A stream that was moved to another loudspeaker has lost its recording, and needs a new one.
+        // The sound server has moved this stream to another loudspeaker, which has ended its recording. So
+        // start a new one.
         if (known != programs.end() && PA_STREAM_IS_GOOD(pa_stream_get_state(known->second->stream))) {
             known->second->is_there = true;
             return;
@@ -247,7 +249,7 @@ class ProgramRecordings : public ProgramSound {
 
     void send_blocks() {
         auto now = Clock::now();
-        if (now - next_block > 1s) next_block = now;  // the computer has slept: skip that time
+        if (now - next_block > 1s) next_block = now;  // the computer has slept, so skip that time
         for (; next_block <= now; next_block += block_time) {
             std::vector<float> mixed(block);
             for (auto& [index, program] : programs) program->mix_into(mixed);
@@ -261,7 +263,7 @@ class ProgramRecordings : public ProgramSound {
     SoundBlock take;
     pa_threaded_mainloop* const loop;
     pa_context* context = nullptr;
-    // The programs that play now, by the sound server's index of their stream.
+    // All programs that are playing sound. The key is the sound server's index of their stream.
     std::map<std::uint32_t, std::unique_ptr<Program>> programs;
     bool is_looking = false, has_to_look_again = false, is_late = false, has_worked = false;
     Clock::time_point next_block;

@@ -12,18 +12,19 @@ namespace kq {
 namespace {
 
 constexpr std::uint32_t sample_rate = 48000;  // the sound server converts other rates, better than we would
-constexpr auto any = std::uint32_t(-1);       // as a buffer's size: the server may choose
+constexpr auto any = std::uint32_t(-1);       // as a buffer's size: the server decides
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
-// A microphone that brings nothing for this long has stopped: silence comes as samples, too.
+// If a microphone delivers no samples for this long, it has failed. In silence it still delivers samples.
 constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;
 
-// Small buffers keep the conversation quick. If a machine can't keep up, its buffer grows step by step. It
-// may only have been busy for a moment: after a while without trouble, the buffer shrinks by one step at the
-// beginning of each word.
+// With small buffers, speech arrives quickly. If a machine is too slow, the buffer grows step by step. The
+// machine may only have been busy for a moment, so the buffer shrinks again: by one step at the beginning of
+// each word, after some time without trouble.
 //
-// The server serves the device itself in periods: half of what a buffer holds beyond two portions. PipeWire
-// rounds that down to a power of two in samples: 11 ms make 512. Shorter periods wake every program that
-// plays or records more often, and a piece of a word is lost whenever one of them is late.
+// The sound server serves the device in periods. A period is half of what the buffer holds beyond two
+// portions, and PipeWire rounds it down to a power of two in samples: 11 ms become 512 samples. Shorter
+// periods would wake every program with sound more often, and whenever one of them is late, a piece of a word
+// is lost.
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
@@ -32,8 +33,8 @@ constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
 constexpr pa_usec_t pause_portion = 3 * speech_portion;      // used while nobody speaks
 
-// The sizes for silence. Without the 43 ms beyond two portions, the server would serve the device as often as
-// it can. With them its periods have 1024 samples.
+// These sizes are used in silence. Without the extra 43 ms, the server would serve the device as often as
+// possible. With them, its periods have 1024 samples.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
 
@@ -41,8 +42,8 @@ void done(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
 }
 
-// Closes the connection after a timeout; it is then made anew. A server that hung would still carry out all
-// requests, also those that nobody waits for any more. It drops them when the client disconnects.
+// Closes the connection after a timeout, and a new one is opened later. A server that has hung would still
+// run all old requests, even if their callers no longer wait. It drops them if the client disconnects.
 bool leave_after_timeout(pa_context* context) {
     if (pa_context_errno(context) != PA_ERR_TIMEOUT) return false;
     pa_context_disconnect(context);
@@ -53,17 +54,17 @@ struct Device {
     std::string id;    // the server's own name
     std::string name;  // the name that users see
     pa_channel_map channels;
-    std::uint32_t index;  // no other device ever gets it
+    std::uint32_t index;  // unique: the server never uses it again for another device
     bool is_plugged_in = true;
     bool is_muted = false;
-    // For a device with several plugs: those that are plugged in, the one in use first.
+    // If a device has several sockets: those with something plugged in, the active one first.
     std::vector<std::string> plugs = {};
 };
 
 struct DeviceList {
     std::vector<Device> inputs, outputs;
     std::string default_input, default_output;  // ids
-    // The device that records what a loudspeaker plays, if that is the default input.
+    // The default input may be a device that records a loudspeaker. This is its index.
     std::uint32_t default_speaker = PA_INVALID_INDEX;
 };
 
@@ -89,8 +90,8 @@ void add_device(std::vector<Device>& devices, const Info& info) {
             plugs.push_back(port->description);
 }
 
-// The Bluetooth address in an id like "bluez_output.00_11_22_33_44_55.1". Some servers write it with colons
-// for microphones. Empty for other devices.
+// Returns the Bluetooth address from an id like "bluez_output.00_11_22_33_44_55.1", or "" for other devices.
+// Some servers write the addresses of microphones with colons.
 std::string bluetooth_address(const std::string& id) {
     constexpr std::size_t length = 17;
     if (!id.starts_with("bluez_")) return {};
@@ -99,7 +100,7 @@ std::string bluetooth_address(const std::string& id) {
     return address;
 }
 
-// Locks the loop. libpulse's objects may only be used under this lock, or on the loop's own thread.
+// Locks the loop's thread. Objects of libpulse may only be used under this lock, or on that thread.
 class Lock {
   public:
     explicit Lock(pa_threaded_mainloop* loop_) : loop(loop_) { pa_threaded_mainloop_lock(loop); }
@@ -112,17 +113,18 @@ class Lock {
 
 class PulseStream;
 
-// The open streams, and the function by which they ask for another look at the devices.
+// All open streams, and a function with which they request a new list of devices.
 struct OpenStreams {
     std::vector<PulseStream*> all;
     std::function<void()> look_at_devices;
-    bool tells_starts = false;  // PipeWire says when a stream that ran dry plays again, PulseAudio does not
+    // PipeWire reports when a stream plays again after its buffer was empty; PulseAudio does not
+    bool tells_starts = false;
 };
 
-// When a device vanishes, the server moves its streams to another one. Without a second microphone, a
-// recording then gets the sound of a loudspeaker: all that the others say, and whatever else plays on this
-// computer. So a stream records only from the device that was asked for, from a microphone, or from what the
-// user has chosen in the system's mixer.
+// When a device is unplugged, the server moves its streams to another one. If there is no second microphone,
+// a recording may then get the sound of a loudspeaker, with the voices of all other users. So a stream only
+// records from the requested device, from another microphone, or from a device that the user has chosen in
+// the system's mixer.
 class PulseStream : public AudioStream {
   public:
     PulseStream(pa_threaded_mainloop* loop_, OpenStreams& streams_, pa_stream* stream_, AudioFormat format,
@@ -144,8 +146,8 @@ class PulseStream : public AudioStream {
     ~PulseStream() override {
         Lock lock(loop);
         std::erase(streams.all, this);
-        // A stream that the server is still creating can't be closed yet, and a microphone would stay open
-        // for good: so it is closed as soon as it is ready.
+        // The server is still creating this stream, so it cannot be closed yet. It is closed as soon as it is
+        // ready. Otherwise the microphone would stay open.
         const bool comes_late = state() == PA_STREAM_CREATING;
         pa_stream_set_state_callback(stream, comes_late ? close_late : nullptr, nullptr);
         pa_stream_set_moved_callback(stream, nullptr, nullptr);
@@ -168,8 +170,8 @@ class PulseStream : public AudioStream {
         return state() == PA_STREAM_READY && !has_stopped;
     }
 
-    // First the buffer shrinks, then the silence in it is thrown away. The other way round the server would
-    // ask for a large buffer's worth at once, and the next word would wait behind it.
+    // First the buffer shrinks, and then the silence in it is deleted. In the other order, the server would
+    // first fill the large buffer again, and the next word would have to wait.
     void wake() override {
         Lock lock(loop);
         if (!resting || shrinking) return;
@@ -181,7 +183,8 @@ class PulseStream : public AudioStream {
             this);
     }
 
-    // The server switches a device off when nobody plays to it. Wait until the last sound has been heard.
+    // The server switches a device off if no program plays sound on it. So wait until the last sound has been
+    // played.
     void allow_sleep(bool allowed) override {
         Lock lock(loop);
         bool is_over = resting && !shrinking && pa_rtclock_now() > resting_since + 2 * PA_USEC_PER_SEC;
@@ -217,8 +220,8 @@ class PulseStream : public AudioStream {
 
     pa_stream_state_t state() const { return pa_stream_get_state(stream); }
 
-    // The stream is open. From now on a failure is reported by `lost`, and no longer as the result of
-    // opening.
+    // The stream is open now. From here on `lost` reports a failure, and not the function that opens the
+    // stream.
     void has_started() {
         started = true;
         moved();
@@ -231,10 +234,10 @@ class PulseStream : public AudioStream {
         if (device == index) device = PA_INVALID_INDEX;
     }
 
-    // Decides what to do when the server has moved this stream to another device; `devices` are all of its
-    // kind. If the user has moved it, it stays there, else it counts as lost. The server also moves
-    // recordings when the sound of a loudspeaker becomes the default input: nobody wants to be heard with
-    // that.
+    // The server has moved this stream to another device. If the user has done that in the mixer, the stream
+    // stays there. Otherwise it counts as lost. The server also moves recordings if a loudspeaker's sound
+    // becomes the default input, and nobody wants to transmit that. `devices` are all devices of the same
+    // kind.
     void find_place(const std::vector<Device>& devices, std::uint32_t default_speaker) {
         if (state() != PA_STREAM_READY || is_in_place()) return;
         auto is_there = [&](std::uint32_t index) {
@@ -303,8 +306,8 @@ class PulseStream : public AudioStream {
         if (state() == PA_STREAM_READY && !is_in_place()) streams.look_at_devices();
     }
 
-    // After PipeWire 0.3 has moved a recording, its sound comes in bursts, or not at all, until the stream is
-    // paused and resumed. Now and then it takes more than one pause.
+    // After PipeWire 0.3 has moved a recording, its sound arrives in bursts or not at all. Pausing and
+    // resuming the stream repairs that, but sometimes only after several attempts.
     void pause_soon() {
         cancel_pause();
         next_pause = pa_context_rttime_new(
@@ -342,9 +345,9 @@ class PulseStream : public AudioStream {
         }
     }
 
-    // PipeWire may lose count of the buffered sound when its main thread is held up: it reports that the
-    // buffer has run dry, and then waits for ever because it believes that it has enough. So flush the buffer
-    // again and again until it plays.
+    // If PipeWire's main thread is held up, PipeWire may no longer know how much sound is buffered. It
+    // reports an empty buffer, but then waits for ever because it thinks that there is enough sound. So flush
+    // the buffer again and again until it plays.
     void wait_for_start() {
         stop_waiting_for_start();
         missed_start = pa_context_rttime_new(
@@ -352,7 +355,7 @@ class PulseStream : public AudioStream {
             [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
                 auto self = static_cast<PulseStream*>(data);
                 if (self->state() != PA_STREAM_READY) return self->stop_waiting_for_start();
-                // After a flush the buffer runs dry in any case. That does not mean that it is too small.
+                // A flush always empties the buffer. That does not prove that the buffer is too small.
                 self->settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
                 done(pa_stream_flush(self->stream, nullptr, nullptr));
                 self->wait_for_start();
@@ -375,7 +378,7 @@ class PulseStream : public AudioStream {
 
     void read() {
         recorded_at = pa_rtclock_now();
-        // Sound that arrives right after the pause is still from before it.
+        // Sound that arrives directly after the pause was recorded before it.
         if (paused_at && recorded_at > paused_at + PA_USEC_PER_SEC / 10) cancel_pause();
         while (pa_stream_readable_size(stream) > 0) {
             const void* data = nullptr;
@@ -392,26 +395,26 @@ class PulseStream : public AudioStream {
     pa_threaded_mainloop* loop;
     OpenStreams& streams;
     pa_stream* stream;
-    // The device that the stream belongs to; the server may have moved the stream to another one.
+    // The device for which the stream was opened. The server may have moved the stream to another one since.
     std::uint32_t device = PA_INVALID_INDEX;
     AudioFormat used_format;
     StreamLost lost;
     Play play;
     Record record;
-    pa_usec_t recorded_at = 0;  // when the last sound came
+    pa_usec_t recorded_at = 0;  // when the last sound arrived
     pa_usec_t buffer_time = smallest_buffer;
-    pa_usec_t dry_at = 0;  // when the buffer last ran dry
+    pa_usec_t dry_at = 0;  // when the buffer was last empty
     bool started = false;
-    pa_usec_t settled_at = 0;  // until then the buffer may run dry without being too small
+    pa_usec_t settled_at = 0;  // until this time an empty buffer does not count as too small
     bool resting = false, sleeps = false;
-    pa_usec_t resting_since = 0;            // since when a loudspeaker has played only silence
-    pa_operation* shrinking = nullptr;      // set from `wake` until the buffer has shrunk
-    pa_time_event* missed_start = nullptr;  // timer that runs while the buffer is dry
-    pa_time_event* next_pause = nullptr;    // timer that runs after a move, until the recording works again
+    pa_usec_t resting_since = 0;            // since when the loudspeaker has played only silence
+    pa_operation* shrinking = nullptr;      // the request that shrinks the buffer after `wake`
+    pa_time_event* missed_start = nullptr;  // a timer while the buffer is empty
+    pa_time_event* next_pause = nullptr;    // a timer after a move, until the recording works again
     pa_usec_t paused_at = 0;
 };
 
-// The connection to the sound server, made anew whenever it breaks, and what the server says about its
+// The connection to the sound server, which is opened again after a failure, and the server's list of
 // devices.
 class PulseAudio : public AudioSystem {
   public:
@@ -493,7 +496,7 @@ class PulseAudio : public AudioSystem {
         return result;
     }
 
-    // Tells only real changes: the server also reports every step of a volume.
+    // Reports only real changes, because the server also sends an event for each step of a volume.
     void tell_changes() {
         auto now = described();
         if (std::exchange(told, now) != now && devices_changed) devices_changed();
@@ -501,7 +504,8 @@ class PulseAudio : public AudioSystem {
 
     Result<std::unique_ptr<AudioStream>> open(const std::string& name, std::vector<Device> DeviceList::* side,
                                               StreamLost lost, auto connect_stream) {
-        // The stream is declared before the lock, so that it is destroyed after the lock has been released.
+        // The stream is declared before the lock. So when this function fails, the lock is released first,
+        // and then the stream is destroyed.
         std::unique_ptr<PulseStream> stream;
         Lock lock(loop);
         const Device* device = known ? find_by(*known.*side, &Device::name, name) : nullptr;
@@ -523,7 +527,8 @@ class PulseAudio : public AudioSystem {
         return context ? pa_strerror(pa_context_errno(context)) : "no sound server";
     }
 
-    // Lets the loop work until the condition holds, but not for ever: a server may hang.
+    // Waits until the condition is true, while the loop's thread works. There is a timeout, because the
+    // server may hang.
     void wait(auto condition) {
         if (condition() || !context) return;
         struct Timeout {
@@ -615,8 +620,8 @@ class PulseAudio : public AudioSystem {
         look_at_devices();
     }
 
-    // Finds out whether the user has muted this program's recording. The server remembers that, even over a
-    // restart.
+    // Finds out whether the user has muted this program's recording in the mixer. The server remembers that
+    // even after a restart.
     void look_at_recording(std::uint32_t index) {
         done(pa_context_get_source_output_info(
             context, index,
@@ -630,7 +635,8 @@ class PulseAudio : public AudioSystem {
             this));
     }
 
-    // Asks the server for its defaults, its loudspeakers and its microphones. The answers come in this order.
+    // Asks the server for its default devices, its loudspeakers and its microphones. The answers arrive in
+    // this order.
     void look_at_devices() {
         if (std::exchange(looking, true)) {
             look_again = true;
@@ -651,7 +657,7 @@ class PulseAudio : public AudioSystem {
         done(pa_context_get_sink_info_list(
             context,
             [](pa_context*, const pa_sink_info* info, int, void* self) {
-                // Without a real loudspeaker the server offers a dummy that nobody hears.
+                // Without a real loudspeaker, the server offers a dummy device that plays nothing.
                 if (info && info->name != std::string_view("auto_null"))
                     add_device(static_cast<PulseAudio*>(self)->found.outputs, *info);
             },
@@ -678,7 +684,7 @@ class PulseAudio : public AudioSystem {
         Json names{{"inputs", input_names.owners}, {"outputs", output_names.owners}};
         if (keep_names && names != kept_names) keep_names(kept_names = std::move(names));
         known = std::move(found);
-        // PipeWire 1 may make the sound of a loudspeaker the default input, even if there is a microphone.
+        // PipeWire 1 may use a loudspeaker's sound as the default input, even if there is a microphone.
         if (known->default_speaker != PA_INVALID_INDEX)
             if (auto microphone = find_by(known->inputs, &Device::is_plugged_in, true))
                 known->default_input = microphone->id;
@@ -696,7 +702,7 @@ class PulseAudio : public AudioSystem {
     pa_context* context = nullptr;
     pa_time_event* retry = nullptr;
     OpenStreams streams{{}, [this] { look_at_devices(); }};
-    // Empty until the server's first answer, or until it is clear that there is no server.
+    // nullopt until the server's first answer, or until it is clear that there is no server.
     std::optional<DeviceList> known;
     DeviceList found;
     DeviceNames input_names, output_names;
@@ -706,7 +712,7 @@ class PulseAudio : public AudioSystem {
     std::function<void()> devices_changed;
     bool looking = false;
     bool look_again = false;
-    bool program_is_muted = false;  // as the server last told it
+    bool program_is_muted = false;  // the last result that was reported
 };
 
 }  // namespace

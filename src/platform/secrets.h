@@ -8,12 +8,12 @@
 
 namespace kq {
 
-// The place where the desktop keeps the user's passwords. Used only as far as it answers without asking the
-// user. Each call blocks, for a few seconds at most. Any thread may call it.
+// The desktop's storage for the user's passwords. It is used only if the desktop does not have to ask the
+// user. Each call blocks for up to a few seconds. Thread-safe.
 class SecretStore {
   public:
     virtual ~SecretStore() = default;
-    // Stores a secret under a name. Fails if the desktop has no such place, or has locked it.
+    // Stores a secret by name. Fails if the desktop has no such storage, or has locked it.
     virtual Result<> keep(const std::string& name, const std::string& secret) = 0;
     virtual Result<std::string> find(const std::string& name) = 0;
     virtual void forget(const std::string& name) = 0;

@@ -6,14 +6,15 @@
 
 namespace kq {
 
-// A buffer holds back some sound, in case the next comes late. This class finds how much of that was never
-// needed and only delays what follows. It counts samples, left and right in turn.
+// A buffer holds some sound in reserve, in case the next sound arrives late. If a part of the reserve is
+// never needed, it only delays all later sound. This class calculates how large that part is. It counts
+// samples, with left and right in turn.
 class SoundSurplus {
   public:
     explicit SoundSurplus(int turns_a_second) : turns_a_second(turns_a_second) {}
 
-    // Call this each time after sound was taken from the buffer, with the number of samples left in it.
-    // Returns how many of them may be dropped.
+    // Call this each time after taking sound from the buffer. `left` is how many samples are still in it.
+    // Returns how many of them can be dropped.
     std::size_t after_turn(std::size_t left) {
         least = std::min(least, left);
         if (++turns < turns_to_look_at) return 0;

@@ -2,8 +2,8 @@
 
 namespace kq {
 
-// Names the calling thread (at most 15 bytes) and asks the system to let it run before others, because sound
-// that comes late is lost. If the system does not allow that, the thread runs like all others.
+// Sets the name of the calling thread (at most 15 bytes) and asks the system for a higher priority, because
+// late sound is lost. If the system refuses, the thread runs with the normal priority.
 void begin_sound_thread(const char* name);
 
 }  // namespace kq

@@ -24,15 +24,16 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-// The longest properties that are read, in units of 4 bytes.
+// The largest sizes of the properties that are read, in units of 4 bytes.
 constexpr std::uint32_t longest_list = 4096, longest_title = 1024, largest_icon = 1 << 20;
-constexpr auto time_to_draw = 100ms;  // for a program to draw the parts of its window that were covered
+constexpr auto time_to_draw = 100ms;  // time for a program to draw the parts of its window that were covered
 constexpr int wanted_icon = 32;
 
 // The picture of a single window with its frame.
 //
-// Without a compositor, the X server keeps only the visible parts of a window. When it is asked to keep the
-// whole window, the hidden parts at first show what covers them, until the program has drawn them.
+// Without a compositor, the X server stores only the visible parts of a window. After the request to store
+// the whole window, its hidden parts first show the windows that cover them. That changes when the program
+// has drawn them again.
 class WindowPicture {
   public:
     WindowPicture(X11Pictures& pictures, xcb_window_t window)
@@ -62,7 +63,7 @@ class WindowPicture {
     xcb_window_t top() const { return frame; }
     bool needs_time() const { return was_hidden; }
 
-    // The window's place on the screen; empty when there is no such window.
+    // The window's position and size on the screen; empty = the window does not exist.
     Area area() const {
         auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
         if (!size) return {};
@@ -70,8 +71,8 @@ class WindowPicture {
         return {size->x + inner.x, size->y + inner.y, inner.width, inner.height};
     }
 
-    // Whether the window is minimised. Also true while its frame can still be seen: some desktops let it
-    // shrink towards their panel first.
+    // Whether the window is minimised. This is already true while its frame is still visible, because some
+    // desktops first shrink it towards their panel.
     bool is_minimised() const {
         constexpr std::uint32_t iconic = 3;
         auto reply = ask_property(connection, client, atom_named(connection, "WM_STATE"), 1).answer();
@@ -79,7 +80,8 @@ class WindowPicture {
         return is_hidden(frame) || (is_hidden(client) && !state.empty() && state[0] == iconic);
     }
 
-    // Call this after the window was resized or shown again: its picture is then in another pixmap.
+    // Call this after the window was resized or shown again, because the X server then stores its picture in
+    // a new pixmap.
     void renew() {
         read_shadow();
         is_current = false;
@@ -92,8 +94,8 @@ class WindowPicture {
     }
 
   private:
-    // Some programs draw a shadow around themselves, within their window, but none while they fill the
-    // screen.
+    // Some programs draw a shadow around their content, but inside their window. They do not draw it while
+    // they fill the screen.
     void read_shadow() {
         std::ranges::fill(shadow, 0u);
         auto reply = ask_property(connection, client, frame_extents, 4).answer();
@@ -166,7 +168,8 @@ class WindowPicture {
         return hidden;
     }
 
-    // Lays a black window over the hidden parts and takes it away, so that the program draws them anew.
+    // Covers the hidden parts with a black window for a moment. After that, the program has to draw them
+    // again.
     void blacken(xcb_xfixes_region_t parts) {
         auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
         if (size) {
@@ -254,7 +257,7 @@ class X11Capture : public Capture {
         xcb_xfixes_select_cursor_input(connection, screen->root(),
                                        XCB_XFIXES_CURSOR_NOTIFY_MASK_DISPLAY_CURSOR);
         auto input = xcb_get_extension_data(connection, &xcb_input_id);
-        // without XInput, a moving pointer alone causes no new picture
+        // without XInput, a moving pointer alone does not cause a new picture
         if (!input || !input->present) return;
         auto asked = xcb_input_xi_query_version(connection, 2, 2);
         owned(xcb_input_xi_query_version_reply(connection, asked, nullptr));
@@ -268,7 +271,7 @@ class X11Capture : public Capture {
     void run() {
         pthread_setname_np(pthread_self(), "kq-capture");
         select_events();
-        if (window) look_at_window();  // the window may have been minimised before
+        if (window) look_at_window();  // the window may already be minimised
         bool has_changed = true, was_hidden = false;
         int failures = 0;
         constexpr int too_many = 100;
@@ -301,8 +304,7 @@ class X11Capture : public Capture {
         }
     }
 
-    // Without a time, waits until an event comes. With a time, waits that long, unless the capture is
-    // stopped.
+    // Waits for the next event. With `time`, waits for exactly that long, unless the capture is stopped.
     void wait(std::optional<Clock::duration> time) {
         pollfd ready[] = {{wake_up, POLLIN, 0}, {xcb_get_file_descriptor(connection), POLLIN, 0}};
         xcb_flush(connection);
@@ -319,7 +321,8 @@ class X11Capture : public Capture {
     auto next_event() const { return owned(xcb_poll_for_event(connection)); }
 
     void take_events(bool& has_changed) {
-        // Reading a reply queues the events that came before it; poll() does not announce those.
+        // Reading a reply also reads the events before it into a queue, and poll() does not report those. So
+        // handle the queue first.
         for (auto event = next_event(); event; event = next_event()) {
             bool may_have_moved = false;
             for (; event; event = next_event()) follow(*event, has_changed, may_have_moved);
@@ -350,7 +353,8 @@ class X11Capture : public Capture {
             has_changed |= look_at_window();
     }
 
-    // Whether the change is on the captured screen: the server reports changes of all screens together.
+    // Whether the change is on the captured screen, because the server reports changes of all screens
+    // together.
     bool take_damage() {
         auto parts = window ? xcb_xfixes_region_t(XCB_NONE) : xcb_generate_id(connection);
         if (parts) xcb_xfixes_create_region(connection, parts, 0, nullptr);
@@ -376,7 +380,8 @@ class X11Capture : public Capture {
         return true;
     }
 
-    // A new window manager gives the window another frame. After one has ended, the window has none.
+    // A new window manager gives the window a new frame. If the window manager has ended, the window has no
+    // frame.
     bool take_new_frame() {
         xcb_damage_destroy(connection, damage);
         window.emplace(*screen, client);
@@ -418,8 +423,8 @@ class X11Capture : public Capture {
     std::thread thread;
 };
 
-// Lists the windows of other programs, the topmost first, without panels, menus and other things that people
-// would not call a window.
+// Lists the windows of other programs, the topmost first. Panels, menus and other things that users would not
+// call a window are left out.
 class WindowList {
   public:
     explicit WindowList(X11Pictures& pictures) : screen(pictures) {}
@@ -494,7 +499,7 @@ class WindowList {
         return icon.width > 0 ? icon : plain_icon(window);
     }
 
-    // Returns the smallest icon that need not be enlarged, else the largest.
+    // Returns the smallest icon that is large enough. If there is none, returns the largest.
     Image coloured_icon(xcb_window_t window) {
         auto reply = property(window, "_NET_WM_ICON", largest_icon);
         auto rest = items<std::uint32_t>(reply.get());
@@ -596,7 +601,7 @@ class X11CaptureSystem : public CaptureSystem {
 }  // namespace
 
 std::unique_ptr<CaptureSystem> make_capture_system() {
-    // On Wayland there may be an X server for programs that need one. But it shows nothing of the screen.
+    // On Wayland there may be an X server for older programs. But it does not contain the screen's picture.
     if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland)
         return make_desktop_capture_system();
     return std::make_unique<X11CaptureSystem>();

@@ -26,7 +26,7 @@
 namespace kq {
 namespace {
 
-// Mouse buttons have numbers of their own; a key of the keyboard is its key code, at least 8.
+// Keys have their X key codes, which are at least 8. Mouse buttons have numbers from `first_mouse_button` on.
 using Button = std::uint32_t;
 constexpr Button first_mouse_button = 0x100;
 
@@ -36,7 +36,7 @@ std::optional<Button> mouse_button(KeyCode code) {
     return found == buttons.end() ? std::nullopt : std::optional(first_mouse_button + found->second);
 }
 
-// The symbols on a key with this virtual-key code.
+// Returns the symbols of the key with this virtual-key code.
 std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
     if (code >= character_key) {
         auto symbol = xkb_utf32_to_keysym(code -= character_key);
@@ -75,8 +75,8 @@ std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
 
 std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::size_t layout) {
     const auto wanted = symbols_of(code);
-    // X does not say in which column a key's third layout begins. It is the last layout, and most layouts
-    // have four columns.
+    // X does not report in which column a key's third layout begins. That layout is the last one, and most
+    // layouts have four columns.
     auto third_of = [&](std::size_t row) {
         auto end = table.columns;
         while (end > 8 && table.symbols[row + end - 1] == XCB_NO_SYMBOL) --end;
@@ -94,11 +94,11 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
         }
         return found;
     };
-    // A key may have several symbols, which all name the same key. X may also list some of them on extra
-    // keys, which hardly any keyboard has.
+    // Several symbols can stand for the same key. X may list some of them on additional keys, which hardly
+    // any keyboard has.
     if (code < character_key && wanted.size() > 1) return find(0, 4);
-    // If the user has given Caps Lock another function, the key at its usual place counts. Symbols with Shift
-    // are not searched, because other keys may have Caps Lock there.
+    // If the user has changed the function of Caps Lock, use the key at its usual position. Symbols with
+    // Shift are not searched, because other keys may have Caps Lock there.
     if (code == 0x14) {
         auto found = find(0, 1);
         return found.empty() ? std::vector<std::uint32_t>{66} : found;
@@ -111,7 +111,7 @@ std::vector<std::uint32_t> keys_for(KeyCode code, const KeyTable& table, std::si
             if (auto found = find(column + shift, column + shift + 1); !found.empty()) return found;
     }
     auto found = find(4, table.columns);
-    // Most layouts give F13 to F24 other symbols. Their key codes are the same on all keyboards.
+    // In most layouts, F13 to F24 have other symbols. But their key codes are the same on all keyboards.
     if (found.empty() && code >= 0x7c && code <= 0x87) return {191 + code - 0x7c};
     return found;
 }
@@ -165,7 +165,8 @@ class X11Keyboard : public Keyboard {
         }
     }
 
-    // Whether the X server has stopped answering. It is asked once a second while a watched key is down.
+    // Whether the X server has stopped answering. While a watched key is pressed, the X server gets a request
+    // every second.
     bool is_screen_silent() {
         auto now = std::chrono::steady_clock::now();
         void* answer = nullptr;
@@ -234,8 +235,8 @@ class X11Keyboard : public Keyboard {
             connection, xcb_input_xi_query_pointer(connection, root, device->deviceid), nullptr));
     }
 
-    // Asks for the layout in use, because X does not report when it changes. X leaves `effective` empty in
-    // this reply.
+    // Asks for the current layout, because X does not report its changes. X leaves `effective` empty in this
+    // reply.
     std::size_t layout_in_use() {
         auto pointer = ask_pointer();
         if (!pointer) return 0;
@@ -320,13 +321,13 @@ class X11Keyboard : public Keyboard {
 
     // Only the keyboard's thread uses the following members.
     Watch current;
-    // For each layout, the watched keys that a button stands for.
+    // For each layout: the watched keys that each button stands for.
     std::array<std::map<Button, std::set<KeyCode>>, 3> meanings;
-    // The pressed buttons, and what each meant when it went down.
+    // The pressed buttons, and the keys for which each of them stood when it was pressed.
     std::map<Button, std::set<KeyCode>> pressed;
     std::set<KeyCode> reported;
     bool is_in_front = false, screen_hangs = false;
-    std::optional<unsigned> question;  // number of the request that waits for its reply
+    std::optional<unsigned> question;  // number of the request that has no reply yet
     std::chrono::steady_clock::time_point asked;
 
     std::mutex lock;
@@ -344,13 +345,13 @@ class NoKeyboard : public Keyboard {
 }  // namespace
 
 std::unique_ptr<Keyboard> make_keyboard() {
-    // On Wayland the X server sees keys only while one of its own windows is in front: it would miss the
-    // release of a talk key, and the microphone would stay open.
+    // On Wayland the X server receives keys only while a window that uses X has the focus. It would miss the
+    // release of a push-to-talk key, and the microphone would stay open.
     if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland) {
         log_info("[hotkeys] Wayland shows keys only to the window in front");
         return make_desktop_keyboard();
     }
-    // Since XInput 2.1 the events come even when another program has grabbed the keyboard.
+    // Since XInput 2.1, events arrive even if another program has grabbed the keyboard.
     auto connection = xcb_connect(nullptr, nullptr);
     if (!xcb_connection_has_error(connection) && xcb_get_extension_data(connection, &xcb_input_id)->present) {
         auto version = owned(xcb_input_xi_query_version_reply(

@@ -24,7 +24,7 @@ std::unique_ptr<X11Pictures> X11Pictures::open() {
     if (xcb_connection_has_error(server)) return nullptr;
     if (!has(server, xcb_composite_id) || !has(server, xcb_damage_id) || !has(server, xcb_xfixes_id))
         return nullptr;
-    // These extensions refuse all requests until they are told which version the client knows.
+    // These extensions refuse all requests until the client has told them which version it uses.
     auto composite = xcb_composite_query_version(server, 0, 4);
     auto damage = xcb_damage_query_version(server, 1, 1);
     auto fixes = xcb_xfixes_query_version(server, 5, 0);
@@ -141,7 +141,7 @@ void X11Pictures::draw_pointer(const Pointer& pointer) {
         for (int column = 0; column < shape->width; ++column) {
             int x = pointer.x + column, y = pointer.y + row;
             if (x < 0 || y < 0 || x >= width || y >= height) continue;
-            // The pointer's colours are premultiplied by its opacity.
+            // The colours of the pointer are already multiplied by its opacity.
             std::uint32_t point = points[row * shape->width + column];
             std::uint32_t shines_through = 255 - (point >> 24);
             std::uint8_t* below = memory + 4 * (std::size_t(y) * std::size_t(width) + std::size_t(x));

@@ -16,10 +16,10 @@ struct Area {
     bool operator==(const Area&) const = default;
 };
 
-// A connection to the X server that reads what it shows. One thread at a time.
+// Reads pictures of the screen and its windows from the X server. Only one thread at a time may use it.
 class X11Pictures {
   public:
-    // Returns nothing if there is no X server, or if it does not let programs see each window by itself.
+    // Returns null if there is no X server, or if it does not provide separate pictures of windows.
     static std::unique_ptr<X11Pictures> open();
     ~X11Pictures() { free_memory(); }
     X11Pictures(const X11Pictures&) = delete;
@@ -32,22 +32,22 @@ class X11Pictures {
         xcb_atom_t name = XCB_NONE;
         Area area;
     };
-    std::vector<Monitor> monitors() const;  // the main one first
+    std::vector<Monitor> monitors() const;  // the main screen first
 
-    // Reads what is drawn in the area; valid until the next call. Returns nothing if that cannot be seen: a
-    // window has just gone, or has another size now.
+    // Reads the pixels in this area, which are valid until the next call. Returns nullopt if they cannot be
+    // read, for example because the window has just closed or changed its size.
     std::optional<Pixels> read(xcb_drawable_t drawable, Area area);
 
-    // The mouse pointer as it lies over an area of the screen.
+    // The mouse pointer above an area of the screen.
     struct Pointer {
         bool is_there = false;
-        int x = 0, y = 0;  // measured from the corner of the area
+        int x = 0, y = 0;  // distance from the area's corner
         std::uint32_t shape = 0;
         bool operator==(const Pointer&) const = default;
     };
-    // With a window, finds the pointer only while it is over that window.
+    // If `window` is given, finds the pointer only while it is above that window.
     Pointer find_pointer(Area area, xcb_window_t window = XCB_NONE);
-    // Draws the pointer that was just found into the picture that was just read.
+    // Draws the pointer from the last `find_pointer` into the picture from the last `read`.
     void draw_pointer(const Pointer& pointer);
 
   private:
@@ -59,12 +59,12 @@ class X11Pictures {
     const xcb_screen_t* screen;
     std::unique_ptr<xcb_xfixes_get_cursor_image_reply_t, XcbFreed> shape;
 
-    bool shares_memory;  // with the server; a server on another computer sends the picture instead
+    bool shares_memory;  // shares memory with the server; otherwise the server sends each picture
     xcb_shm_seg_t segment = XCB_NONE;
     std::size_t size = 0;
     std::unique_ptr<xcb_get_image_reply_t, XcbFreed> sent;
     std::uint8_t* memory = nullptr;
-    int width = 0, height = 0;  // of the picture that was read last
+    int width = 0, height = 0;  // the last picture
 };
 
 }  // namespace kq

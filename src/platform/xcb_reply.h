@@ -27,8 +27,8 @@ inline xcb_atom_t atom_named(xcb_connection_t* connection, std::string_view name
     return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
 }
 
-// A property of a window that was requested from the X server; `answer` waits for the reply. Callers that
-// need several properties request all of them first.
+// A request for a property of a window, which has already been sent. `answer` waits for the reply. Callers
+// that need several properties should send all requests first.
 struct AskedProperty {
     xcb_connection_t* connection;
     xcb_get_property_cookie_t question;
