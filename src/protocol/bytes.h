@@ -6,12 +6,12 @@
 
 namespace kq {
 
-// Numbers on the wire are big-endian and take `count` bytes.
+// Appends a number in big-endian order, with `count` bytes.
 inline void put_number(std::string& bytes, std::uint64_t number, int count) {
     while (count-- > 0) bytes += char(number >> (8 * count));
 }
 
-// Reads fields one after another. Reading beyond the end gives zeros and empty texts, and `ok` turns false.
+// Reads fields one after another. After the end of the data, all fields are 0 or empty, and `ok` is false.
 struct ByteReader {
     std::string_view rest;
     bool ok = true;

@@ -11,22 +11,25 @@
 namespace kq {
 namespace {
 
-// A character and the letter that stands for it after a backslash.
+// Pairs of a special character and the letter that replaces it after a backslash.
 constexpr std::pair<char, char> escapes[] = {
     {'\\', '\\'}, {'/', '/'},  {' ', 's'},  {'|', 'p'},  {'\a', 'a'}, {'\b', 'b'},
     {'\t', 't'},  {'\n', 'n'}, {'\v', 'v'}, {'\f', 'f'}, {'\r', 'r'},
 };
 
-// Properties that a command about several people gives only in its first entry, for all of them.
+// If a command is about several people, only its first entry contains these properties. They apply to all
+// entries.
 constexpr std::string_view inherited[] = {"cfid",      "ctid",        "reasonid",  "reasonmsg",
                                           "invokerid", "invokername", "invokeruid"};
 
-// No honest server sends this many entries. The limit stops a hostile text that consists of separators only.
+// Real servers never send this many entries. The limit protects against a hostile text that contains only
+// separators.
 constexpr std::size_t max_entries = 100'000;
 constexpr std::size_t max_properties = 1'000,
-                      longest_name = 256;  // limits for one entry; honest ones have some dozens of properties
-// Each entry gets a copy of the name and of the inherited properties: a long first entry must not fill the
-// memory.
+                      // limits for one entry; real entries have only some dozens of properties
+    longest_name = 256;
+// The name and the inherited properties are copied into each entry. Without this limit, a long first entry
+// could fill the memory.
 constexpr std::size_t max_copied_bytes = 32 << 20;
 
 std::string_view cut(std::string_view& text, char separator) {
@@ -36,8 +39,8 @@ std::string_view cut(std::string_view& text, char separator) {
     return piece;
 }
 
-// Reads the entries of a command text. They mostly have the same names in the same order, so these are sorted
-// only once.
+// Reads the entries of a command text. Most entries have the same names in the same order, so the names are
+// sorted only once.
 class EntryReader {
   public:
     PropertyMap read(std::string_view text) {
@@ -50,7 +53,7 @@ class EntryReader {
         }
         if (!std::ranges::equal(words | std::views::keys, names)) sort();
         PropertyMap params;
-        for (auto i : order)  // if a name occurs twice, its last value counts
+        for (auto i : order)  // if a name occurs twice, its last value is used
             params.insert_or_assign(params.end(), std::string(names[i]), unescape_value(words[i].second));
         return params;
     }
@@ -66,7 +69,7 @@ class EntryReader {
     }
 
     std::vector<std::pair<std::string_view, std::string_view>> words;  // names and values of this entry
-    std::vector<std::string_view> names;  // names of the entry that was sorted last
+    std::vector<std::string_view> names;  // names of the entry that was last sorted
     std::vector<std::size_t> order;
 };
 
@@ -98,7 +101,7 @@ std::vector<Command> parse_commands(std::string_view text) {
             found != commands[0].params.end() && !found->second.empty())
             common.emplace_back(*found);
 
-    // The return code of the request. All entries of the answer get it.
+    // The return code of the request, which is copied into all entries of the answer.
     std::string code;
     if (auto found = commands[0].params.find("return_code"); found != commands[0].params.end())
         code = found->second;
@@ -112,8 +115,8 @@ std::vector<Command> parse_commands(std::string_view text) {
         if (entry.empty()) continue;
         commands.push_back({name, entries.read(entry)});
         if (!code.empty()) commands.back().params.emplace("return_code", code);
-        // Only entries about people inherit. In other lists each entry has its own values: the person who
-        // made the first ban has not made them all.
+        // Only entries about people inherit properties. In a list of bans, for example, the author of the
+        // first ban is not the author of all bans.
         if (auto& params = commands.back().params; params.contains("clid"))
             params.insert(common.begin(), common.end());
     }

@@ -9,7 +9,8 @@
 
 namespace kq {
 
-// Short names first: most differ in their length, which is compared faster than their letters.
+// Compares the lengths of names first, because that is faster than comparing letters, and most names have
+// different lengths.
 struct ShorterName {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const {
@@ -17,25 +18,25 @@ struct ShorterName {
     }
 };
 
-// One record of the protocol: property names ("client_nickname") and their texts, unescaped. Everything that
-// is looked up by names or numbers from a server is in a sorted map, not in a hash table: a hostile server
-// could choose names that all collide, and each lookup would take minutes.
+// A record of the protocol: the names of properties, like "client_nickname", and their unescaped texts. This
+// is a sorted map and not a hash table, like all maps whose keys come from a server. A hostile server could
+// choose names that all collide in a hash table, and each look-up would take minutes.
 using PropertyMap = std::map<std::string, std::string, ShorterName>;
 
-// One entry of a command text. All entries of a text get its name. If the text begins with a parameter
-// instead of a name, the whole first word ("cid=1") is taken for the name.
+// One entry of a command text. All entries of the text have the same name. If the text begins with a
+// parameter like "cid=1" and not with a name, that whole word counts as the name.
 struct Command {
     std::string name;
     PropertyMap params;
 };
 
-// Parameters in the order in which they are sent. The key "|" starts the next entry; an empty value stands
-// for the key alone.
+// Parameters in the order in which they are sent. The key "|" begins the next entry. If a value is empty,
+// only the key is sent.
 using Parameters = std::vector<std::pair<std::string, std::string>>;
 
-// Reads one command text; switch words ("-uid") become keys without value. Later entries about people inherit
-// who did what to whom (cfid, ctid, reasonid, reasonmsg, invokerid, invokername, invokeruid) from the first
-// entry.
+// Reads one command text. Switches like "-uid" become keys without a value. In a list of people, the later
+// entries inherit some properties from the first one: cfid, ctid, reasonid, reasonmsg, invokerid, invokername
+// and invokeruid.
 std::vector<Command> parse_commands(std::string_view text);
 
 std::string build_command_text(std::string_view name, const Parameters& params,
@@ -44,12 +45,12 @@ std::string build_command_text(std::string_view name, const Parameters& params,
 std::string escape_value(std::string_view value);
 std::string unescape_value(std::string_view value);
 
-// Why a client was moved or went away: the "reasonid" of a notification.
+// Why a client has changed its channel or left: the "reasonid" of a notification.
 struct Reason {
     enum : std::int64_t {
         by_himself = 0,
         moved = 1,
-        subscribed = 2,  // they were there all the time, and the user sees them only now
+        subscribed = 2,  // the client was there before, but the user sees it only now
         timed_out = 3,
         kicked_from_channel = 4,
         kicked = 5,

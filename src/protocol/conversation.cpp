@@ -11,23 +11,25 @@ using std::chrono::microseconds;
 
 constexpr std::size_t piece_header_size = 6;
 constexpr std::size_t max_piece_size = max_payload_size - piece_header_size;
-constexpr std::uint64_t max_window = 256;  // pieces; the receiver keeps at most this many early ones
-// If the other side is this far behind, the wire is closed.
+// in pieces; the receiver stores at most this many that arrive early
+constexpr std::uint64_t max_window = 256;
+// If the other side has not confirmed this many bytes, the connection is closed.
 constexpr std::size_t max_queued_bytes = 32 << 20;
-constexpr int group_size = 8;         // pieces; the quickest answer in a group shows the network's delay
-constexpr auto longest_queue = 20ms;  // delay that our pieces may cause by filling queues in the network
-// The wire is dead when a piece has been sent this often without an answer, but not before this time: on a
-// narrow line the attempts follow each other quickly, while the line still carries other pieces.
+constexpr int group_size = 8;  // in pieces; the quickest answer in a group shows the network's own delay
+// the largest delay that our data may cause by filling queues in the network
+constexpr auto longest_queue = 20ms;
+// If a piece was sent this often without an answer, the connection is lost, but not before `least_patience`.
+// On a slow line the attempts follow each other quickly, while the line is still busy with other pieces.
 constexpr int max_attempts = 25;
 constexpr auto least_patience = 45s;
 
 constexpr auto ping_interval = 1s;
-// If no packet has come for this long, pings are sent more often, so that packet loss alone does not end the
-// wire.
+// If no packet has arrived for this long, pings are sent more often. Otherwise a few lost packets could end
+// the connection.
 constexpr auto anxious_after = 2s;
 constexpr auto anxious_interval = 250ms;
 constexpr auto silence_limit = 6s;
-constexpr auto time_to_prove_life = 2s;  // longer if answers usually take long
+constexpr auto time_to_prove_life = 2s;  // longer if answers are usually slow
 constexpr auto longest_resend_delay = 2s;
 constexpr auto good_bye_time = 2s;
 
@@ -89,8 +91,8 @@ Result<> Conversation::send_voice(const VoicePacket& voice, WireTime time) {
 
 void Conversation::doubt(WireTime time, bool way_has_changed) {
     now = time;
-    // The other side is being tested already. Only a changed network starts the test anew: attackers could
-    // forge the other reasons again and again.
+    // The connection is already being tested. Only a change of the network starts the test again, because
+    // attackers could fake all other reasons again and again.
     if (prove_life_by != WireTime::max() && !way_has_changed) return;
     doubted_at = now;
     prove_life_by = now + std::max<Duration>(time_to_prove_life, 3 * ping);
@@ -107,7 +109,8 @@ void Conversation::finish(Error reason) {
     output.arrivals.push_back(WireOutput::Closed{std::move(reason)});
 }
 
-// Sends every piece that is due, the oldest first, with no more than `window` on their way at once.
+// Sends all pieces that are due, the oldest first. At most `window` pieces may be unconfirmed at the same
+// time.
 void Conversation::send_pieces() {
     double on_the_way = 0;
     bool lost = false;
@@ -136,7 +139,7 @@ void Conversation::send_pieces() {
         payload += piece.bytes;
         send(PacketType::command, payload);
     }
-    if (lost) send_less(16);  // not below 16 pieces: some lines lose packets all the time
+    if (lost) send_less(16);  // at least 16 pieces, because some lines lose packets all the time
 }
 
 void Conversation::send_less(double at_least) {
@@ -180,7 +183,8 @@ void Conversation::read_stream(std::string_view bytes) {
     stream.erase(0, stream.size() - reader.rest.size());
 }
 
-// Sends the number of the next missing piece, then a bit for each piece after it: 1 = it has come early.
+// Sends the number of the next missing piece, and a bit for each piece after it: 1 = this piece has already
+// arrived.
 void Conversation::send_acknowledgement() {
     std::string payload;
     put_number(payload, next_piece, piece_header_size);
@@ -210,7 +214,7 @@ void Conversation::read_acknowledgement(std::string_view payload) {
     };
     for (std::size_t i = 0; i < pieces.size() && first_piece + i < next; ++i) mark(pieces[i]);
 
-    std::uint64_t last = 0;  // index of the last early piece
+    std::uint64_t last = 0;  // index of the last piece that has arrived early
     for (std::size_t bit = 0; bit < reader.rest.size() * 8; ++bit) {
         if (!(reader.rest[bit / 8] >> (bit % 8) & 1) || next + 1 + bit < first_piece) continue;
         auto place = next + 1 + bit - first_piece;
@@ -218,8 +222,8 @@ void Conversation::read_acknowledgement(std::string_view payload) {
         mark(pieces[place]);
         last = place;
     }
-    // Fast retransmit: if three later pieces have arrived, a piece is lost, unless answer times vary that
-    // much. It is sent again at once.
+    // Fast retransmit: if three later pieces have arrived, this one is probably lost, so it is sent again at
+    // once. If answer times vary strongly, it may only be late, so wait longer.
     for (std::size_t i = 0; i + 3 <= last; ++i)
         if (!pieces[i].arrived && now - pieces[i].sent_at >= ping + 2 * ping_deviation)
             pieces[i].resend_at = now;
@@ -245,11 +249,11 @@ std::uint64_t Conversation::stamp(WireTime time) const {
 void Conversation::read_pong(std::string_view payload) {
     ByteReader reader{payload};
     auto sent = reader.number(8), age = stamp(now) - sent;
-    // This pong answers no ping of ours.
+    // This pong does not answer any ping of ours.
     if (!reader.ok || age > std::uint64_t(microseconds(silence_limit).count())) return;
     learn_ping(microseconds(age));
-    // Only the answer to a new ping proves that the other side is there: its packets may still arrive when
-    // ours no longer do.
+    // Only the answer to a new ping proves that the other side still receives our packets. It may still send
+    // packets even if ours no longer arrive.
     if (sent >= stamp(doubted_at)) prove_life_by = WireTime::max();
 }
 
@@ -304,7 +308,7 @@ void Conversation::keep_alive() {
         std::string payload;
         put_number(payload, stamp(now), 8);
         send(PacketType::ping, payload);
-        quickest_answer += 1ms;  // forget it slowly: the network's delay may have grown
+        quickest_answer += 1ms;  // raise this value slowly, because the network's delay may have grown
         bool is_anxious = now - last_received >= anxious_after || prove_life_by != WireTime::max();
         next_ping = now + (is_anxious ? anxious_interval : ping_interval);
 
@@ -333,7 +337,7 @@ WireOutput Conversation::take_output() {
     if (std::exchange(acknowledgement_due, false)) send_acknowledgement();
     if (!closed && good_bye_by != WireTime::max()) {
         if (pieces.empty() || now >= good_bye_by) {
-            // Sent three times, as nobody acknowledges a "close".
+            // Sent three times, since the other side does not confirm a "close".
             for (int i = 0; i < 3; ++i) send(PacketType::close, {});
             finish({"Getrennt"});
         }

@@ -14,9 +14,9 @@ struct SessionKeys {
     std::string sending, receiving;
 };
 
-// The part of a wire after the opening, when both ends share their keys; the same for client and server. Lost
-// commands are sent again, and fewer at a time on a busy line (congestion control). Callers use it like a
-// `Wire`.
+// The part of a connection after the handshake, when both sides have the same keys. It is the same for the
+// client and the server. Lost commands are sent again. If the line is busy, fewer are sent at the same time
+// (congestion control). It has the same functions as a `Wire`.
 class Conversation {
   public:
     static constexpr std::size_t max_command_size = 4 << 20;
@@ -38,10 +38,10 @@ class Conversation {
   private:
     using Duration = WireTime::duration;
 
-    // The commands of one direction form one stream of bytes, which travels in numbered pieces.
+    // The commands in one direction form a stream of bytes. It is sent in numbered pieces like this one.
     struct Piece {
         std::string bytes;
-        int sent = 0;  // how many times it was sent
+        int sent = 0;  // how often the piece was sent
         WireTime first_sent_at, sent_at, resend_at;
         bool arrived = false;
     };
@@ -56,7 +56,8 @@ class Conversation {
     void read_piece(std::string_view payload);
     void read_stream(std::string_view bytes);
     void read_acknowledgement(std::string_view payload);
-    std::uint64_t stamp(WireTime time) const;  // the time that a ping carries, and its answer returns
+    // the time as a ping contains it; the answer returns the same number
+    std::uint64_t stamp(WireTime time) const;
     void read_pong(std::string_view payload);
     void learn_ping(Duration time);
     void wake_by(WireTime time) { output.wake_at = std::min(output.wake_at, time); }
@@ -68,20 +69,21 @@ class Conversation {
     WireTime good_bye_by = WireTime::max();  // set by close()
 
     // Sending commands
-    std::deque<Piece> pieces;  // not acknowledged yet; the last one may still grow until it is sent
+    std::deque<Piece> pieces;  // not confirmed yet; the last piece may still grow until it is sent
     std::uint64_t first_piece = 0;
     std::size_t queued_bytes = 0;
-    double window = 10;      // pieces that may be on their way at once
-    double slow_from = 256;  // from this size on the window grows slowly
+    double window = 10;      // how many unconfirmed pieces are allowed
+    double slow_from = 256;  // above this size, the window grows only slowly
     WireTime last_shrink;
-    // If all pieces of a group were slow, a queue has built up on the way, and it delays the voice, too.
+    // If all pieces of a group were slow, a queue has formed somewhere in the network. It delays the voice,
+    // too.
     Duration quickest_answer = std::chrono::hours(1), quickest_of_group = Duration::max();
     int group = 0;
 
     // Receiving commands
     std::uint64_t next_piece = 0;
     std::map<std::uint64_t, std::string> early_pieces;
-    std::string stream;  // the beginning of a command that is not complete yet
+    std::string stream;  // the beginning of an incomplete command
     bool acknowledgement_due = false;
 
     // Life signs

@@ -61,7 +61,7 @@ Result<std::string> export_identity(const Identity& identity) {
 Result<Identity> import_identity(std::string_view text) {
     text = trim(text);
     if (text.empty()) return fail("failure.keyMissing");
-    // A key may itself begin like an exported text, "2V...", so it is tried first.
+    // A key may begin like an exported identity, "2V...". So try first whether the text is a key.
     if (auto key = PrivateKey::from_text(text)) return Identity{key->text()};
     Identity identity;
     if (auto digits = text.find_first_not_of("0123456789");

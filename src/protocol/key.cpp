@@ -12,8 +12,8 @@
 namespace kq {
 namespace {
 
-// Keys of other kinds can have numbers of any size. The limit keeps out those that would take hours to
-// calculate with.
+// Other kinds of keys can contain numbers of any size. This limit refuses keys with which a calculation would
+// take hours.
 constexpr std::size_t longest_text = 4000;
 
 const Botan::EC_Group& group() {

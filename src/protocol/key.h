@@ -18,13 +18,14 @@ class PrivateKey {
     static constexpr std::size_t public_key_size = 33;
 
     static PrivateKey generate();
-    // Reads the form that `text` writes, or PKCS #8 (Base64 or PEM).
+    // Reads a text from `text()`, or a key in PKCS #8 format (Base64 or PEM).
     static Result<PrivateKey> from_text(std::string_view text);
-    std::string text() const;  // Base64 of the 32-byte number; secret
+    std::string text() const;  // the 32-byte number in Base64; secret
 
-    std::string public_key() const;  // the compressed point
+    std::string public_key() const;  // as a compressed point
 
-    // 32 bytes that only the owners of the two keys can calculate. Fails when `other` is no public key.
+    // Returns 32 bytes that only the owners of the two keys can calculate. Fails if `other` is not a public
+    // key.
     Result<std::string> agree_with(std::string_view other) const;
 
   private:

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t secret_size = 32;
 
-// Derives two secrets from a new one and the chain, which depends on all earlier steps.
+// Derives two secrets from a new secret and the chain. The chain depends on all earlier steps.
 std::pair<std::string, std::string> derive(std::string_view chain, std::string_view secret) {
     auto both =
         Botan::KDF::create_or_throw("HKDF(SHA-256)")
@@ -53,7 +53,7 @@ Handshake::Handshake(std::string_view packets, std::string_view fresh_key)
     chain = hash;
     mix_public(packets);
     mix_public(fresh_key);
-    mix_public({});  // the Noise framework puts a payload into the first message; ours is empty
+    mix_public({});  // the Noise framework allows data in the first message; ours contains none
 }
 
 void Handshake::mix_public(std::string_view bytes) {

@@ -7,7 +7,7 @@
 namespace kq {
 namespace {
 
-constexpr std::uint8_t spurt_flag = 0x10;  // the other three bits beside the type must be 0
+constexpr std::uint8_t spurt_flag = 0x10;  // the other three bits next to the packet's type must be 0
 
 std::unique_ptr<Botan::AEAD_Mode> make_cipher(std::string_view key, Botan::Cipher_Dir direction) {
     auto cipher = Botan::AEAD_Mode::create_or_throw("AES-128/EAX", direction);
@@ -17,7 +17,7 @@ std::unique_ptr<Botan::AEAD_Mode> make_cipher(std::string_view key, Botan::Ciphe
 
 }  // namespace
 
-// Botan's own kind of buffer, kept so that no packet needs a new one.
+// Botan needs its own kind of buffer. It is reused, so that packets need no new memory.
 struct Sealer::Buffer {
     Botan::secure_vector<std::uint8_t> bytes;
 };
@@ -92,7 +92,7 @@ std::string Sealer::seal(PacketHeader header, std::string_view payload) {
     std::string packet;
     packet.reserve(header_size + payload.size() + tag_size);
     put_header(packet, header);
-    // The header is the nonce: it never repeats, and the tag protects it with the rest.
+    // The header is the nonce. It never repeats, and the authentication tag also protects it.
     cipher->start(raw(packet), packet.size());
     auto& bytes = buffer->bytes;
     bytes.assign(raw(payload), raw(payload) + payload.size());
@@ -114,7 +114,8 @@ bool Opener::is_new(std::uint64_t id) const {
 
 void Opener::remember(std::uint64_t id) {
     if (id > highest_id) {
-        // Clear the bits of the ids in between: they stood for older packets, which are too old by now.
+        // Clear the bits of the ids between the old and the new highest id. They belonged to older packets,
+        // which are now too old to be accepted.
         auto first = std::max(highest_id + 1, id < window ? 0 : id - window + 1);
         for (auto i = first; i < id; ++i) seen[i % window / 64] &= ~(std::uint64_t(1) << (i % 64));
         highest_id = id;

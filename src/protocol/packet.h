@@ -16,7 +16,7 @@ class AEAD_Mode;
 
 namespace kq {
 
-// The bytes of every packet; README.md beside this file has the whole format.
+// Functions for the bytes of a packet. README.md in this folder describes the whole format.
 
 constexpr std::size_t max_packet_size = 1200;
 constexpr std::size_t header_size = 9;
@@ -24,7 +24,7 @@ constexpr std::size_t tag_size = 16;
 constexpr std::size_t max_payload_size = max_packet_size - header_size - tag_size;
 
 enum class PacketType : std::uint8_t {
-    hello = 0,  // the opening: these four are not encrypted, nor is "introduce"
+    hello = 0,  // the first four packets of a connection; these and "introduce" are not encrypted
     puzzle = 1,
     open = 2,
     accept = 3,
@@ -46,14 +46,15 @@ struct PacketHeader {
 };
 
 void put_header(std::string& packet, const PacketHeader& header);
-std::optional<PacketHeader> read_header(std::string_view packet);  // none = no packet of this protocol
+std::optional<PacketHeader> read_header(std::string_view packet);  // nullopt = not a packet of this protocol
 
-// The part of a voice or whisper packet after the header. Too much for one packet is an error.
+// Returns the content of a voice or whisper packet, without the header. Fails if it does not fit into one
+// packet.
 Result<std::string> voice_payload(const VoicePacket& voice);
 std::optional<VoicePacket> read_voice(const PacketHeader& header, std::string_view payload);
 
-// Encrypts the packets of one direction. Each packet gets a new id, so that a key is never used twice with
-// one id.
+// Encrypts all packets of one direction. Each packet gets a new id, because a key must never be used twice
+// with the same id.
 class Sealer {
   public:
     explicit Sealer(std::string_view key);
@@ -69,7 +70,7 @@ class Sealer {
     std::uint64_t next_id = 0;
 };
 
-// Decrypts the packets of a `Sealer` that has the same key. A packet that comes twice is opened only once.
+// Decrypts the packets from a `Sealer` with the same key. A repeated packet is accepted only once.
 class Opener {
   public:
     struct Packet {
@@ -81,20 +82,20 @@ class Opener {
     Opener(Opener&&) noexcept;
     Opener& operator=(Opener&&) noexcept;
     ~Opener();
-    std::optional<Packet> open(std::string_view packet);  // none: forged, damaged or seen before
+    std::optional<Packet> open(std::string_view packet);  // nullopt = fake, damaged or repeated
 
     std::uint64_t highest_id = 0;
     std::uint64_t opened = 0;  // number of packets so far
 
   private:
-    static constexpr std::uint64_t window = 4096;  // packets that are this far behind the newest are dropped
+    static constexpr std::uint64_t window = 4096;  // packets that are older than this are dropped
     bool is_new(std::uint64_t id) const;
     void remember(std::uint64_t id);
 
     struct Buffer;
     std::unique_ptr<Botan::AEAD_Mode> cipher;
     std::unique_ptr<Buffer> buffer;
-    std::array<std::uint64_t, window / 64> seen{};  // a ring of bits, one for each id of the window
+    std::array<std::uint64_t, window / 64> seen{};  // a ring with a bit for each id in the window
 };
 
 }  // namespace kq

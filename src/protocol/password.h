@@ -5,18 +5,20 @@
 
 namespace kq {
 
-// What a server stores instead of a password: "" for blanks and the placeholder texts "Serverpasswort" and
-// "optional", else Base64 of the SHA-1 of the trimmed text. The password can be worked out from it, so send
-// it only to the server that the password is for.
+// Returns the hash that a server stores for a password. For spaces and for the placeholder texts
+// "Serverpasswort" and "optional" it is "". Otherwise it is the SHA-1 of the trimmed text in Base64. The
+// password can be calculated from its hash, so send the hash only to the server for which the user has
+// entered the password.
 std::string hash_password(std::string_view password);
 
-// At login the client does not send the hash, but proves that it knows it. An impostor who answers in the
-// server's place can do nothing with that proof, on this wire or another.
+// The client does not send the hash to log in, but proves that it knows it. If an attacker pretends to be the
+// server, that proof is useless for them, in this connection and in any other.
 
-// Takes a fortieth of a second on purpose, so that nobody can try many passwords: run it on the thread pool.
-// `server_key` is the server's lasting public key. Returns "" for an empty hash.
+// Needs 25 ms of processor time on purpose, so that attackers cannot try many passwords. So run it on the
+// thread pool. `server_key` is the server's permanent public key. Returns "" if the hash is empty.
 std::string password_key(std::string_view hash, std::string_view server_key);
-// `transcript` is that of the wire. Returns "" for an empty key, which means: no password.
+// `transcript` comes from the connection's `Wire`. Returns "" if the key is empty, which means that there is
+// no password.
 std::string password_proof(std::string_view key, std::string_view transcript);
 
 }  // namespace kq

@@ -15,9 +15,9 @@ class AEAD_Mode;
 
 namespace kq {
 
-// Encrypts or decrypts a file during its transfer, so that nobody on the way can read, change, truncate or
-// replace it. The pieces are sealed and numbered, and the last one is marked. Each end of a transfer has its
-// own object. See "Files" in README.md.
+// Encrypts or decrypts a file while it is transferred. So an attacker in the network cannot read, change,
+// shorten or replace it. The file is sent in encrypted, numbered pieces, and the last one is marked. Each
+// side of a transfer needs its own object. See "Files" in README.md.
 class SealedPieces {
   public:
     static constexpr std::size_t key_size = 32, most_in_one = 65'536;

@@ -8,22 +8,23 @@ namespace kq {
 
 enum class Codec : std::uint8_t { opus_voice = 4, opus_music = 5 };
 
-// Who hears a whisper.
+// The people and channels that a whisper reaches.
 struct WhisperTargets {
     std::vector<std::uint64_t> channel_ids;
     std::vector<std::uint16_t> client_ids;
     bool operator==(const WhisperTargets&) const = default;
 };
 
-// One frame of somebody's voice.
+// 20 ms of a user's voice.
 struct VoicePacket {
-    std::uint16_t client_id = 0;  // who talks; set by the server, whatever the talker's client claims
-    std::uint16_t sequence = 0;   // counts up by one for each packet of a talker
+    // the talker; the server sets this id, so that clients cannot pretend to be others
+    std::uint16_t client_id = 0;
+    std::uint16_t sequence = 0;  // each packet of a talker has the next number
     Codec codec = Codec::opus_voice;
     bool whisper = false;
-    bool starts_spurt = false;  // set on the first packets of a spurt
-    std::string payload;        // one Opus frame; empty = the spurt has ended
-    WhisperTargets targets;     // of a whisper on its way to the server
+    bool starts_spurt = false;  // set for the first packets after a pause
+    std::string payload;        // an Opus frame; empty = the user has stopped talking
+    WhisperTargets targets;     // only for whispers to the server
     bool operator==(const VoicePacket&) const = default;
 };
 

@@ -9,15 +9,16 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// attempts to solve the puzzle in one step, which take about a millisecond
+// attempts to solve the puzzle in one call, which take about a millisecond
 constexpr int attempts_at_once = 4096;
-constexpr auto patience = 3s;  // then begin again: the server may have restarted, and forgotten the puzzle
-constexpr int highest_puzzle_level = 20;  // takes a quarter of a second; no honest server asks for more
+// after this time begin again, because the server may have restarted and forgotten the puzzle
+constexpr auto patience = 3s;
+constexpr int highest_puzzle_level = 20;  // takes a quarter of a second; real servers never ask for more
 
 }  // namespace
 
-// The client's side of the opening: says hello, solves the server's puzzle, learns who the server is, and
-// only then tells it who the user is. After that both sides share their keys.
+// The client's side of the handshake. It greets the server, solves its puzzle and checks the server's key.
+// Only then does it tell the server who the user is. After that, both sides have the same keys.
 class Opening {
   public:
     Opening(PrivateKey identity_, std::string known_server_, WireTime now)
@@ -60,7 +61,7 @@ class Opening {
         return output;
     }
 
-    std::string server_key, transcript;  // empty until the server has proved who it is
+    std::string server_key, transcript;  // empty until the server has proved its identity
 
   private:
     void say(std::string bytes, WireTime now) {
@@ -74,7 +75,8 @@ class Opening {
         ByteReader reader{datagram.substr(header_size + nonce_size)};
         auto level = int(reader.number(1));
         if (level > highest_puzzle_level) return false;
-        if (puzzle || packet != hello) return true;  // the puzzle is being solved, or solved already
+        // the client is already solving the puzzle, or has solved it
+        if (puzzle || packet != hello) return true;
         puzzle_level = level;
         asked = datagram;
         answer = opening_packet(PacketType::open, datagram.substr(header_size)) + fresh.public_key();
@@ -130,19 +132,19 @@ class Opening {
     WireTime give_up_at;
     std::optional<WireOutput::Closed> end;
 
-    std::string packet;  // sent again and again until the server answers
+    std::string packet;  // repeated until the server answers
     WireTime say_at, start_again_at;
     WireTime::duration pause;
 
-    std::optional<WorkMeter> puzzle;  // until it is solved
+    std::optional<WorkMeter> puzzle;  // set until the puzzle is solved
     int puzzle_level = 0;
     std::uint64_t solution = 0;
     std::string asked, answer;
 };
 
 struct Wire::State {
-    std::optional<Opening> opening;            // until the server's first packet under the shared keys
-    std::optional<Conversation> conversation;  // once there are keys
+    std::optional<Opening> opening;            // set until the server's first encrypted packet
+    std::optional<Conversation> conversation;  // set when both sides have the keys
     std::string peer_key, transcript;
     WireTime now;
 };

@@ -23,8 +23,8 @@ std::uint64_t WireServer::time_since_start(WireTime now) {
     return std::uint64_t(std::chrono::duration_cast<milliseconds>(now - *start).count());
 }
 
-// The cookie has the time, and a proof that this server has made it for this address, this puzzle level and
-// this nonce of the client.
+// Returns a cookie with the time and a signature. The signature proves that this server has created it for
+// this address, this puzzle level and this nonce of the client.
 std::string WireServer::cookie(std::string_view address, std::string_view nonce, int level,
                                std::uint64_t time) const {
     std::string bytes;
@@ -86,7 +86,8 @@ std::string WireServer::accept(std::string_view address, std::string_view datagr
     return answer;
 }
 
-// Reads "introduce", in which a guest proves the user's identity. Gives the new wire, or nothing.
+// Reads the packet "introduce", in which the client proves the user's identity. Returns the new connection,
+// or nullopt.
 std::optional<Wire> WireServer::meet(std::string_view address, std::string_view datagram, WireTime now) {
     for (auto known = guests.lower_bound({std::string(address), {}});
          known != guests.end() && known->first.first == address; ++known) {
@@ -94,7 +95,7 @@ std::optional<Wire> WireServer::meet(std::string_view address, std::string_view 
         auto beginning = opening_packet(PacketType::introduce, guest.accept.substr(header_size, nonce_size));
         if (!guest.handshake || !datagram.starts_with(beginning)) continue;
         ByteReader reader{datagram.substr(beginning.size())};
-        auto handshake = *guest.handshake;  // a copy: a forged packet must not spoil the original
+        auto handshake = *guest.handshake;  // a copy, because a fake packet must not change the original
         auto identity_key = handshake.open(reader.take(sealed_key_size));
         auto identity_secret = identity_key ? guest.fresh.agree_with(*identity_key) : fail("");
         if (!identity_secret) continue;

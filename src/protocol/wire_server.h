@@ -11,27 +11,28 @@
 
 namespace kq {
 
-// The server's side of the opening: it gets all datagrams that belong to no wire. It stores nothing about
-// clients until they have shown that they receive packets at their address, and have solved a puzzle.
+// The server's side of the handshake. It gets all datagrams that belong to no existing connection. Before it
+// stores anything about a client, the client must prove that it receives packets at its address, and solve a
+// puzzle. So attackers cannot fill the memory.
 class WireServer {
   public:
-    explicit WireServer(PrivateKey key);  // the server's lasting key, by which clients recognise it
+    explicit WireServer(PrivateKey key);  // the server's permanent key, by which clients recognise it
 
     struct Answer {
-        std::string datagram;      // to send back to the address, unless empty
-        std::optional<Wire> wire;  // a new wire; its output has "Opened"
+        std::string datagram;      // if not empty, send this back to the address
+        std::optional<Wire> wire;  // a new connection, whose output contains "Opened"
     };
-    // `address` is any text that tells senders apart.
+    // `address` is any text that is different for each sender.
     Answer receive(std::string_view address, std::string_view datagram, WireTime now);
 
-    int puzzle_level = 12;  // about 4,000 attempts, a millisecond for the client
+    int puzzle_level = 12;  // about 4,000 attempts, which take the client a millisecond
 
   private:
-    // A client that has solved its puzzle. Kept until its cookie is too old to be used again.
+    // A client that has solved its puzzle. It is stored until its cookie expires.
     struct Guest {
         std::string accept;
         PrivateKey fresh;
-        std::optional<Handshake> handshake;  // none once the client has introduced itself
+        std::optional<Handshake> handshake;  // nullopt after the client has proved its identity
         WireTime forget_at;
     };
 
@@ -44,7 +45,7 @@ class WireServer {
     PrivateKey key;
     std::string secret;
     std::optional<WireTime> start;
-    std::map<std::pair<std::string, std::string>, Guest> guests;  // by address and opening packet
+    std::map<std::pair<std::string, std::string>, Guest> guests;  // by address and first packet
     WireTime next_sweep;
 };
 

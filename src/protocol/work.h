@@ -11,8 +11,8 @@ class HashFunction;
 
 namespace kq {
 
-// Proof of work: the level of a number is how many zero bits SHA-256(subject, number) begins with. Finding a
-// number takes about 2^level attempts, checking it takes one.
+// Proof of work. A number's level is the count of zero bits at the beginning of SHA-256(subject, number). To
+// find a number takes about 2^level attempts, but to check it only one.
 class WorkMeter {
   public:
     explicit WorkMeter(std::string_view subject);  // fastest with at most 47 bytes

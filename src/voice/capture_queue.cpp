@@ -9,11 +9,11 @@ namespace {
 
 constexpr std::size_t seconds_until_rest = 2;
 constexpr std::size_t seconds_until_large_portions = 5;
-// How much sound from before the wake-up is kept. Listeners buffer this much before they play anything, so
-// that sending it all at once delays nothing.
+// When a voice wakes the reader, this much of the sound before it is still sent. Listeners buffer the same
+// amount before they play anything, so it causes no delay.
 constexpr std::size_t first_ms = 100;
-// What is left of a channel's peak a second later. Peaks have to fade, as one may have been the click of a
-// plug.
+// The share of a channel's peak that is left after a second. Peaks must fade, because one may have been the
+// click of a plug.
 constexpr float fading = 0.5f;
 
 }  // namespace
@@ -23,7 +23,8 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
     if (std::exchange(rate, format.rate) != format.rate) queue.clear();
     std::size_t channels = std::max(format.channels, 1u);
     if (resting) {
-        // The moments before the wake-up are needed when a voice opens the microphone, not when a key does.
+        // If a voice opens the microphone, the sound just before it is needed. If a key opens it, that sound
+        // is not.
         std::size_t wanted = of_interest > 0 ? rate * first_ms / 1000 : 0;
         std::size_t kept = wanted - std::min(wanted, samples.size() / channels);
         queue.drop(queue.size() - std::min(kept, queue.size()));
@@ -57,8 +58,8 @@ bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
 
     resting = dull > seconds_until_rest * rate;
     gap |= resting;
-    // An infinite `of_interest` means that no sound may open the microphone. So nobody may hear this sound,
-    // even if the user opens the microphone next.
+    // An infinite `of_interest` means that no sound may open the microphone. So delete this sound: nobody may
+    // hear it, even if the user opens the microphone next.
     if (resting && std::isinf(of_interest)) queue.clear();
     bool ready = has_frame(), hurry = dull <= seconds_until_large_portions * rate;
     guard.unlock();

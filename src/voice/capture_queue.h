@@ -12,28 +12,30 @@
 
 namespace kq {
 
-// The microphone's sound on its way from the sound system's thread to the one that processes it.
+// Passes the microphone's sound from the sound system's thread to the thread that processes it.
 //
-// People are silent most of the day. After two seconds without anything of interest the queue lets its reader
-// sleep, and keeps only the last moments, in which the next word may have begun.
+// People are silent most of the day. After two seconds without relevant sound, the queue lets the reading
+// thread sleep. It then stores only the last moments, in which the next word may have begun.
 class CaptureQueue {
   public:
-    // Never allocates. `of_interest` is how loud a sample must be to matter: 0 = all do, infinity = none.
-    // Returns what a `Record` callback returns.
+    // Adds sound without allocating memory. `of_interest` is how loud a sample must be to be relevant: 0 =
+    // all samples, infinity = none. Returns the value for a `Record` callback.
     bool push(std::span<const float> samples, AudioFormat format, float of_interest);
 
     struct Sound {
         std::vector<float> samples;  // mono
         std::uint32_t rate = 48000;
-        bool after_gap = false;  // some sound was left out between the last portion and this one
+        bool after_gap = false;  // some sound between the last block and this one is missing
     };
-    // Waits for at least 20 ms of sound and takes all there is; no samples when the time is up.
+    // Waits for at least 20 ms of sound and returns all sound in the queue. After a timeout it returns no
+    // samples.
     void take(Sound& sound, std::chrono::milliseconds patience);
-    void close();  // take() waits no more
+    void close();  // ends the waiting in take()
 
-    void clear();  // for a closed device: what comes next does not continue this sound
+    void clear();  // call this if the device was closed, since its next sound does not continue this one
 
-    std::size_t take_lost();  // how many samples have come too fast to be processed since the last call
+    // returns how many samples were lost since the last call, because they arrived too fast
+    std::size_t take_lost();
 
   private:
     bool has_frame() const;
@@ -41,11 +43,12 @@ class CaptureQueue {
     std::mutex lock;
     std::condition_variable changed;
     SampleQueue queue{48000};
-    // The recent peak of each channel. An audio interface has more channels than microphones: a channel with
-    // less than a tenth of the loudest peak only hisses, and would make the voice quieter.
+    // The recent peak of each channel. An audio interface has more channels than microphones. A channel
+    // without a microphone only contains noise, and would make the voice quieter in the mix. So channels with
+    // less than a tenth of the loudest peak are left out.
     std::array<float, 32> loudest{};
     std::uint32_t rate = 48000;
-    std::size_t dull = 0;  // samples since the last one of interest
+    std::size_t dull = 0;  // samples since the last relevant one
     bool resting = false, gap = false, closed = false;
     std::size_t lost = 0;
 };

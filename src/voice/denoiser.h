@@ -5,13 +5,13 @@
 
 namespace kq {
 
-// Noise suppression: a small neural network takes the noise out of speech, in chunks of 10 ms at 48 kHz.
+// Noise suppression: a small neural network removes noise from speech. It works on blocks of 10 ms at 48 kHz.
 class Denoiser {
   public:
     Denoiser();
     ~Denoiser();
 
-    // Replaces the chunk by its clean form and tells how likely it holds a voice, 0 to 1.
+    // Removes the noise from the block. Returns the probability that it contains a voice, 0 to 1.
     float process(std::span<float, 480> chunk);
 
   private:

@@ -18,7 +18,7 @@ Error broken(std::string_view side, const Error& reason) {
     return make_error(is_input ? "failure.microphone" : "failure.playback", {{"reason", reason}}, side);
 }
 
-// The device name within an id from the settings; empty = the default device.
+// Returns the device name from an id in the settings; empty = the default device.
 std::string_view chosen_name(std::string_view id) {
     std::string_view wanted = trim(id);
     if (wanted.empty() || wanted == "default" || wanted == "ma-default") return {};
@@ -26,7 +26,8 @@ std::string_view chosen_name(std::string_view id) {
     return id;
 }
 
-// All microphones that are plugged in, as the user knows them: one input device may have several.
+// Returns the names of all plugged-in microphones as users see them. One input device may have several
+// microphones.
 std::set<std::string> plugged_in(const AudioDevices& devices) {
     std::set<std::string> microphones(devices.inputs.begin(), devices.inputs.end());
     for (auto& device : devices.unplugged_inputs) microphones.erase(device);
@@ -46,7 +47,7 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
 
 bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
-    bool sounds = true;  // the rest of the last block may still have sound
+    bool sounds = true;  // true, because the rest of the last block may still contain sound
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {
             std::array<float, 480> left_block, right_block;
@@ -84,7 +85,7 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     {
         std::lock_guard guard(losses->lock);
         for (const std::string& reason : losses->reasons) log_warning(reason);
-        // Streams often die together: wait a second, then reopen them all at once.
+        // Several streams often fail together. So wait a second, and then open all of them again at once.
         if (!losses->reasons.empty() && !reopen_at) reopen_at = now + seconds(1);
         losses->reasons.clear();
     }
@@ -94,7 +95,7 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     const bool is_time = now - looked_at > seconds(2);
     if (is_time) looked_at = now;
     if (is_time && input) spoken_into = hearing;
-    // With push-to-talk no microphone hears users before they press their key.
+    // With push-to-talk, others hear no microphone before the user presses the key.
     silenced = !settings.push_to_talk && (silenced || (muted && input && connected));
     if (std::exchange(look_again, false) || is_told || were_lost) {
         const Choice before = std::exchange(chosen, choose(settings, is_told, now));
@@ -109,9 +110,9 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
         other_input |= microphone_wanted && !input && !chosen.input.empty();
         other_output |= !output && !chosen.output.empty();
     }
-    // If the user has chosen another microphone, the loudspeakers go on without a break, and the other way
-    // round. If they ask for reopening without another choice, something is wrong with the devices: reopen
-    // both.
+    // If the user has chosen another microphone, the loudspeaker plays on without a break, and the other way
+    // round. If the user requests a restart of the devices without choosing others, something is wrong with
+    // them, so open both again.
     if (is_told) {
         const bool both = !other_input && !other_output;
         other_input |= both;
@@ -125,24 +126,24 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     if (were_lost) reopen_at.reset();
     if (other_input || microphone_wanted != microphone_was_wanted) open_input(microphone_wanted);
     microphone_was_wanted = microphone_wanted;
-    // While no microphone is needed, only the program's own sounds are played, and the device may sleep in
-    // between.
+    // While no microphone is needed, the program only plays its own sounds. The device may sleep between
+    // them.
     if (output) output->allow_sleep(!microphone_wanted);
 }
 
-// Keeps track of which microphone hears the user. If they unplug one, another may take its place without
-// their knowledge. One that they have just plugged in is their own choice.
+// Keeps track of the microphone that records the user. If they unplug it, another one may replace it without
+// their knowledge. But if they have just plugged in a microphone, they expect it to be used.
 void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::string& device, bool is_told,
                                       Time now) {
     if (input && missing.empty()) spoken_into = hearing;
-    // If there are no devices at all, the sound server has gone. Nobody has unplugged the microphones.
+    // If there are no devices at all, the sound server has ended. The user has not unplugged the microphones.
     if (devices.inputs.empty() && devices.outputs.empty()) return;
     const std::set<std::string> microphones = plugged_in(devices);
     std::erase_if(there_since, [&](auto& each) { return !microphones.contains(each.first); });
     for (auto& microphone : microphones) there_since.try_emplace(microphone, now);
     if (device.empty() || devices.unplugged_inputs.contains(device)) {
-        // No microphone hears the user now, so the next one will be new to them. It may be plugged in for a
-        // moment before the system makes it the default: do not add it to `seen` yet.
+        // No microphone is open now, so the next one will be new to the user. After it is plugged in, the
+        // system needs a moment to make it the default. So do not add it to `seen` yet.
         std::erase_if(seen, [&](auto& microphone) { return !microphones.contains(microphone); });
         return;
     }
@@ -150,13 +151,13 @@ void DeviceStreams::follow_microphone(const AudioDevices& devices, const std::st
     auto several = devices.microphones.find(device);
     auto before =
         std::exchange(hearing, several == devices.microphones.end() ? device : several->second.front());
-    // If several microphones vanish one after another, as with a dock, `missing` is the one that the user
-    // knows: they last spoke into it.
+    // If the user takes a laptop out of its dock, several microphones disappear one after another. `missing`
+    // is the one that the user knows, because they last spoke into it.
     if (before != hearing) missing = spoken_into != hearing && earlier.contains(hearing) ? spoken_into : "";
     if (microphones.contains(missing)) missing.clear();
 
-    // If the old microphone is still there, the user has chosen the new one. But not if the new one was
-    // plugged in just now: the sound server needs a moment to make it the default.
+    // If the old microphone is still plugged in, the user has chosen the new one. That is not true if the new
+    // one was plugged in just now, because the sound server needs a moment to make it the default.
     const bool is_chosen =
         microphones.contains(before) && (is_told || now - there_since[hearing] > seconds(3));
     if (silenced && before != hearing && !is_chosen) {
@@ -183,8 +184,7 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings, bool 
         return make_error("failure.microphoneReplaced",
                           {{"device", std::move(device)}, {"other", std::move(other)}}, "replaced");
     };
-    // Tell the user when another microphone takes the place of the chosen one: it may hear more than they
-    // think.
+    // Warn the user if another microphone replaces the chosen one. It may record more than they think.
     const std::string &name = settings.input_device_name, wanted(chosen_name(settings.input_device_id));
     if (!wanted.empty() && choice.input != wanted && choice.input != name)
         notice = replaced(name.empty() ? wanted : name, choice.input);
@@ -247,8 +247,8 @@ void DeviceStreams::open_input(bool wanted) {
 
 Error DeviceStreams::error() const {
     auto silent = [](const auto& stream) { return stream && !stream->runs(); };
-    // Problems with the microphone come first: users who unplug their only headset know that they hear
-    // nothing, but not that their camera's microphone now hears them.
+    // Problems with the microphone are reported first. If users unplug their only headset, they notice that
+    // they hear nothing. But they may not know that the microphone of their camera now records them.
     if (!input_trouble.text.empty()) return input_trouble;
     if (silent(input)) return broken(failure::microphone, make_error("failure.deviceSilent"));
     if ((input || waits) && !notice.text.empty()) return notice;

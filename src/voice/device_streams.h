@@ -21,10 +21,11 @@ namespace failure {
 constexpr std::string_view microphone = "microphone", loudspeaker = "loudspeaker";
 }
 
-// Fills in the next 10 ms at 48 kHz. Returns false for silence, when no sound is expected soon.
+// Writes the next 10 ms of sound at 48 kHz. Returns false for silence if no sound is expected soon.
 using Mix = std::function<bool(std::span<float, 480> left, std::span<float, 480> right)>;
 
-// Adapts the mix to a device: to its sample rate, its channels, and the portions that it asks for.
+// Converts the mixed sound to a device's sample rate, its number of channels, and the block size that it
+// requests.
 class PlaybackFeed {
   public:
     explicit PlaybackFeed(Mix mix);
@@ -37,24 +38,25 @@ class PlaybackFeed {
     std::size_t position = 0;
 };
 
-// The device that the settings mean: the one with the id, else the one with the stored name, else the
-// default.
+// Returns the device from the settings: the one with this id, otherwise the one with the stored name,
+// otherwise the default device.
 std::string choose_device(const std::vector<std::string>& devices, const std::string& default_device,
                           const std::string& id, const std::string& stored_name);
 
-// Keeps the loudspeakers open all the time, and the microphone while it is needed. Follows the settings and
-// the devices: reopens lost streams, and returns to the chosen device when it is plugged in again.
+// Keeps the loudspeaker open all the time, and the microphone while it is needed. When the settings or the
+// devices change, it opens streams again if necessary. If the chosen device is plugged in again, it is used
+// again.
 class DeviceStreams {
   public:
     using Time = std::chrono::steady_clock::time_point;
-    // `closed` is called when the microphone is closed or reopened: later sound does not continue the earlier
-    // one.
+    // `closed` is called when the microphone is closed or opened again. The next sound then does not continue
+    // the previous one.
     DeviceStreams(AudioSystem& audio, Record record, std::function<void()> closed, Mix mix);
 
     // Call this when the list of devices or the default devices have changed.
     void devices_changed() { look_again = true; }
-    // To be called at every change, and twice a second. A new `generation` is a request to reopen the
-    // devices. `connected`: others may hear the microphone.
+    // Call this after each change, and twice a second. A new `generation` means that the user wants to
+    // restart the devices. `connected`: others can hear the microphone.
     void keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, bool connected,
               Time now);
 
@@ -63,9 +65,9 @@ class DeviceStreams {
     }
     bool microphone_runs() const { return input && input->runs(); }
 
-    // The user may have muted their microphone in the system's mixer. If another microphone then takes its
-    // place, because one was unplugged or plugged in, it must not hear the user: it is not opened until the
-    // program's own microphone switch is off.
+    // The user may have muted their microphone in the system's mixer. If it is unplugged, or another one is
+    // plugged in, the new microphone is not muted and could record them. So it stays closed until the
+    // microphone is also switched off in this program.
     bool is_muted_in_mixer() const { return muted; }
     bool waits_for_switch() const { return waits; }
     void switch_is_off() { waits = false; }
@@ -73,8 +75,8 @@ class DeviceStreams {
         if (!waits && !muted_before.empty()) user_has_looked();
     }
 
-    Error error() const;  // to show to the user; empty text = no problem
-    // Call this when the user has seen which microphone hears them, and needs no warning any more.
+    Error error() const;  // to show to the user; an empty text means that there is no problem
+    // Call this when the user has seen which microphone is in use, so that they need no warning.
     void user_has_looked() {
         missing.clear();
         muted_before.clear();
@@ -84,8 +86,8 @@ class DeviceStreams {
   private:
     struct Choice {
         std::string input, output;
-        // When a default device changes, the sound server moves streams to it, even those of a device that
-        // the user has chosen in this program. So these streams have to be reopened.
+        // When a default device changes, the sound server moves streams to it, even if the user has chosen
+        // another device in this program. So these streams must be opened again.
         std::string default_input, default_output;
         bool operator==(const Choice&) const = default;
     };
@@ -115,17 +117,17 @@ class DeviceStreams {
     Time looked_at{};
     Error input_trouble, output_trouble;  // why a stream could not be opened
     // Names of microphones as the user knows them: one device may have several.
-    std::set<std::string> seen;        // plugged in when a microphone was last in use, and still there
-    std::string hearing, spoken_into;  // the microphone in use, and the last one that was open for a while
-    std::string missing;  // unplugged by the user, who may not know that another microphone hears them
+    std::set<std::string> seen;  // microphones that were plugged in when one was last in use, and still are
+    std::string hearing, spoken_into;  // the current microphone, and the last one that was open for some time
+    std::string missing;  // the user has unplugged this one, and may not know that another one replaces it
     std::map<std::string, Time> there_since;
     bool muted = false;     // the microphone in use is muted in the system's mixer
-    bool silenced = false;  // without `muted` others would have heard the user
-    // The muted microphone that another one has replaced, for which the program's switch is turned off.
+    bool silenced = false;  // whether others would hear the user if `muted` were false
+    // The muted microphone that another one has replaced. Because of that, the program switches its own
+    // microphone off.
     std::string muted_before;
-    bool waits = false;  // the new microphone stays closed until the program's switch is off
-    // A warning for the user: another microphone has taken the place of theirs, or theirs is muted in the
-    // system's mixer.
+    bool waits = false;  // the new microphone stays closed until it is switched off in this program
+    // A warning for the user: another microphone has replaced theirs, or the system's mixer has muted theirs.
     Error notice;
 };
 

@@ -5,14 +5,15 @@
 
 namespace kq {
 
-// Takes out of the microphone what the loudspeakers play: acoustic echo cancellation. Works on 10 ms of mono
-// sound at 48 kHz.
+// Acoustic echo cancellation: removes the loudspeaker's sound from the microphone's sound. It works on blocks
+// of 10 ms of mono sound at 48 kHz.
 class EchoCanceller {
   public:
     EchoCanceller();
     ~EchoCanceller();
 
-    void played(std::span<const float, 480> chunk);  // what the loudspeakers got, in order
+    // call this with all sound that the loudspeaker plays, in order
+    void played(std::span<const float, 480> chunk);
     void process(std::span<float, 480> chunk);
 
   private:

@@ -10,13 +10,12 @@
 namespace kq {
 namespace {
 
-// The gate opens when a word has already begun: its soft first sounds are in the frames before. These are
-// sent along at once. That adds no delay: listeners buffer 100 ms anyway, and get these frames that much
-// sooner.
+// When the gate opens, the word has already begun: its soft first sounds are in the previous frames. So these
+// are sent, too, all at once. Listeners buffer 100 ms before they play, so this causes no delay.
 constexpr std::size_t frames_before_opening = 4;
 
-// For how many frames the channel does not hear the microphone after a whisper: users release the whisper key
-// while their last word is still coming out, and some headsets deliver it late as well.
+// After a whisper, the channel does not hear the microphone for this many frames. Users release the whisper
+// key during their last word, and some headsets also deliver that word late.
 constexpr int frames_after_whisper = 25;
 
 }  // namespace
@@ -37,7 +36,7 @@ void Microphone::played(std::span<const float, chunk_samples> chunk) {
 bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSettings& settings) {
     std::span<float, chunk_samples> chunk(frame.data() + (half_full ? chunk_samples : 0), chunk_samples);
     float volume = float(settings.microphone_volume) / 100;
-    // A single sample that is NaN or infinite would silence the following filters for good.
+    // If a sample is NaN or infinite, the next filters would return silence for ever.
     std::ranges::transform(input, chunk.begin(),
                            [&](float sample) { return std::isfinite(sample) ? sample * volume : 0; });
     for (float sample : chunk) energy += sample * sample;
@@ -54,8 +53,8 @@ bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSet
         std::array<float, chunk_samples> clean;
         std::ranges::copy(chunk, clean.begin());
         voice = clamp_finite(denoiser.process(clean), voice, 1.0f);
-        // The denoiser's output is one chunk late, so it is mixed with the noisy chunk before. Mixed with the
-        // newest one it would sound hollow.
+        // The denoiser's output is one block late. So it is mixed with the previous noisy block, because a
+        // mix with the newest one would sound hollow.
         if (strength > 0) {
             float share = std::sqrt(strength);
             for (std::size_t i = 0; i < chunk_samples; ++i)
@@ -80,10 +79,11 @@ void Microphone::begin_frame() {
 MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const TalkControls& controls) {
     MicrophoneFrame result{.level = frame_level(energy)};
     if (spurt && spurt->whisper && !controls.whisper) after_whisper = frames_after_whisper;
-    // Once the push-to-talk key is up, the pause after a whisper is over: the next press is meant for
-    // everybody.
+    // If the user has released the push-to-talk key, the pause after a whisper is over. When they press it
+    // again, they want everybody to hear them.
     if (controls.whisper || (settings.push_to_talk && !controls.ptt_held)) after_whisper = 0;
-    // End the spurt before the gate decides: words for one audience must not hold the gate open for another.
+    // First end the current speech, and then let the gate decide. Otherwise a word for one audience would
+    // keep the gate open for another audience.
     if (spurt &&
         (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
         if (auto end = end_spurt()) result.packets.push_back(std::move(*end));
@@ -141,7 +141,7 @@ std::optional<UplinkFrame> Microphone::end_spurt() {
     UplinkFrame end{"", std::move(spurt->whisper), false, std::move(spurt->connection_id)};
     spurt.reset();
     gate.reset();
-    // Listeners begin each spurt with a fresh decoder.
+    // Listeners use a new decoder after each pause, so the encoder must also begin anew.
     opus_encoder_ctl(encoder.get(), OPUS_RESET_STATE);
     return end;
 }

@@ -17,46 +17,49 @@ struct OpusEncoder;
 namespace kq {
 
 constexpr std::size_t chunk_samples = 480;  // 10 ms at 48 kHz
-constexpr std::size_t frame_samples = 960;  // 20 ms, one packet
+constexpr std::size_t frame_samples = 960;  // 20 ms, which is one packet
 using Frame = std::array<float, frame_samples>;
 
-// What decides about a frame, besides the microphone's sound: held keys, the connection, and a sound file
-// that is sent along.
+// What else decides whether and to whom a frame is sent: held keys, the connection, and a sound file that is
+// sent along with the voice.
 struct TalkControls {
     bool can_transmit = false;
     bool ptt_held = false;
     bool whisper_held = false;
-    std::shared_ptr<const Audience> whisper;  // who hears the frame; none = everybody in the channel
-    const Frame* sound = nullptr;             // sent whether or not the microphone is open
+    std::shared_ptr<const Audience> whisper;  // the whisper's audience; null = everybody in the channel
+    const Frame* sound = nullptr;             // sent even if the microphone is closed
     bool sound_replaces_microphone = false;
     std::string connection_id;
 };
 
 struct MicrophoneFrame {
-    float level = 0;  // 0 to 100, as the user sees it
+    float level = 0;  // 0 to 100, as shown to the user
     std::vector<UplinkFrame> packets;
-    // The sound as the others hear it. The last entry is this frame; the entries before it were held back
-    // until now.
+    // The sound that others hear. The last entry is this frame. The entries before it are earlier frames that
+    // are only sent now.
     std::vector<Frame> sent;
 };
 
-// From microphone samples to packets: volume, echo, noise, gain, the decision whether to send, Opus.
-// Does no waiting and knows no devices: chunks go in, packets come out.
+// Converts the microphone's sound to packets. It applies volume, echo cancellation, noise suppression and
+// gain control, decides whether to send the sound, and encodes it with Opus. It never waits and does not use
+// devices: the caller passes blocks of sound and gets packets.
 class Microphone {
   public:
     Microphone();
     ~Microphone();
     bool works() const { return encoder != nullptr; }
 
-    // What the loudspeakers played, for the echo canceller.
+    // Call this with the loudspeaker's sound, for the echo canceller.
     void played(std::span<const float, chunk_samples> chunk);
 
-    // Adds the next 10 ms. Returns true when they complete a frame: then `finish_frame` must follow.
+    // Adds the next 10 ms of sound. If it returns true, a frame is complete, and `finish_frame` must be
+    // called.
     bool add(std::span<const float, chunk_samples> chunk, const VoiceSettings& settings);
     MicrophoneFrame finish_frame(const VoiceSettings& settings, const TalkControls& controls);
-    void begin_frame();  // starts with the next chunk, and drops a frame that is only half full
+    void begin_frame();  // begins a new frame with the next block, and drops an incomplete one
 
-    // Call this when the device brings no more sound: ends the spurt, if there is one.
+    // Call this if the device delivers no more sound. If the user was talking, it returns the packet that
+    // ends their speech.
     std::optional<UplinkFrame> stop();
 
   private:
@@ -69,19 +72,19 @@ class Microphone {
     AutoGain auto_gain;
     VoiceGate gate;
 
-    std::array<float, chunk_samples> noisy{};  // the last chunk as it was before the denoiser
+    std::array<float, chunk_samples> noisy{};  // the last block before noise suppression
     Frame frame{};
     bool half_full = false;
     float energy = 0;
-    float voice = 0;  // the denoiser's highest probability within the frame
+    float voice = 0;  // the highest probability of a voice in this frame
 
     struct Spurt {
-        std::shared_ptr<const Audience> whisper;  // the audience of its last frame
+        std::shared_ptr<const Audience> whisper;  // audience of the last frame
         std::string connection_id;
     };
     std::optional<Spurt> spurt;
-    int after_whisper = 0;     // for how many more frames the channel does not hear the microphone
-    std::deque<Frame> unsent;  // the last moments before voice activation opened the microphone
+    int after_whisper = 0;     // for how many more frames the channel hears nothing
+    std::deque<Frame> unsent;  // frames from just before the voice activation opens the microphone
 };
 
 }  // namespace kq

@@ -13,17 +13,18 @@ namespace {
 
 constexpr std::size_t chunk = 480;
 constexpr std::size_t most_sounds = 16;
-// 2.5 s: a longer sound is a tune, and other sounds may begin while it plays
+// 2.5 s: a longer sound is a tune, and other sounds may play at the same time
 constexpr std::size_t longest_word = 120'000;
 constexpr std::size_t longest_wait = 144'000;  // 3 s
 constexpr std::size_t between_words = 7200;    // 150 ms
-constexpr std::size_t most_talkers = 128;      // at once; a server could invent any number of them
-constexpr std::size_t fade = 120;              // 2.5 ms, so that a word ends without a click
-constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both sides
+// at the same time; otherwise a hostile server could invent any number of talkers
+constexpr std::size_t most_talkers = 128;
+constexpr std::size_t fade = 120;              // 2.5 ms, to fade a word out without a click
+constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both channels
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
 constexpr int chunks_until_forgotten = 500;  // 5 s
-// How long a sound waits for a loudspeaker, which may need time to start. Later the sound would only surprise
-// the user.
+// How long a sound waits if the loudspeaker is still starting. If the sound were played later, it would only
+// confuse the user.
 constexpr seconds longest_without_loudspeaker{5};
 
 float soft_clip(float sample) {
@@ -47,8 +48,8 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
     return TalkUpdate{connection_id, packet.client_id, true, packet.whisper};
 }
 
-// Makes room for one more talker: drops the one that has been silent for longest. false = too many are
-// talking.
+// Makes room for another talker by removing the one who has been silent for longest. Returns false if too
+// many people are talking.
 bool Mixer::make_room() {
     std::size_t count = 0;
     Client* oldest = nullptr;
@@ -93,7 +94,7 @@ bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float g
         sounds_follow |= !video.buffering;
     }
     speaking -= std::min(speaking, chunk);
-    std::array<float, chunk> own{};  // the program's own sounds, which `gain` does not change
+    std::array<float, chunk> own{};  // the program's own sounds; `gain` does not apply to them
     for (Sound& sound : sounds) {
         if (sound.is_over()) continue;
         if (sound.wait > 0) {
@@ -165,7 +166,7 @@ std::set<std::uint16_t> Mixer::talking_clients(const std::string& connection_id)
 void Mixer::set_client_audio(const std::string& connection_id, std::uint16_t client_id,
                              const ClientAudio& change) {
     Client& client = connections[connection_id].clients[client_id];
-    // The limit only keeps the factor finite: anything near it is far too loud anyway.
+    // This limit only keeps the factor finite. Any volume near it is much too loud.
     if (change.volume) client.volume = float(clamp_finite(*change.volume, 0.0, 1e6) / 100);
     if (change.muted) client.muted = *change.muted;
     if (change.position) client.position = *change.position;

@@ -26,30 +26,31 @@ struct StereoGains {
     bool operator==(const StereoGains&) const = default;
 };
 
-// How the user hears one client. A member without a value changes nothing.
+// How loud and from where the user hears a client. Members without a value change nothing.
 struct ClientAudio {
     std::optional<double> volume;  // percent
     std::optional<bool> muted;
-    std::optional<double> latency_ms;     // how much speech is kept in store against a bad network
-    std::optional<StereoGains> position;  // where the voice comes from; usually the middle
+    std::optional<double> latency_ms;     // how much speech is buffered, which helps against a bad network
+    std::optional<StereoGains> position;  // direction of the voice; usually the middle
 };
 
-// Mixes all that the user hears, 10 ms at a time: each person's voice from their `Talker`, videos, and the
-// program's own sounds. Not thread-safe; callers pass the current time.
+// Mixes everything that the user hears, in blocks of 10 ms: the voices of all talkers, videos, and the
+// program's own sounds. Not thread-safe. Callers pass the current time.
 class Mixer {
   public:
     using Time = std::chrono::steady_clock::time_point;
 
-    // Decodes a packet. Returns an update when somebody starts to talk, or to whisper.
+    // Decodes a packet. Returns an update if the client has just begun to talk or to whisper.
     std::optional<TalkUpdate> receive(const std::string& connection_id, const VoicePacket& packet, Time now);
 
-    // Fills in the next 10 ms at 48 kHz. Usually allocates nothing. Returns false for silence, while nobody
-    // is about to talk. `gain` is how loud people and videos are played; `recorded` gets the mix without it.
+    // Writes the next 10 ms of sound at 48 kHz, usually without allocating memory. Returns false for silence
+    // if nobody is about to talk. `gain` changes the volume of people and videos. `recorded` receives the mix
+    // without `gain`.
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
              std::array<float, 480>* recorded = nullptr);
 
-    // Returns who has stopped talking since the last call. To be called about ten times a second; also frees
-    // what is no longer needed.
+    // Returns all clients that have stopped talking since the last call, and frees memory. Call this about
+    // ten times a second.
     std::vector<TalkUpdate> find_silent(Time now);
 
     std::vector<TalkUpdate> remove_connection(const std::string& connection_id);
@@ -57,15 +58,16 @@ class Mixer {
 
     void set_client_audio(const std::string& connection_id, std::uint16_t client_id,
                           const ClientAudio& change);
-    void set_deafened(const std::vector<std::string>& connection_ids);  // all others are heard
+    // connections that are not in this list are heard
+    void set_deafened(const std::vector<std::string>& connection_ids);
 
-    // Plays a sound that only the user hears: mono, 48 kHz. At most 16 play at once; a new one replaces the
-    // oldest. `stop` ends the sound early.
+    // Plays a sound that only the user hears, in mono at 48 kHz. If 16 sounds are already playing, the new
+    // one replaces the oldest. `stop` ends the sound early.
     void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside,
               std::stop_token stop = {});
 
-    // Adds sound of a video that a page shows: pairs of left and right samples at 48 kHz. It is muted while
-    // its connection is deafened, and ends when no more samples come.
+    // Adds sound of a video on a page, as pairs of left and right samples at 48 kHz. It is muted while the
+    // user has turned off the sound of its connection. It ends if no more samples arrive.
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 
   private:
@@ -84,8 +86,8 @@ class Mixer {
         std::optional<Talker> talker;
 
         std::size_t wanted_store() const { return std::max(latency_ms * 48, 4800u); }
-        // Whether this client is silent and has only default settings, so that nothing is lost without this
-        // entry.
+        // Whether this client is silent and has only default settings. Its entry can then be deleted without
+        // a loss.
         bool is_forgettable() const {
             return !talker && volume == 1 && !muted && latency_ms == 0 && position == StereoGains{};
         }
@@ -98,7 +100,7 @@ class Mixer {
         std::vector<float> samples;
         std::size_t position = 0;
         float gain = 1;
-        std::size_t wait = 0;  // samples until it begins
+        std::size_t wait = 0;  // samples until the sound begins
         bool is_word = false;
         std::stop_token stop = {};
 
@@ -115,8 +117,8 @@ class Mixer {
     std::map<std::string, Connection> connections;
     std::map<std::uint64_t, Video> videos;
     std::deque<Sound> sounds;
-    std::size_t speaking = 0;           // samples until the last announcement is over
-    std::optional<Time> untaken_since;  // since when sounds have waited without a loudspeaker
+    std::size_t speaking = 0;           // samples until the last announcement ends
+    std::optional<Time> untaken_since;  // since when sounds have been waiting for a loudspeaker
 };
 
 }  // namespace kq

@@ -6,8 +6,9 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr int long_silence = 200;            // chunks: 2 s
-constexpr std::size_t most_arrivals = 5000;  // packets; more only come when something floods us
+constexpr int long_silence = 200;  // blocks of 10 ms: 2 s
+// packets; the limit is only reached if a server floods the program
+constexpr std::size_t most_arrivals = 5000;
 
 }  // namespace
 
@@ -61,8 +62,8 @@ void Playback::wake_resting() {
 
 bool Playback::mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
                    std::array<float, 480>* recorded, bool needs_silence) {
-    // Count within the lock: another thread that adds a sound either does it in time for this mix, or sees
-    // afterwards that it has to wake the loudspeakers.
+    // Count the silence while the lock is held. If another thread adds a sound, it is either in this mix, or
+    // that thread sees that it must wake the loudspeaker.
     std::lock_guard guard(mixer_lock);
     bool sounds = mixer.mix(left, right, gain, recorded);
     silent_chunks = sounds || needs_silence ? 0 : std::min(silent_chunks + 1, long_silence);
@@ -97,7 +98,7 @@ void Playback::run(const std::function<void()>& then) {
     }
 }
 
-// Takes the lock for each packet anew, because the loudspeakers' thread waits for it.
+// Takes the lock separately for each packet, because the loudspeaker's thread also needs it.
 void Playback::take_in(Arrival& arrival) {
     std::vector<TalkUpdate> updates;
     {

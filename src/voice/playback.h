@@ -13,12 +13,12 @@
 
 namespace kq {
 
-// A thread-safe `Mixer`: any thread may add packets and sounds, one thread decodes them in `run`, and the
-// sound system's thread takes the mix. After a long silence it lets the loudspeakers rest. All functions but
+// A thread-safe `Mixer`. Any thread can add packets and sounds, one thread decodes them in `run`, and the
+// sound system's thread calls `mix`. After a long silence the loudspeaker can rest. All functions except
 // `run` return at once.
 class Playback {
   public:
-    // `wake` is called when there is something to hear while the loudspeakers rest.
+    // `wake` is called if there is a new sound while the loudspeaker rests.
     Playback(std::function<void(TalkUpdate)> talk, std::function<void()> wake)
         : talk(std::move(talk)), wake(std::move(wake)) {}
 
@@ -32,20 +32,22 @@ class Playback {
 
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 
-    // The next 10 ms, see `Mixer::mix`. Returns false after a long silence, but never with `needs_silence`.
+    // Writes the next 10 ms of sound, see `Mixer::mix`. Returns false after a long silence, but never if
+    // `needs_silence` is true.
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain,
              std::array<float, 480>* recorded, bool needs_silence);
-    void woken() { silent_chunks = 0; }  // the loudspeakers do not rest any more
+    void woken() { silent_chunks = 0; }  // call this when the loudspeaker no longer rests
 
-    // Decodes arriving packets and notices who has stopped talking, on the calling thread, until `stop`.
-    // Calls `then` in each round: at least ten times a second while `mix` is called with `needs_silence`.
+    // Decodes packets and detects who has stopped talking, on the calling thread, until `stop` is called.
+    // Calls `then` in each round. There are at least ten rounds a second while `mix` is called with
+    // `needs_silence`.
     void run(const std::function<void()>& then = [] {});
     void stop();  // may be called on any thread
 
   private:
     struct Arrival {
         std::string connection_id;
-        std::optional<VoicePacket> packet;  // none = the connection has gone
+        std::optional<VoicePacket> packet;  // nullopt = the connection has ended
         ClientAudio audio;
     };
     void take_in(Arrival& arrival);
@@ -54,14 +56,14 @@ class Playback {
     const std::function<void(TalkUpdate)> talk;
     const std::function<void()> wake;
 
-    // Locks are held for moments only, one at a time.
+    // Each lock is held only for a moment, and never two at the same time.
     mutable std::mutex mixer_lock;
     Mixer mixer;
     std::mutex arrivals_lock;
     std::condition_variable arrived;
     std::vector<Arrival> arrivals;
     bool stopped = false;
-    std::atomic<int> silent_chunks = 0;  // how many were played in a row
+    std::atomic<int> silent_chunks = 0;  // how many silent blocks were played in a row
 };
 
 }  // namespace kq

@@ -8,8 +8,9 @@ namespace {
 
 constexpr std::size_t second = 48000;
 constexpr std::size_t most_samples = longest_recording.count() * second;
-constexpr std::size_t shortest_gap = second / 10;  // smaller differences are only the device's jitter
-constexpr std::size_t unsettled = 2 * second;      // the end of the recording, which may still change
+// ignore smaller gaps, since no device delivers its sound exactly on time
+constexpr std::size_t shortest_gap = second / 10;
+constexpr std::size_t unsettled = 2 * second;  // the last part of the recording, which may still change
 
 std::int16_t to_16_bit(float sample) {
     return saturate<std::int16_t>(double(sample) * 32767);
@@ -26,12 +27,13 @@ std::vector<std::int16_t> both(std::vector<std::int16_t> take, std::vector<std::
 
 void Recorder::Side::clear() {
     samples.clear();
-    samples.reserve(most_samples);  // only reserves address space; memory is used as the recording grows
+    // only reserves addresses; the system provides memory as the recording grows
+    samples.reserve(most_samples);
     gap = gap_end = 0;
 }
 
-// Makes room for the next `count` samples, with which this side should be `due` samples long: silence fills
-// what is missing before them. false = the recording is full.
+// Makes room for the next `count` samples. After them, this side should have `due` samples, so missing sound
+// before them is filled with silence. Returns false if the recording is full.
 bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
     std::size_t missing = due - std::min(due, samples.size() + count);
     if (missing < shortest_gap) missing = 0;
@@ -44,8 +46,8 @@ bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
     return true;
 }
 
-// After a busy moment late samples arrive all at once. Then this side is longer than the time that has
-// passed: that much of the silence before them was wrong, and is removed.
+// If the computer was busy, late samples arrive all at once. This side is then longer than the time that has
+// passed, because silence was recorded in their place. That silence is now removed.
 void Recorder::Side::close_gap(std::size_t due) {
     std::size_t early = samples.size() - std::min(samples.size(), due);
     std::size_t too_long = samples.size() - gap_end < unsettled ? std::min(early, gap) : 0;
@@ -81,8 +83,7 @@ std::vector<std::uint8_t> Recorder::stop() {
     return encode_wav(take);
 }
 
-// How long the recording of each side should be at this moment, when its last `count` samples have just
-// arrived.
+// Returns how many samples each side should have now, if its last `count` samples have just arrived.
 std::size_t Recorder::due_at(Time now, std::size_t count) {
     if (!beginning) beginning = now - std::chrono::microseconds(count * 1'000'000 / second);
     auto elapsed = std::chrono::duration_cast<std::chrono::microseconds>(now - *beginning).count();
@@ -94,7 +95,8 @@ void Recorder::add_said(std::span<const Frame> sent, Time now) {
     std::lock_guard guard(lock);
     std::size_t due = due_at(now, frame_samples);
     if (!said.make_room(frame_samples, due)) return;
-    // All frames but the last were held back until now. Silence was recorded in their place: remove it.
+    // Only the last frame is new. The others were held back until now, and silence was recorded in their
+    // place, so remove that silence.
     std::size_t held_back = sent.size() > 1 ? (sent.size() - 1) * frame_samples : 0;
     auto& samples = said.samples;
     samples.resize(samples.size() - std::min(held_back, samples.size()));
@@ -107,7 +109,7 @@ void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) 
     if (!running) return;
     std::lock_guard guard(lock);
     std::size_t due = due_at(now, chunk.size());
-    // After a break a loudspeaker may ask again for a time that is already recorded.
+    // After a pause, a loudspeaker may request sound again for a time that is already recorded.
     is_repeated = heard.samples.size() > due + (is_repeated ? 0 : shortest_gap);
     if (is_repeated) return;
     if (!heard.make_room(chunk.size(), due)) return;
@@ -118,7 +120,7 @@ void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) 
 
 std::vector<std::int16_t> Recorder::samples_from(std::size_t first) {
     std::unique_lock guard(lock);
-    // The two sides get their sound at different times, so the end of the recording may still change.
+    // The sound of the two sides arrives at different times, so the end of the recording may still change.
     std::size_t length = std::max(said.samples.size(), heard.samples.size());
     std::size_t end = std::min(length - std::min(length, unsettled), first + 10 * second);
     auto part = [&](const std::vector<std::int16_t>& side) {

@@ -13,12 +13,11 @@
 
 namespace kq {
 
-// A recording ends at this length. Later sound is not recorded.
+// A recording has at most this length. Sound after that is not recorded.
 constexpr std::chrono::seconds longest_recording = std::chrono::minutes(30);
 
-// Records both sides of the conversation, what the user says and what they hear. Each side adds its sound on
-// a thread of its own. While a device is missing, silence is recorded for its side, so that both stay in
-// step.
+// Records both sides of a conversation: what the user says and what they hear. Each side adds its sound in
+// its own thread. If a device is missing, its side gets silence, so that both sides have the same length.
 class Recorder {
   public:
     using Time = std::chrono::steady_clock::time_point;
@@ -26,23 +25,23 @@ class Recorder {
     explicit Recorder(std::function<void()> started = [] {}) : started(std::move(started)) {}
 
     void start();
-    // Gives a WAV file, or nothing when there was only silence. Takes a while.
+    // Returns a WAV file, or nothing if the recording contains only silence. Takes some time.
     std::vector<std::uint8_t> stop();
     bool is_running() const { return running; }
 
-    // To be called for each frame of the microphone, with all frames that are sent at its end; none = the
-    // user was silent.
+    // Call this for each frame of the microphone, with all frames that were sent at its end. No frames mean
+    // that the user was silent.
     void add_said(std::span<const Frame> sent, Time now);
     void add_heard(std::span<const float, chunk_samples> chunk, Time now);  // allocates nothing
 
-    // The recording from sample `first` on, as far as it will not change any more. At most ten seconds at a
-    // time.
+    // Returns the recording from sample `first` on, but at most ten seconds, and only the part that will not
+    // change any more.
     std::vector<std::int16_t> samples_from(std::size_t first);
 
   private:
     struct Side {
         std::vector<std::int16_t> samples;
-        // Length and end of the last silence that was filled in for missing sound.
+        // Length and end of the last silence that replaces missing sound.
         std::size_t gap = 0, gap_end = 0;
 
         void clear();
@@ -54,9 +53,9 @@ class Recorder {
     const std::function<void()> started;
     std::atomic<bool> running = false;
     std::mutex lock;
-    std::optional<Time> beginning;  // when the first sample was recorded
+    std::optional<Time> beginning;  // time of the first recorded sample
     Side said, heard;
-    bool is_repeated = false;  // the loudspeaker plays a time that is already recorded
+    bool is_repeated = false;  // the loudspeaker is repeating a time that is already recorded
 };
 
 }  // namespace kq

@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// A ring buffer of samples. Its memory is allocated when it is created: adding and taking never allocate.
-// When it is full, the oldest samples are dropped.
+// A ring buffer of samples. All of its memory is allocated at the beginning, so adding and removing samples
+// never allocates. If it is full, the oldest samples are dropped.
 class SampleQueue {
   public:
     explicit SampleQueue(std::size_t capacity) : room(capacity) {}
@@ -15,7 +15,7 @@ class SampleQueue {
     std::size_t size() const { return count; }
     bool empty() const { return count == 0; }
 
-    // Returns how many samples were dropped because the queue was full.
+    // Adds samples. Returns how many samples were dropped because the queue was full.
     std::size_t push(std::span<const float> samples) {
         std::size_t lost = 0;
         if (samples.size() > room.size()) {
@@ -41,13 +41,13 @@ class SampleQueue {
         std::copy_n(room.begin(), taken - before_wrap, out.begin() + std::ptrdiff_t(before_wrap));
         return taken;
     }
-    // Moves the oldest samples out and returns their number.
+    // Removes the oldest samples, writes them to `out` and returns their number.
     std::size_t pop(std::span<float> out) {
         std::size_t taken = peek(out);
         drop(taken);
         return taken;
     }
-    // Overwrites the oldest samples.
+    // Overwrites the oldest samples with new ones.
     void replace(std::span<const float> samples) {
         for (std::size_t i = 0; i < std::min(samples.size(), count); ++i)
             room[(start + i) % room.size()] = samples[i];

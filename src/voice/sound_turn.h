@@ -2,11 +2,11 @@
 
 namespace kq {
 
-// When a sound is played. Announcements of events are spoken one at a time.
+// When a sound is played. Spoken announcements must not overlap.
 enum class SoundTurn {
-    beside,  // at once: it is no announcement
-    next,    // after the other announcements; left out when that would be too late
-    now,     // at once: it cuts the other announcements short
+    beside,  // at once, because it is not an announcement
+    next,    // after the other announcements, or not at all if it would be too late
+    now,     // at once, and stops the other announcements
 };
 
 }  // namespace kq

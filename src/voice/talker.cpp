@@ -11,26 +11,28 @@ namespace kq {
 
 using std::chrono::milliseconds;
 
-// README.md explains where these figures come from.
+// README.md explains these values.
 namespace {
 
 constexpr std::size_t chunk = 480;            // samples: 10 ms
 constexpr int frame = 960;                    // samples: 20 ms, one packet
 constexpr std::size_t longest_packet = 5760;  // samples in one Opus packet
-constexpr int first_packets = 5;              // packets of a spurt, which are marked as its beginning
-constexpr int longest_made_up = 5;  // distance between the packets before and after a gap that can be made up
-constexpr int most_concealed = 5;   // packets in a row that are made up
-constexpr int furthest = 100;       // packets from the last one; beyond that the counter has begun anew
-constexpr milliseconds longest_silence(400);    // a pause within a spurt
-constexpr milliseconds longest_wait_alone(60);  // for a missing packet, when no other packet comes
-constexpr std::size_t spare = 14400;  // with this many samples more than wanted, the oldest are dropped
-constexpr std::size_t fade = 120;     // so that speech begins and ends without a click
-// A voice repeats itself after this many samples.
+constexpr int first_packets = 5;              // packets after a pause that are marked as a new beginning
+// distance between the packets around a gap that can be filled with generated sound
+constexpr int longest_made_up = 5;
+constexpr int most_concealed = 5;  // packets in a row that can be replaced by generated sound
+// if a packet's number differs more from the last one, the client has restarted its counter
+constexpr int furthest = 100;
+constexpr milliseconds longest_silence(400);    // a longer pause ends the speech
+constexpr milliseconds longest_wait_alone(60);  // for a missing packet, if no other packet arrives
+constexpr std::size_t spare = 14400;  // if the buffer has this many samples too many, the oldest are dropped
+constexpr std::size_t fade = 120;     // samples to fade speech in and out without a click
+// The sound of a voice repeats itself after about this many samples.
 constexpr std::size_t shortest_period = 120, longest_period = 600;
 constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8, chunks_of_a_beginning = 15;
-constexpr std::size_t least_left = 2400;  // samples: with less in store nothing is left out
+constexpr std::size_t least_left = 2400;  // samples: if fewer are buffered, nothing is left out
 
-// How many packets `to` comes after `from`; the counter begins anew after 65535.
+// Returns how many packets `to` is after `from`. After 65535 the counter begins again at 0.
 int distance(std::uint16_t from, std::uint16_t to) {
     return std::int16_t(to - from);
 }
@@ -43,7 +45,8 @@ bool is_quiet(float sample) {
     return std::abs(sample) < 0.003f;
 }
 
-// After how many samples the sound repeats itself best; 0 = all repetitions differ by `difference` or more.
+// Returns after how many samples the sound repeats itself best; 0 = each repetition differs by at least
+// `difference`.
 std::size_t repeated_period(std::span<const float> sound, std::size_t longest, float difference) {
     std::size_t best = 0;
     for (std::size_t period = shortest_period; period <= longest; period += 4) {
@@ -60,7 +63,7 @@ std::size_t repeated_period(std::span<const float> sound, std::size_t longest, f
     return best;
 }
 
-// Whether the packet also holds the frame before, in lower quality: forward error correction.
+// Whether the packet also contains the previous frame in lower quality (forward error correction).
 bool holds_frame_before(std::string_view payload) {
     auto data = reinterpret_cast<const unsigned char*>(payload.data());
     bool one_speech_frame = payload.size() > 1 && (data[0] & 0x83) == 0;
@@ -81,8 +84,8 @@ void Talker::Arrivals::add(float ahead) {
     uneven += (std::abs(ahead - usual) - uneven) / float(known);
 }
 
-// How much sound must be buffered when the quickest packets have arrived, because slower packets use it up:
-// the wanted amount, or more if the delays of the packets differ by more than that.
+// Returns how much sound must be buffered when the quickest packets have arrived, because slower ones use a
+// part of it up. That is the wanted amount, or more if the delays of the packets vary more than that.
 float Talker::Arrivals::needed(float in_store) const {
     return std::max(in_store, 8 * uneven);
 }
@@ -100,7 +103,7 @@ Talker::Talker(std::size_t wanted_, Time now)
 // --- packets ---
 
 bool Talker::receive(const VoicePacket& packet, Time now) {
-    // The counter of a new spurt may begin anywhere.
+    // After a pause the packet counter may begin with any number.
     if (packet.starts_spurt && (!talking || ended)) last_sequence.reset();
     if (counts_anew(packet, now)) {
         settle(true);
@@ -110,8 +113,8 @@ bool Talker::receive(const VoicePacket& packet, Time now) {
     expect(packet, now);
     settle();
     if (packet.payload.empty()) return false;
-    // Learn only from packets that tell how the network is. The first ones of a spurt are sent together, and
-    // after a jump of the counter the distance means nothing.
+    // Only learn from packets that show the network's delay. The first packets after a pause are sent
+    // together, so their delay means nothing. The same is true if the counter has jumped.
     if (!buffering && last_sequence && !packet.starts_spurt)
         if (int ahead = distance(*last_sequence, packet.sequence); ahead <= furthest)
             arrivals.add(float(store.size()) + float(ahead * frame));
@@ -123,14 +126,14 @@ bool Talker::receive(const VoicePacket& packet, Time now) {
     return !known;
 }
 
-// Some clients restart their packet counter without notice, even in the middle of a spurt. So a packet that
-// is very far behind, or behind after a long silence, is not late: its counter is new.
+// Some clients restart their packet counter without notice, even while the user is talking. So if a packet's
+// number is much too low, or too low after a long silence, the packet is not late: the counter is new.
 bool Talker::counts_anew(const VoicePacket& packet, Time now) const {
     int behind = last_sequence ? distance(packet.sequence, *last_sequence) : 0;
     return behind > furthest || (behind > 0 && now - last_packet > longest_silence);
 }
 
-// Adds the packet to `waiting`. false = it is too late, or a duplicate.
+// Adds the packet to `waiting`. Returns false if it is too late or a duplicate.
 bool Talker::put_in_order(const VoicePacket& packet) {
     if (last_sequence && distance(*last_sequence, packet.sequence) <= 0) return false;
     auto place = std::ranges::find_if(
@@ -140,20 +143,20 @@ bool Talker::put_in_order(const VoicePacket& packet) {
     return true;
 }
 
-// Updates `due`. When a word is played depends on when it was said, not on which of its packets are late.
-// Clients that send the sound from before their gate opened send all of it at once: when one of these first
-// packets is here, all of them are on their way.
+// Updates `due`. The time at which a word is played must depend on when it was said, and not on late packets.
+// Some clients also send the sound from before their gate opened, all at once. So if one of these first
+// packets has arrived, all of them have been sent.
 void Talker::expect(const VoicePacket& packet, Time now) {
     if (beginning && !packet.starts_spurt) {
-        // If the first packets were sent together, the next one leaves 20 ms later, else 100 ms after the
-        // first.
+        // If the first packets were sent together, the next one is sent 20 ms later. Otherwise it is sent 100
+        // ms after the first one.
         begins_at_once = now - *beginning < (first_packets - 1) * milliseconds(20);
         beginning.reset();
     }
     if (!buffering) return;
     if (packet.starts_spurt && !due) beginning = now;
-    // Do not wait for packets that are lost in a long gap: no sound is made up for them, so they never fill
-    // the buffer.
+    // Do not wait for packets that were lost in a long gap. Such gaps are not filled with generated sound, so
+    // these packets never fill the buffer.
     auto first = waiting.front().sequence;
     bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
     int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
@@ -161,7 +164,8 @@ void Talker::expect(const VoicePacket& packet, Time now) {
     due = std::max(due, float(store.size()) + float(place * frame));
 }
 
-// Decodes the waiting packets whose turn it is. A missing packet may still come until the buffer is empty.
+// Decodes the waiting packets in their order. If one is missing, it may still arrive until the buffer is
+// empty.
 void Talker::settle(bool all) {
     std::size_t done = 0;
     for (; done < waiting.size(); ++done) {
@@ -169,8 +173,8 @@ void Talker::settle(bool all) {
         int left = distance(first, waiting.back().sequence) + 1;
         bool has_turn = last_sequence && distance(*last_sequence, first) == 1;
         bool complete = waiting.back().payload.empty() && left == int(waiting.size() - done);
-        // The first packets of a spurt are sent together: one that is late or lost must not hold up the
-        // others.
+        // The first packets after a pause are sent together. If one is late or lost, the others must not wait
+        // for it.
         bool begins = buffering && done == 0 && store.size() + std::size_t(left) * frame >= wanted;
         bool too_many = (waiting.size() - done) * frame > wanted + spare;
         if (!all && !has_turn && !complete && !begins && !too_many) break;
@@ -186,7 +190,7 @@ bool Talker::has_fallen_silent(Time now) {
     bool finished = ended && store.empty() && waiting.empty();
     if (!talking || (silence <= longest_silence && !finished)) return false;
     talking = false;
-    ended = true;  // a short word is heard even if its last packet is lost
+    ended = true;  // a short word is played even if its last packet is lost
     return true;
 }
 
@@ -203,8 +207,9 @@ void Talker::take(const VoicePacket& packet) {
     store.grow(most + 2 * frame);
     if (new_spurt) decoder.reset();
     if (!prepare_decoder(packet.codec)) return;
-    // Make up lost packets, except those that `has_chunk` has made up already when it was time to play them.
-    // This packet also holds the last lost one, in lower quality.
+    // Replace lost packets by generated sound, except those that `has_chunk` has already replaced when it was
+    // time to play them. For the last lost packet there is real sound: this packet also contains it in lower
+    // quality.
     if (!new_spurt && step <= longest_made_up)
         for (int lost = concealed + 1; lost < step; ++lost)
             decode(lost == step - 1 ? std::string_view(packet.payload) : "", true);
@@ -226,8 +231,8 @@ bool Talker::prepare_decoder(Codec wanted_codec) {
     return decoder != nullptr;
 }
 
-// With `lost` it decodes the frame before the payload's own, or, without a payload, guesses one from the
-// sound before.
+// If `lost` is true, it decodes the previous frame from the payload. Without a payload, it generates a frame
+// from the sound before it.
 bool Talker::decode(std::string_view payload, bool lost) {
     std::array<std::int16_t, 2 * longest_packet> decoded;
     std::array<float, longest_packet> mono;
@@ -252,12 +257,12 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     std::size_t count = store.pop(samples);
     auto heard = samples.first(count);
     silent_chunks = std::ranges::all_of(heard, is_quiet) ? silent_chunks + 1 : 0;
-    // Fade out when the rest is too short for a fade of its own, or when no more sound may be made up: both
-    // would end with a click.
+    // Fade out now if the rest is too short for a separate fade, or if no more sound may be generated.
+    // Otherwise the speech would end with a click.
     bool ends =
         ended ? store.size() < fade : concealed >= most_concealed && waiting.empty() && store.size() < chunk;
     if (ends) store.clear();
-    buffering = ends;  // the next spurt fills the store anew before it is played
+    buffering = ends;  // after this pause, the buffer must fill again before anything is played
     std::size_t faded = std::min(fade, count);
     if (starts)
         for (std::size_t i = 0; i < faded; ++i) heard[i] *= float(i) / fade;
@@ -266,8 +271,8 @@ std::size_t Talker::play(std::span<float, chunk> samples) {
     return count;
 }
 
-// Whether it is time to play the waiting packets. For each frame that the buffer still lacks, playing begins
-// 20 ms later.
+// Whether it is time to play the waiting packets. For each frame that is still missing in the buffer, playing
+// begins 20 ms later.
 bool Talker::is_due() const {
     if (waiting.empty()) return false;
     int frames = distance(waiting.front().sequence, waiting.back().sequence) + 1;
@@ -275,7 +280,7 @@ bool Talker::is_due() const {
     return due >= arrivals.needed(float(wanted)) + missing;
 }
 
-// Whether enough sound is buffered to begin playing.
+// Whether enough sound is buffered to begin.
 bool Talker::has_waited() {
     if (is_due()) {
         take_first();
@@ -283,7 +288,7 @@ bool Talker::has_waited() {
         begun = true;
     }
     buffering = !std::exchange(begun, false) && store.size() < wanted && (!ended || store.empty());
-    // The last packet of a spurt is empty: if it comes alone, there is nothing to play.
+    // The packet that ends the speech contains no sound. If it arrives alone, there is nothing to play.
     if (store.empty() && waiting.empty()) due = 0;
     if (buffering && due > 0) due += chunk;
     return !buffering;
@@ -309,13 +314,14 @@ void Talker::begin_to_play() {
     chunks = last_cut = 0;
 }
 
-// When the first packets of a spurt are late, or the network becomes faster, more sound is buffered than
-// necessary, and the user hears everything later. To catch up, leave out what nobody misses: a part of a
-// pause, or one of two periods of the voice that are alike.
+// If the first packets after a pause are late, or the network becomes faster, more sound is buffered than
+// necessary. The user would then hear everything later. To catch up, leave out sound that nobody misses: a
+// part of a pause, or one of two similar periods of the voice.
 void Talker::catch_up() {
     ++chunks;
     std::size_t surplus = arrivals.surplus(float(wanted));
-    // Keep a reserve: the less sound is buffered, the sooner a late packet leaves a gap that must be made up.
+    // Keep a reserve: if little sound is buffered, a late packet soon causes a gap, which must be filled with
+    // generated sound.
     if (store.size() + waiting.size() * frame < least_left) return;
     std::array<float, 2 * longest_period> ahead;
     if (ended || !surplus || store.peek(ahead) < ahead.size()) return;
@@ -331,10 +337,10 @@ bool Talker::leave_out_pause(std::span<const float> ahead, std::size_t surplus) 
     return true;
 }
 
-// Leaves out one of two periods of the voice. The more sound is buffered, the less alike they need to be.
+// Leaves out one of two similar periods of the voice. If much sound is buffered, they may be less similar.
 void Talker::leave_out_period(std::span<float> ahead, std::size_t surplus) {
-    // Words are short, so most sound is left out in their first moments. Music is cut less: users would
-    // notice nearly every cut, and a delay disturbs nobody, since nobody waits for an answer.
+    // Words are short, so most cuts are made in their first moments. Music gets fewer cuts, because users
+    // would notice nearly every one. A delay of music disturbs nobody.
     bool is_music = codec == Codec::opus_music;
     bool begins = !is_music && chunks <= chunks_of_a_beginning;
     if (surplus < shortest_period || chunks - last_cut < (begins ? 1 : chunks_between_cuts)) return;

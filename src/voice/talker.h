@@ -15,28 +15,30 @@ struct OpusDecoder;
 
 namespace kq {
 
-// Turns the packets of one person into the speech that the user hears: a jitter buffer. It puts packets in
-// order and keeps a little sound in store, so that they may come late; makes up what is lost (packet loss
-// concealment); and when too much is in store, leaves out what nobody misses (time stretching). README.md has
-// the idea and the figures.
+// A jitter buffer: turns the packets of one person into the speech that the user hears. It sorts the packets
+// and buffers a little sound, so that packets may be late. It replaces lost packets by generated sound
+// (packet loss concealment). If too much sound is buffered, it leaves out parts that nobody misses (time
+// stretching). README.md explains the idea and the values.
 //
-// Not thread-safe; callers pass the current time.
+// Not thread-safe. Callers pass the current time.
 class Talker {
   public:
     using Time = std::chrono::steady_clock::time_point;
 
     Talker(std::size_t wanted, Time now);
 
-    void keep_in_store(std::size_t samples) { wanted = samples; }  // more helps against a bad network
+    // a larger buffer helps against a bad network
+    void keep_in_store(std::size_t samples) { wanted = samples; }
 
-    // Takes a packet and decodes what can be decoded by now. Returns true when the person begins to talk or
-    // to whisper, or no longer whispers.
+    // Takes a packet and decodes all packets that can be decoded now. Returns true if the person begins to
+    // talk or to whisper, or stops whispering.
     bool receive(const VoicePacket& packet, Time now);
 
-    // Fills in the next 10 ms at 48 kHz and returns how many samples that were. Usually allocates nothing.
+    // Writes the next 10 ms of sound at 48 kHz, usually without allocating memory. Returns the number of
+    // samples.
     std::size_t play(std::span<float, 480> samples);
 
-    // Whether the person has stopped talking since the last call. To be called about ten times a second.
+    // Whether the person has stopped talking since the last call. Call this about ten times a second.
     bool has_fallen_silent(Time now);
 
     bool is_talking() const { return talking; }
@@ -44,12 +46,12 @@ class Talker {
     Time last_heard_of() const { return last_packet; }
 
   private:
-    // How early the packets arrive: the number of samples that are still to be played before them.
+    // How early packets arrive: how many samples are still to be played before them.
     struct Arrivals {
-        float usual = 0;   // the average in this spurt
-        float uneven = 0;  // the average distance from `usual`; kept from spurt to spurt
-        // The number of packets in these averages, in this spurt and in all. The fewer there are, the more a
-        // new packet counts. So the first packets already tell what the network is like.
+        float usual = 0;   // the average since the last pause
+        float uneven = 0;  // the average distance from `usual`, also from before the last pause
+        // How many packets are in these averages, since the last pause and in all. If there are few, a new
+        // packet has more weight. So the first packets already show how good the network is.
         int count = 0, known = 0;
 
         void begin(float ahead);
@@ -79,24 +81,24 @@ class Talker {
     bool leave_out_pause(std::span<const float> ahead, std::size_t surplus);
     void leave_out_period(std::span<float> ahead, std::size_t surplus);
 
-    std::size_t wanted;  // samples to keep in store
+    std::size_t wanted;  // how many samples to buffer
     SampleQueue store;
-    std::vector<VoicePacket> waiting;  // in order; a packet before them is still missing
+    std::vector<VoicePacket> waiting;  // in order; an earlier packet is still missing
     std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder;
     Codec codec = Codec::opus_voice;
     Time last_packet;
     std::optional<std::uint16_t> last_sequence;
-    bool buffering = true;  // not heard until enough is in store
-    bool begun = false;     // enough has arrived to begin, even if a part of it is still missing
-    float due = 0;  // samples that would be in store now if all packets had been as quick as the quickest
-    std::optional<Time> beginning;  // when the first packet of the spurt arrived
-    bool begins_at_once = false;    // this person's client sends the first packets of a spurt together
+    bool buffering = true;  // plays nothing until enough sound is buffered
+    bool begun = false;     // enough sound has arrived to begin, even if a part is still missing
+    float due = 0;  // how many samples would be buffered now if all packets had been as quick as the quickest
+    std::optional<Time> beginning;  // when the first packet after the pause arrived
+    bool begins_at_once = false;    // this client sends the first packets after a pause together
     bool talking = false;
     bool whispering = false;
-    bool ended = false;          // the spurt's last packet has arrived
-    std::uint8_t concealed = 0;  // frames made up since the last packet
+    bool ended = false;          // the last packet before a pause has arrived
+    std::uint8_t concealed = 0;  // frames of generated sound since the last packet
     Arrivals arrivals;
-    int chunks = 0, last_cut = 0, silent_chunks = 0;  // counted in this spurt
+    int chunks = 0, last_cut = 0, silent_chunks = 0;  // counted since the last pause
 };
 
 }  // namespace kq

@@ -8,17 +8,17 @@
 
 namespace kq {
 
-// A sound that the others hear along with the user's voice, or in its place.
+// A sound file that others hear together with the user's voice, or instead of it.
 class TransmitSound {
   public:
-    // Plays a sound to the others: mono, 48 kHz. Only one plays at a time: a new sound replaces the one
-    // before. `stop` ends it early.
+    // Plays a sound to the others, in mono at 48 kHz. A new sound replaces the previous one. `stop` ends it
+    // early.
     void play(std::vector<float> samples, float gain, bool replaces_microphone, std::stop_token stop = {});
     void clear();
     bool is_playing() const;
 
-    // Writes the next part of the sound to `part` and points `controls` to it. Does nothing if no sound
-    // plays.
+    // Writes the next part of the sound to `part`, and makes `controls` point to `part`. Does nothing if no
+    // sound is playing.
     void add_to(TalkControls& controls, Frame& part);
 
   private:

@@ -18,7 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_endless_sound = 60;  // seconds of a sound that nobody can stop
+constexpr std::size_t longest_endless_sound = 60;  // in seconds, for sounds that the caller cannot stop
 
 Result<std::vector<float>> read_sound(const std::filesystem::path& file, bool has_end = true) {
     auto content = read_file(file);
@@ -26,7 +26,7 @@ Result<std::vector<float>> read_sound(const std::filesystem::path& file, bool ha
     return has_end ? read_wav(*content) : read_wav(*content, longest_endless_sound);
 }
 
-// How loud the others are played.
+// The volume factor for the voices of others.
 float playback_gain(const VoiceSettings& settings) {
     return float(settings.playback_boost) * (float(settings.master_volume) / 100) / 100;
 }
@@ -39,11 +39,11 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
       chosen(std::make_shared<VoiceSettings>(std::move(settings))),
       playback(outlets.talk, [this] { wake_devices(); }) {
     audio.follow_devices([this] {
-        // `run_devices` handles the change in its next round: devices often come and go several at a time
+        // `run_devices` handles the change in its next round, because several devices often change together
         devices_changed = true;
         if (muted_in_mixer) {
-            // Either the user has unmuted the microphone and speaks, or another microphone has taken its
-            // place and must not hear them. Until that is clear, no sound is recorded.
+            // Either the user has unmuted the microphone and speaks, or another microphone has replaced it
+            // and must not record them. Until that is clear, no sound is recorded.
             unsure_who_hears = true;
             wake_devices();
         }
@@ -127,7 +127,7 @@ Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double
 }
 
 void VoiceEngine::play_test_sound() {
-    // Two notes, a quarter of a second apart.
+    // Generates two notes, which begin a quarter of a second apart.
     std::vector<float> samples(48'000);
     for (auto [start, frequency] : {std::pair<std::size_t, double>(0, 523.25), {12'000, 783.99}})
         for (std::size_t i = 0; start + i < samples.size(); ++i) {
@@ -153,8 +153,8 @@ void VoiceEngine::record_unheard() {
         mix(left, right, false);
 }
 
-// Runs on the sound system's thread. While no loudspeaker asks for sound, `record_unheard` calls this
-// function for a recording: sound that is not played causes no echo.
+// Runs on the sound system's thread. If no loudspeaker requests sound, `record_unheard` calls this function
+// for the recording. Such sound is not played, so it causes no echo.
 bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, bool is_played) {
     float gain;
     bool echo_matters;
@@ -181,7 +181,7 @@ bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, b
 float VoiceEngine::loudness_of_interest() {
     if (talking || microphone_test || recorder.is_running() || transmit_sound.is_playing()) return 0;
     std::lock_guard guard(choices_lock);
-    if (chosen->echo_cancellation) return 0;  // the echo canceller must hear all that the loudspeakers play
+    if (chosen->echo_cancellation) return 0;  // the echo canceller needs all sound that the loudspeaker plays
     if (!can_transmit) return std::numeric_limits<float>::infinity();
     return whisper_held ? 0 : opening_amplitude(*chosen, ptt_held);
 }
@@ -201,11 +201,11 @@ void VoiceEngine::run_microphone() {
             std::lock_guard guard(played_lock);
             played.clear();
         }
-        // If the microphone is closed, drop the sound file that is sent along: it would surprise the others
-        // later.
+        // If the microphone is closed, also stop the sound file for the others. Later it would only confuse
+        // them.
         if (is_closed) transmit_sound.clear();
-        // Most devices deliver whole frames. With a left-over piece from before, each frame would have to
-        // wait for the next one: drop that piece while the user is silent.
+        // Most devices deliver complete frames. If a part of an older frame is left, each new frame has to
+        // wait for the next one. So drop that part while the user is silent.
         if (!talking && taken.rate == 48000 && taken.samples.size() % frame_samples == 0) {
             converted.clear();
             microphone.begin_frame();
@@ -240,8 +240,8 @@ TalkControls VoiceEngine::talk_controls() const {
     controls.connection_id = transmit;
     controls.whisper_held = whisper_held;
     controls.whisper = controls.whisper_held ? whisper : whisper_list;
-    // Read the talk key last: one key may both whisper and talk, and then the whisper begins before the
-    // talking and ends after it.
+    // Read the push-to-talk key last. One key may whisper and talk at the same time. The whisper then begins
+    // first and ends last, so that the channel never hears it.
     controls.ptt_held = ptt_held;
     return controls;
 }
@@ -280,12 +280,12 @@ void VoiceEngine::run_devices() {
     Clock::time_point warned{};
     bool was_testing = false, has_asked = false;
     while (!stopping) {
-        // After a microphone test the user has seen which microphone is in use.
+        // After a microphone test, the user knows which microphone is in use.
         bool is_testing = microphone_test;
         if (std::exchange(was_testing, is_testing) && !is_testing) streams.user_has_looked();
         if (microphone_closed.exchange(false)) {
             streams.switch_is_off();
-            has_asked = false;  // the next microphone may be muted as well, and vanish in this same round
+            has_asked = false;  // the next microphone may also be muted and disappear in this round
         }
         if (can_transmit) streams.switch_is_on();
         if (devices_changed.exchange(false)) streams.devices_changed();

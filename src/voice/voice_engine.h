@@ -24,23 +24,24 @@
 
 namespace kq {
 
-// Where the engine's results go. Called on its own threads, never on the sound system's; must not wait.
+// Callbacks for the engine's results. They run on the engine's own threads, never on that of the sound
+// system, and must not wait.
 struct VoiceOutlets {
     std::function<void(UplinkFrame)> uplink = [](auto) {};
     std::function<void(TalkUpdate)> talk = [](auto) {};
-    // Something in the engine's state: talking, whispering, a device error.
+    // Called if the engine's state has changed: the user talks or whispers, or a device has an error.
     std::function<void()> changed = [] {};
-    std::function<void(float)> microphone_level = [](auto) {};  // while set_microphone_test is on
+    std::function<void(float)> microphone_level = [](auto) {};  // only after set_microphone_test(true)
     std::function<void()> devices_changed = [] {};
-    // The user has muted their microphone in the system's mixer, and another one takes its place. The new one
-    // stays closed until `microphone_is_closed` is called.
+    // The user has muted their microphone in the system's mixer, and another microphone replaces it. The new
+    // one stays closed until `microphone_is_closed` is called.
     std::function<void()> close_microphone = [] {};
 };
 
-// Lets the user talk and listen: owns the sound devices, and the threads that carry sound from the microphone
-// to packets and from packets to the loudspeakers. It knows neither servers nor pages.
+// Lets the user talk and listen. It owns the sound devices and the threads that convert the microphone's
+// sound to packets, and packets to sound for the loudspeaker. It does not depend on servers or pages.
 //
-// Every function may be called from any thread and returns at once, unless it says that it takes longer.
+// All functions are thread-safe, and return at once unless their comment says that they take longer.
 class VoiceEngine {
   public:
     VoiceEngine(AudioSystem& audio, VoiceSettings settings, VoiceOutlets outlets);
@@ -57,25 +58,25 @@ class VoiceEngine {
     // Who hears the user, and when.
     void set_ptt_held(bool held);
     bool is_ptt_held() const { return ptt_held; }
-    // From now on only this audience hears the user.
+    // From now on, only these people and channels hear the user.
     void start_whisper(std::shared_ptr<const Audience> audience);
     void stop_whisper();
     bool is_whispering() const { return whisper_held; }
-    // Who hears the user while no whisper is held; null = the channel.
+    // Who hears the user while no whisper key is held; null = everybody in the channel.
     void set_whisper_list(std::shared_ptr<const Audience> list);
 
-    // Plays a sound file that only the user hears. Reads the file, so it may take long. `volume` is in
-    // percent; `stop` ends the sound early.
+    // Plays a sound file that only the user hears. May take long, because it reads the file. `volume` is in
+    // percent. `stop` ends the sound early.
     Result<> play_local_sound(const std::filesystem::path& file, double volume = 100,
                               SoundTurn turn = SoundTurn::beside, std::stop_token stop = {});
     // See Mixer::play_video.
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs) {
         playback.play_video(connection_id, video, pairs);
     }
-    void play_test_sound();  // two soft notes, so that the user hears which device plays
+    void play_test_sound();  // plays two soft notes, so that the user hears which device is in use
 
-    // Sends a sound file to the others, along with the microphone or in its place. Reads the file, so it may
-    // take long. A new sound replaces the one before; `stop` ends it early.
+    // Sends a sound file to the others, together with the microphone's sound or instead of it. May take long,
+    // because it reads the file. A new sound replaces the previous one. `stop` ends it early.
     Result<> play_transmit_sound(const std::filesystem::path& file, double gain, bool hear_local,
                                  bool mute_microphone, std::stop_token stop = {});
 
@@ -88,7 +89,7 @@ class VoiceEngine {
     void reopen_devices();
     void microphone_is_closed();  // see `VoiceOutlets::close_microphone`
     void set_microphone_test(bool on);
-    Error device_error() const;  // to show to the user; empty text = no problem
+    Error device_error() const;  // to show to the user; an empty text means that there is no problem
 
   private:
     std::shared_ptr<const VoiceSettings> current_settings() const;
@@ -114,7 +115,7 @@ class VoiceEngine {
     std::atomic<bool> talking = false, microphone_test = false, microphone_runs = false;
     std::atomic<unsigned> device_generation = 1;
 
-    // Locks are held for moments only, one at a time.
+    // Each lock is held only for a moment, and never two at the same time.
     mutable std::mutex choices_lock;
     std::shared_ptr<const VoiceSettings> chosen;
     std::shared_ptr<const Audience> whisper, whisper_list;
@@ -125,7 +126,7 @@ class VoiceEngine {
     TransmitSound transmit_sound;
     Playback playback;
     std::mutex played_lock;
-    SampleQueue played{48000};  // for the echo canceller
+    SampleQueue played{48000};  // the loudspeaker's sound, for the echo canceller
     std::uint64_t frames = 0;
     UnheardSound unheard;
 

@@ -39,14 +39,14 @@ bool VoiceGate::is_open(const VoiceSettings& settings, float level, float voice,
 }
 
 bool VoiceGate::loud_enough(float level, float threshold) {
-    // The gate stays open as long as the soft middle of a word lasts. If it closed there, it would tear the
-    // word apart, and the rest would be heard too late.
+    // The gate stays open during the soft middle of a word. If it closed there, the listener would hear a gap
+    // in the word, and the rest too late.
     constexpr std::uint64_t frame = 960, hold = 14400;  // 300 ms
     if (level >= threshold) {
         quiet_samples = 0;
         return true;
     }
-    quiet_samples += frame;  // begins at half of its range, so it takes centuries to wrap around
+    quiet_samples += frame;  // begins at half of its range, so that it cannot overflow
     return quiet_samples < hold;
 }
 

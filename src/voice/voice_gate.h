@@ -8,17 +8,18 @@
 
 namespace kq {
 
-// How loud a 20 ms frame is, 0 to 100, from the sum of its squared samples. 50 is about -26 dBFS.
+// Returns how loud a frame of 20 ms is, from 0 to 100. `energy` is the sum of its squared samples. A level of
+// 50 is about -26 dBFS.
 float frame_level(float energy);
 
-// The gate stays closed while all samples of the device are smaller than this. 0 = it may open at any time,
-// infinity = no sound opens it.
+// If all samples are smaller than this value, the gate stays closed. 0 = it may open at any time, infinity =
+// no sound opens it.
 float opening_amplitude(const VoiceSettings& settings, bool ptt_held);
 
-// Decides, frame by frame, whether the microphone is open: push-to-talk and voice activity detection.
+// Decides for each frame whether the microphone is open. It handles push-to-talk and voice activation.
 class VoiceGate {
   public:
-    // `voice` is the denoiser's probability that the frame holds a voice.
+    // `voice` is the denoiser's probability that the frame contains a voice.
     bool is_open(const VoiceSettings& settings, float level, float voice, bool ptt_held);
     void reset() { *this = {}; }
 
@@ -29,17 +30,17 @@ class VoiceGate {
     // Samples since the level last reached the threshold.
     std::uint64_t quiet_samples = std::numeric_limits<std::int64_t>::max();
     bool speaking = false;
-    float doubt = 0;  // seconds without a voice while speaking
+    float doubt = 0;  // seconds without a voice while the gate is open
 };
 
-// Brings the speaker to an even loudness, chunk by chunk: automatic gain control.
+// Automatic gain control: makes all speakers equally loud, block by block.
 class AutoGain {
   public:
     void apply(std::span<float> chunk);
 
   private:
     float gain = 1;
-    float level = 0;  // average loudness, pauses left out; 0 = none yet
+    float level = 0;  // average loudness without pauses; 0 = not known yet
 };
 
 }  // namespace kq

@@ -13,9 +13,9 @@ namespace {
 using OrderedJson = nlohmann::ordered_json;
 
 constexpr std::string_view settings_file = "audio-device-prefs.json";
-// A marker file, in case the settings cannot be saved: the old ones may keep the microphone open, but users
-// who have chosen push-to-talk must not be heard without their key. It is empty, so that it fits on a full
-// disk.
+// This marker file is needed if the settings cannot be saved. The old settings may keep the microphone open,
+// but if users have chosen push-to-talk, they must not be heard without their key. The file is empty, so that
+// it fits on a full disk.
 constexpr std::string_view key_mark = "push-to-talk";
 
 template <class Prefs, class Visit>
@@ -64,7 +64,7 @@ template <class Value>
 const Value& written(const Value& value) {
     return value;
 }
-// The shortest decimal number that reads back as the same float: 37.3, not 37.29999923706055.
+// Returns the shortest decimal number that is read as the same float: 37.3 and not 37.29999923706055.
 double written(float value) {
     char text[32];
     auto end = std::to_chars(text, text + sizeof text, value).ptr;
@@ -91,9 +91,9 @@ VoiceSettings load_voice_settings(const fs::path& folder) {
         settings = std::move(*stored);
     else
         settings.push_to_talk = fs::exists(folder / settings_file, ignored);
-    // An infinite number would be written as null, and then the whole file could not be read.
+    // An infinite number would be written as null, and the program could not read the whole file any more.
     if (!std::isfinite(settings.activation_threshold)) settings.activation_threshold = 50;
-    if (file && !stored)  // the file is damaged: this call keeps a copy of it
+    if (file && !stored)  // the file is damaged, and this call keeps a copy of it
         (void)update_json_file(
             folder, settings_file, [&](Json& value) { value = voice_settings_json(settings); },
             [](const Json&) { return false; });
@@ -130,7 +130,7 @@ Result<VoiceSettings> read_voice_settings(const Json& value) {
 
 Result<VoiceSettings> parse_voice_settings(std::string_view file) {
     if (file.starts_with("\xEF\xBB\xBF")) return fail("begins with a byte order mark");
-    // A file with two values for one setting is damaged: nobody knows which one is right.
+    // If a file contains two values for one setting, it is damaged, because it is unclear which one is right.
     const Json known = voice_settings_json({});
     std::set<std::string> seen;
     bool repeated = false;

@@ -8,14 +8,13 @@
 
 namespace kq {
 
-// The user's sound devices, and how the user and the others are to sound. Stored in
-// "audio-device-prefs.json".
+// The user's sound devices and settings for sound. Stored in "audio-device-prefs.json".
 struct VoiceSettings {
     std::string input_device_id = "default";
     std::string output_device_id = "default";
-    std::string input_device_name;  // tried when no device has the id
+    std::string input_device_name;  // used if no device has the id
     std::string output_device_name;
-    std::string capture_backend = "wasapi";  // stored for the pages, without effect here
+    std::string capture_backend = "wasapi";  // stored for the pages, but not used here
     std::string playback_backend = "wasapi";
     std::uint32_t master_volume = 100;      // percent
     std::uint32_t microphone_volume = 100;  // percent
@@ -31,20 +30,20 @@ struct VoiceSettings {
     bool operator==(const VoiceSettings&) const = default;
 };
 
-// Both functions may block. A damaged file is kept aside, and push-to-talk is turned on: users who had chosen
-// it must not be heard without their key.
+// Both functions may block. If the file is damaged, a copy is kept, and push-to-talk is turned on: users who
+// had chosen it must not be heard without their key.
 VoiceSettings load_voice_settings(const fs::path& folder);
 Result<> store_voice_settings(const fs::path& folder, const VoiceSettings& settings);
 
-// The keys are those of the file. One value of the wrong type is an error for the whole record; unknown keys
+// The keys are those of the file. If one value has the wrong type, the whole record is refused. Unknown keys
 // are ignored.
 Result<VoiceSettings> read_voice_settings(const Json& value);
 Result<VoiceSettings> parse_voice_settings(std::string_view file);
 Json voice_settings_json(const VoiceSettings& settings);
 std::string voice_settings_text(
-    const VoiceSettings& settings);  // as it stands in the file, in the order above
+    const VoiceSettings& settings);  // the text of the file, with the settings in the order above
 
-// A threshold as pages and old files write it: an amplitude between 0 and 1 becomes a level.
+// Converts a threshold from pages or old files: an amplitude between 0 and 1 becomes a level.
 float normal_threshold(float threshold);
 
 }  // namespace kq

@@ -10,37 +10,38 @@
 
 namespace kq {
 
-// Who hears a whisper. People are named by their unique ids, which outlast a connection: client numbers are
-// given to other people later.
+// The people and channels that hear a whisper. People are stored by their unique ids, because the server
+// gives client ids to other people later.
 struct Audience {
-    std::string server;  // where the audience was chosen; on other servers it reaches nobody
+    // the server on which the user has chosen the audience; on other servers nobody hears the whisper
+    std::string server;
     std::vector<std::string> unique_ids;
     std::vector<std::uint64_t> channel_ids;
-    // The channels' names when the user chose them. If a channel has another name now, it is another channel.
-    // Empty = any name.
+    // The names that the channels had when the user chose them. If a channel has another name now, it is a
+    // different channel. Empty = any name.
     std::vector<std::string> channel_names;
 };
 
-// One encoded 20 ms frame of the user's voice on its way to the transmitting connection.
+// 20 ms of the user's encoded voice, on the way to the server on which they talk.
 struct UplinkFrame {
-    std::string payload;                      // one Opus frame; empty = the spurt has ended
-    std::shared_ptr<const Audience> whisper;  // none = everybody in the channel
+    std::string payload;                      // an Opus frame; empty = the user has stopped talking
+    std::shared_ptr<const Audience> whisper;  // null = everybody in the channel
     bool starts_spurt = false;
-    std::string connection_id;  // the connection that carried the microphone when the frame was made
+    std::string connection_id;  // the connection on which the user talked when the frame was recorded
 };
 
-// Somebody starts or stops talking.
+// A person starts or stops talking.
 struct TalkUpdate {
-    std::optional<std::string> connection_id;  // none = the user
+    std::optional<std::string> connection_id;  // nullopt = the user themselves
     std::uint16_t client_id = 0;
     bool talking = false;
     bool whispering = false;
 };
 
-// What the voice engine must know about the connections.
+// The connections' states that the voice engine needs.
 struct VoiceRouting {
-    std::string transmit;        // the connection that carries the microphone; empty = none
-    bool any_connected = false;  // else no microphone is needed
+    std::string transmit;        // the connection on which the user talks; empty = none
+    bool any_connected = false;  // if false, no microphone is needed
     std::vector<std::string> deafened_connections;
     bool operator==(const VoiceRouting&) const = default;
 };

@@ -38,7 +38,7 @@ float read_sample(const SampleFormat& format, std::string_view bytes) {
         return std::isfinite(sample) ? std::clamp(sample, -1.0f, 1.0f) : 0;
     }
     if (format.bits == 8) return (float(value) - 128) / 128;
-    // Samples are shifted up to the sign bit, so that every width has the same scale.
+    // Samples of all widths are shifted to the left, so that they have the same scale.
     return float(std::int32_t(value << (32 - format.bits))) / 2147483648.0f;
 }
 
@@ -72,7 +72,7 @@ Result<std::vector<float>> read_wav(std::string_view file, std::size_t seconds) 
     std::size_t frames = data.size() / (width * channels);
     if (frames > 0 && !can_read(format)) return fail("failure.soundFormat");
     Resampler resampler{.from = double(std::max(format.rate, 1u)), .to = 48000};
-    // If the file claims a sample rate of 1 Hz, a few bytes would fill the memory.
+    // If a small file claims a sample rate of 1 Hz, its converted sound would fill the memory.
     if (double(frames) * resampler.to / resampler.from > double(longest_sound) || frames > longest_sound * 4)
         return fail("failure.soundFormat");
     frames = std::min(frames, seconds * std::max(format.rate, 1u));

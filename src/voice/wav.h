@@ -10,11 +10,12 @@
 
 namespace kq {
 
-// Reads the first `seconds` of a WAV file as mono samples at 48 kHz. A file of more than ten minutes is an
-// error.
+// Reads the first `seconds` of a WAV file as mono samples at 48 kHz. Fails if the file is longer than ten
+// minutes.
 Result<std::vector<float>> read_wav(std::string_view file, std::size_t seconds = 600);
 
-// Makes a WAV file of mono samples at 48 kHz, or only its header, for this number of samples.
+// The first function returns a WAV file with these mono samples at 48 kHz. The second one returns only the
+// header for this number of samples.
 std::vector<std::uint8_t> encode_wav(std::span<const std::int16_t> samples);
 std::vector<std::uint8_t> wav_header(std::size_t samples);
 

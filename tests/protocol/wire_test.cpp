@@ -300,7 +300,7 @@ TEST(Wire, ForgedAndRepeatedPacketsChangeNothing) {
 TEST(Wire, TheServerKeepsNothingBeforeThePuzzleIsSolved) {
     Course course;
     course.open();
-    // Sends all packets of the login once more, from another address and too late. The server must ignore
+    // Sends all packets of the handshake once more, from another address and too late. The server must ignore
     // them.
     for (auto& datagram : course.sent[1]) {
         auto answer = course.door.receive("elsewhere", datagram, course.now);
