@@ -15,8 +15,8 @@ std::function<void(bool)> ChannelPasswords::look_at(Request& request) {
     std::function<void(bool)> answered = [](bool) {};
     if (request.command == "clientmove") {
         if (auto password = prop_text(params, "cpw"); !password.empty()) {
-            // The password counts at once: pages request the channel's files as soon as the user is in the
-            // channel, a moment before the server's answer arrives.
+            // Store the password before the server has answered. Pages request the channel's files as soon as
+            // the user is in the channel, which is a moment before the answer arrives.
             answered = [this, channel, before = std::exchange(known[channel], password)](bool accepted) {
                 if (!accepted) known[channel] = before;
             };

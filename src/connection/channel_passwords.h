@@ -9,26 +9,26 @@
 
 namespace kq {
 
-// The channel passwords that the user knows on a tab's server, as hashes: those with which the user has
-// entered channels, and those that the user has given to channels.
+// Stores the hashes of the channel passwords that the user knows on a tab's server: passwords with which they
+// have entered a channel, and passwords that they have set for one.
 class ChannelPasswords {
   public:
-    std::string of(const std::string& channel) const;  // by the channel's id; "" = none
+    std::string of(const std::string& channel) const;  // by channel id; "" = no known password
 
-    // Takes every request before it is sent, and fills in a password that is known. So the user need not
-    // enter it again, neither to enter the channel nor for its files. Call the returned function once the
-    // server has answered.
+    // Call this with each request before it is sent. If the request needs a known password, it is filled in,
+    // so that the user does not have to enter it again to join the channel or to use its files. Call the
+    // returned function when the server has answered.
     std::function<void(bool accepted)> look_at(Request& request);
     // Call this when the server reports a channel that the user has created.
     void created(const PropertyMap& channel);
 
-    // The password with which the user has entered a channel while connecting.
+    // Call this if the user has entered a channel with this password while connecting.
     void came_with(const std::string& channel, const std::string& password);
 
   private:
     std::map<std::string, std::string> known;  // by channel id
     std::map<std::pair<std::string, std::string>, std::string>
-        wanted;  // passwords of new channels, by parent and name, since these channels have no id yet
+        wanted;  // new channels have no id yet, so their passwords are stored by parent and name
 };
 
 }  // namespace kq

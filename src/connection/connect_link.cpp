@@ -28,7 +28,8 @@ std::vector<QueryEntry> read_query(std::string_view tail) {
     return entries;
 }
 
-// The value of the first of these keys that has one. If the link has a key twice, only the first one counts.
+// Returns the value of the first of these keys that is in the link. If the link contains a key twice, the
+// first value is used.
 std::optional<std::string> value_of(const std::vector<QueryEntry>& query,
                                     std::initializer_list<std::string_view> keys) {
     for (auto key : keys) {

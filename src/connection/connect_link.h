@@ -8,8 +8,8 @@
 
 namespace kq {
 
-// A link that asks to connect: "tkqserver://voice.example.org:9987?nickname=Alice&channel=Lobby". Web pages
-// and other programs hand it to us; it may hold passwords.
+// A link that connects to a server, like "tkqserver://voice.example.org:9987?nickname=Alice&channel=Lobby".
+// It comes from a web page or another program, and may contain passwords.
 struct ConnectLink {
     std::string address;  // host, or host:port
     std::optional<std::string> password;
@@ -21,9 +21,9 @@ struct ConnectLink {
     bool operator==(const ConnectLink&) const = default;
 };
 
-bool is_connect_link(std::string_view text);  // only looks at its beginning
+bool is_connect_link(std::string_view text);  // only checks how the text begins
 std::optional<ConnectLink> parse_connect_link(std::string_view text);
-// The link as JSON for the pages, with the names that the request "connection:connect" takes.
+// Returns the link as JSON for the pages. The names are those of the request "connection:connect".
 Json connect_link_json(const ConnectLink& link);
 
 }  // namespace kq

@@ -24,19 +24,21 @@
 namespace kq {
 namespace {
 
-constexpr seconds request_limit(12);  // for each answer of the login
-// The longest time without a new piece of a list: thousands of people take minutes on a slow line. If the
-// line is dead, the connection ends by itself.
+constexpr seconds request_limit(12);  // timeout for each answer during the login
+// Timeout for a list, which begins again with each new piece of it. On a slow line, a list of thousands of
+// people takes minutes. If the line is lost, the connection ends by itself.
 constexpr seconds list_limit(60);
 constexpr std::chrono::minutes longest_list(10);
-constexpr seconds first_delay(1);     // back-off before a new attempt; doubles until a login succeeds
-constexpr seconds longest_delay(30);  // the back-off does not get longer
-constexpr int most_drops = 60;        // this many connections in a row may end right after the login
-// a new tab keeps the microphone for so long without a login: a network may take that time to start
+constexpr seconds first_delay(1);     // back-off before a new attempt; it doubles until a login succeeds
+constexpr seconds longest_delay(30);  // the longest back-off
+// give up if this many connections in a row have ended directly after the login
+constexpr int most_drops = 60;
+// if a new tab has not logged in after this time, it gives the microphone back; some networks need this time
+// to start
 constexpr seconds time_with_microphone(7);
 
-// After this number of attempts, which takes about half an hour, the program tries only rarely, but for a
-// whole day: a night without a network must not cost the user their servers.
+// After this number of attempts, which takes about half an hour, the program tries less often, but for a
+// whole day. So users are still connected in the morning if their network was off at night.
 constexpr int many_attempts = 60;
 constexpr std::chrono::minutes rare_delay(5);
 constexpr std::chrono::hours patience(24);
@@ -99,25 +101,25 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
     std::shared_ptr<LiveWire> wire;
     ForumIdentity forum_identity;
-    std::string server_key;  // the server has to have this key; "" before the first visit
-    bool admitted = false;   // the login has succeeded: the server takes requests
+    std::string server_key;  // the key that the server must have; "" = first visit
+    bool admitted = false;   // the login has succeeded, so the server accepts requests
     bool has_left = false;
     Signal left;
-    std::stop_source stop;          // ends the search for a better identity
-    std::string line;               // what `connections.line` gave a second ago
-    std::int64_t last_channel = 0;  // where the user was before the line was lost
-    // The channels of `options.default_channel` and `last_channel`. They stay here even when a server has
-    // refused to let the user in there.
+    std::stop_source stop;          // stops the search for a key offset with a higher security level
+    std::string line;               // the network's state at the last check, see `connections.line`
+    std::int64_t last_channel = 0;  // the user's channel before the connection was lost
+    // The channels of `options.default_channel` and `last_channel`. These two keep their values even if the
+    // server does not let the user into the channel.
     const std::string wished_channel;
     std::int64_t left_channel = 0;
     std::string name_at_login;
     std::int64_t channel_at_login = 0;
-    std::int64_t namesake = 0;  // client id of the user's old connection, which still has the user's name
+    std::int64_t namesake = 0;  // client id of the user's old connection, which still uses the nickname
 };
 
 Task<> Connection::run() {
     tab->outgoing.set_reader([this](Outgoing item) { take(std::move(item)); });
-    tab->of<ChannelPasswords>() = {};  // the tab may have been at another server
+    tab->of<ChannelPasswords>() = {};  // the tab may have been connected to another server before
     auto& session = tab->session;
     bool level_raised = false;
     int attempts = 0, drops = 0;
@@ -126,7 +128,7 @@ Task<> Connection::run() {
     line = connections.line();
     const Time begun = runtime.now();
     while (!has_left) {
-        // The error of the last attempt is shown until an attempt succeeds.
+        // The tab shows the last attempt's error until an attempt succeeds.
         set_tab_state(*tab, session.connected_once ? TabState::reconnecting : TabState::connecting,
                       session.error);
         session.leave_reason.reset();
@@ -166,7 +168,8 @@ Task<> Connection::run() {
             attempts = 0;
             patience_ends = Time::max();
             level_raised = false;
-            // If a server always drops the user right after the login, the attempts have to end at some time.
+            // Some servers always disconnect the user directly after the login. So the number of attempts is
+            // limited.
             drops = runtime.now() - started > seconds(60) ? 0 : drops + 1;
         }
         if (drops == most_drops || runtime.now() >= patience_ends) {
@@ -177,7 +180,8 @@ Task<> Connection::run() {
         if (++attempts == many_attempts) patience_ends = runtime.now() + patience;
         if (!session.connected_once && runtime.now() - begun >= time_with_microphone)
             lend_microphone_back(*tab);
-        // Shows why the server does not let the user in. A lost line needs no reason: the user knows of it.
+        // Shows why the server refuses the user. A lost connection needs no reason, because the user already
+        // knows about it.
         set_tab_state(*tab, TabState::reconnecting, was_connected ? Error() : failure);
         sync_voice_routing(connections.registry);
         log_event(*tab,
@@ -200,7 +204,7 @@ Task<> Connection::run() {
     co_return Result<>();
 }
 
-// Whether the computer has slept, or reaches the network in another way than a second ago.
+// Whether the computer has slept or changed its network since the last call, a second ago.
 bool Connection::line_has_changed() {
     auto now = connections.line();
     return std::exchange(line, now) != now;
@@ -213,15 +217,16 @@ void Connection::take(Outgoing item) {
     }
     auto* request = std::get_if<Request>(&item);
     if (!request) return leave();
-    // A request that is made between two logins is never sent: after the next login the ids in it may belong
-    // to other people or channels.
+    // If the tab is not logged in, a request is never sent. After the next login, its ids may belong to other
+    // people or channels.
     if (!admitted) return request->reply.send(fail("failure.closed"));
     auto answered = request->command == "serveredit" ? remember_new_password(*request)
                                                      : tab->of<ChannelPasswords>().look_at(*request);
     wire->send(std::move(*request), std::move(answered));
 }
 
-// The user may have several tabs at this server. After a lost line each of them needs the new password.
+// The user may have several tabs for this server. If the connection is lost, each of them needs the new
+// password.
 OpenRequests::Answered Connection::remember_new_password(const Request& request) {
     auto password =
         std::ranges::find(request.params, "virtualserver_password", &Parameters::value_type::first);
@@ -235,15 +240,15 @@ OpenRequests::Answered Connection::remember_new_password(const Request& request)
 
 void Connection::leave() {
     if (std::exchange(has_left, true)) return;
-    // read now, since the user may have changed the text
+    // read now, because the user may have changed this text since the login
     auto words = text_at(connections.registry.settings.all(), "quitMessage");
     if (wire) wire->leave(admitted ? std::optional(words) : std::nullopt);
     stop.request_stop();
     left.notify();
 }
 
-// One attempt, from the address to the end of the connection. It never succeeds: the error says why the
-// connection has ended.
+// Runs one attempt: from the address to the end of the connection. It always returns an error, which tells
+// why the connection has ended.
 Task<> Connection::connect() {
     log_event(*tab,
               tab->session.connected_once
@@ -308,8 +313,8 @@ boost::asio::awaitable<void> Connection::remember_server_id() {
     if (!stored) warn_of_strangers(stored.error());
 }
 
-// Warns the user that the server's key or id could not be stored: without these the program cannot tell if
-// another server answers in its place later.
+// Warns the user that the program could not store the server's key or id. Without them it cannot detect if
+// another server later pretends to be this one.
 void Connection::warn_of_strangers(const Error& reason) {
     auto warning =
         make_error("failure.serverKeyNotStored", {{"server", options.address}, {"reason", reason}});
@@ -325,7 +330,7 @@ void Connection::remember_place() {
         left_channel = last_channel = session.own_cid;
 }
 
-// The server has not let the user into the channel, so the next attempt does not name it.
+// The server has not let the user into this channel, so the next attempt must not request it.
 void Connection::forget_place() {
     if (last_channel > 0)
         last_channel = 0;
@@ -338,8 +343,7 @@ std::string Connection::own_name() const {
     return self ? prop_text(*self, "client_nickname") : tab->session.nickname;
 }
 
-// Looks for the user's old connection: after a lost line the server may not have noticed yet that the user
-// has left.
+// Searches for the user's old connection. If the line was lost, the server may still have it.
 void Connection::find_namesake() {
     auto& clients = tab->session.clients;
     auto own = clients.find(tab->session.own_clid);
@@ -362,9 +366,9 @@ void Connection::ask_for_own_name() {
             {{"clid", std::to_string(tab->session.own_clid)}, {"cid", std::to_string(left_channel)}});
 }
 
-// Whether the user may still be kept out of the channel that they left, because their old connection fills
-// its last place. If that connection stays for minutes, it is not an old one, but another computer of the
-// user.
+// Whether the user may get back into the channel that they have left. Their old connection may still take up
+// the channel's last place. If it is still there after some minutes, it is not an old connection, but another
+// computer of the user.
 bool Connection::is_kept_out() const {
     const auto& session = tab->session;
     return left_channel > 0 && session.own_cid == channel_at_login && session.own_cid != left_channel &&
@@ -375,11 +379,11 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
                                                   std::string_view command, seconds limit) {
     const Time begin = runtime.now();
     auto reply = co_await receiver.wait(begin + std::min(limit, request_limit));
-    // Once the server has let the user in, the program waits longer for an answer that is still arriving.
+    // After the login, the program waits longer if a part of the answer has just arrived.
     while (!reply && receiver.timed_out() && tab->session.own_clid) {
         auto end = std::min(std::max(begin, wire->last_piece()) + limit, begin + longest_list);
         if (runtime.now() >= end) break;
-        // Until the login is complete, the user is heard on the earlier tab.
+        // Until the login is complete, the user still talks on the previous tab.
         if (!tab->session.connected_once) {
             lend_microphone_back(*tab);
             sync_voice_routing(connections.registry);
@@ -418,7 +422,8 @@ Task<> Connection::log_in() {
                      {"client_server_password", server_proof},
                      {"client_default_channel", channel},
                      {"client_default_channel_password", channel_proof},
-                     {"client_default_token", ""},  // a server would not tell that it refuses a key
+                     // empty, because the server would not report a refused key here; the key is sent later
+                     {"client_default_token", ""},
                      {"client_forum_data", forum_identity.data}};
     wire->forum_proof = forum_identity.proof;
     auto reply =
@@ -442,21 +447,22 @@ Task<> Connection::read_server() {
         wire->begin_request("clientlist", {}, {"uid", "away", "voice", "groups", "info", "icon", "country"});
 
     auto& session = tab->session;
-    // Not every server shows its variables to everybody, so an error does no harm.
+    // Some servers do not send their variables to everybody, so ignore an error.
     if (auto rows = co_await answer(variables, "servergetvariables"); rows && !rows->empty())
         apply_server_properties(*tab, rows->front());
-    // The new list replaces the old one: after a reconnect some groups may be gone.
+    // The new list replaces the old one, because some groups may have been deleted meanwhile.
     if (auto rows = co_await answer(server_groups, "servergrouplist"); rows && !rows->empty())
         session.server_groups.assign(*rows);
     if (auto rows = co_await answer(channel_groups, "channelgrouplist"); rows && !rows->empty())
         session.channel_groups.assign(*rows);
 
-    // Each list is applied as soon as it arrives, because the news that follow it refer to it.
+    // Each list is applied as soon as it arrives, because later events refer to it.
     auto channel_rows = CO_TRY(co_await answer(channels, "channellist", list_limit));
     if (channel_rows.empty())
         for (const auto& channel : session.staged_channels) channel_rows.push_back(channel.properties);
     session.staged_channels.clear();
-    session.channels.assign(channel_rows);  // published with the people, or pages would get the tree twice
+    // published together with the people; otherwise the pages would get the tree twice
+    session.channels.assign(channel_rows);
     auto client_rows = CO_TRY(co_await answer(clients, "clientlist", list_limit));
     apply_client_list(*tab, client_rows);
     log_info("roster: own clid " + std::to_string(session.own_clid) + ", " +
@@ -473,7 +479,7 @@ void Connection::greet() {
     name_at_login = own_name();
     channel_at_login = session.own_cid;
     find_namesake();
-    // The old connection has gone, so the user can take their name back.
+    // The old connection has ended, so the user can have their nickname back.
     if (!namesake && name_at_login != tab->session.nickname)
         send_command(*tab, "clientupdate", {{"client_nickname", tab->session.nickname}});
     tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),
@@ -484,20 +490,21 @@ void Connection::greet() {
         "system");
     for (auto& [text, level] : std::exchange(session.host_messages, {})) log_event(*tab, text, level);
 
-    publish_tab_state(*tab);  // the server learns the mute flags
+    publish_tab_state(*tab);  // also tells the server whether the user is muted
     if (session.away)
         send_command(*tab, "clientupdate",
                      {{"client_away", "1"}, {"client_away_message", session.away_message}});
     publish_tabs(connections.registry);
     tell_place(is_back);
     for (auto& hook : connections.login_hooks) hook(tab);
-    // A privilege key works only once.
+    // A privilege key works only once, so forget it after the first login.
     if (auto key = std::exchange(options.privilege_key, ""); !trim(key).empty())
         runtime.spawn(use_privilege_key(tab, std::string(trim(key))));
 }
 
-// Tells the user when they are not in the channel that they wanted. If a server does not let a user into a
-// channel, it silently puts them into another one, and they would go on talking to the people there.
+// Tells the user if they are not in the channel that they wanted. If a server does not let a user into a
+// channel, it puts them into another one without a message. They would then go on talking to other people
+// than they think.
 void Connection::tell_place(bool is_back) {
     if (!is_back) {
         if (!wished_channel.empty())
@@ -520,14 +527,14 @@ Task<> Connection::reach_security_level(int level) {
          identity = options.identity]() -> Result<> { return store ? store(id, identity) : Result<>(); });
 }
 
-// Tells the user why the connection or the attempt has ended. True if there will be no other attempt.
+// Tells the user why the connection or the attempt has ended. Returns true if the program will not try again.
 bool Connection::ends_for_good(const Error& failure, bool was_connected) {
     if (auto reason = std::exchange(tab->session.leave_reason, std::nullopt)) {
         if (report_removal(*tab, *reason)) return false;
         finish_disconnect(*tab, TabState::disconnected);
         return true;
     }
-    // After these errors the user decides whether to connect again.
+    // After these errors, the program does not reconnect by itself. The user decides.
     constexpr std::string_view final[] = {failure::flood, refusal::password, refusal::banned,
                                           refusal::unwelcome, refusal::not_allowed};
     bool again = !std::ranges::count(final, failure.kind);

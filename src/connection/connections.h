@@ -15,7 +15,7 @@ namespace failure {
 constexpr std::string_view nobody_there = "nobody-there";
 }
 
-// Who the user is on the maker's forum, signed by the forum. Empty = the user does not show it.
+// The user's identity on the maker's forum, signed by the forum. Empty = the user does not want to show it.
 struct ForumIdentity {
     std::string data, proof;
 };
@@ -25,7 +25,7 @@ struct NewServerPassword {
     std::optional<std::string> text;  // "" = the server has no password any more
 };
 
-// What it takes to reach a server and to log in there.
+// Everything that is needed to find a server and to log in.
 struct ConnectOptions {
     std::string address;  // as the user entered it
     std::string nickname;
@@ -38,49 +38,54 @@ struct ConnectOptions {
     std::string hardware_id;
     std::string client_version;
     bool with_forum_identity = false;
-    bool keeps_trying = false;  // also when the first attempt fails
+    bool keeps_trying = false;  // also reconnect if the first attempt fails
 };
 
-// Sends datagrams to one server. Its socket is closed when it is destroyed.
+// Sends datagrams to one server. The destructor closes its socket.
 using DatagramSender = std::move_only_function<void(std::string_view datagram)>;
 using DatagramReceiver = std::function<void(std::string_view datagram)>;
-using NobodyThere = std::function<void()>;  // the machine at the address says that no server runs there
+// called if the computer at the address reports that no server runs there
+using NobodyThere = std::function<void()>;
 
-// All connections under way, and what they need of the rest of the program. Runtime thread only.
+// All connections, and the functions that they need from the rest of the program. Runtime thread only.
 struct Connections {
     explicit Connections(TabRegistry& tabs);  // over UDP
 
     TabRegistry& registry;
 
-    // Finds the IP address and port, "192.0.2.1:9987", for the address that the user has entered.
+    // Finds the server's IP address and port, like "192.0.2.1:9987", for the address that the user has
+    // entered.
     std::function<Task<std::string>(std::string address)> resolve;
     std::function<Result<DatagramSender>(const std::string& address, DatagramReceiver, NobodyThere)>
         open_socket;
 
-    // Called before each login that shows the forum identity, because an old one is no longer valid.
+    // Called before each login with a forum identity, because the identity from the last login is no longer
+    // valid.
     std::function<boost::asio::awaitable<ForumIdentity>()> forum_identity =
         []() -> boost::asio::awaitable<ForumIdentity> { co_return ForumIdentity(); };
 
-    // Stores an identity whose key offset has become better (a higher security level). Called on the pool.
+    // Stores an identity with a new key offset, which gives it a higher security level. Called on the thread
+    // pool.
     std::function<Result<>(const std::string& identity_id, const Identity&)> store_identity;
     std::function<std::string(Tab&, std::int64_t permission_id)> permission_name;  // "" = unknown
-    // Features add what they do after each login, also after a reconnect.
+    // Functions of features that run after each login, also after a reconnect.
     std::vector<std::function<void(std::shared_ptr<Tab>)>> login_hooks;
 
-    std::function<std::string()> line = line_state;  // called every second; changes with the network
+    // called every second; its result changes when the computer changes its network
+    std::function<std::string()> line = line_state;
 
-    // Whether the pages still have much to do. Until they are done, the commands of servers wait.
+    // Whether pages still have to process many events. Until they have, the server's commands wait.
     std::function<bool()> pages_are_behind = [] { return false; };
 
     int open_wires = 0;
     Signal wire_ended;
 };
 
-// Connects the tab and keeps it connected until it is closed, the server turns the user away, or the first
-// attempt fails. The tab's state shows how it goes.
+// Connects the tab, and reconnects it if the connection is lost. That ends when the user closes the tab, the
+// server removes the user, or the first attempt fails. The tab's state shows the progress.
 void start_connection(Connections& connections, std::shared_ptr<Tab> tab, ConnectOptions options);
 
-// Closes every tab and gives the good-byes a moment to arrive: for the end of the program.
+// Closes all tabs, and waits a moment so that the servers are told. Call this when the program ends.
 Task<> leave_all_servers(Connections& connections);
 
 }  // namespace kq

@@ -14,8 +14,8 @@ Result<> change(const fs::path& data_dir, std::string_view name, const std::func
     return {};
 }
 
-// "voice.example.org" and "voice.example.org:9987" may be two servers: without a port in the address, the
-// domain itself can name another port.
+// "voice.example.org" and "voice.example.org:9987" can be two different servers. If an address has no port,
+// the domain's SRV record can name another port.
 std::string entry_name(std::string_view address) {
     return ascii_lower(srv_domain(address).value_or(with_port(address)));
 }

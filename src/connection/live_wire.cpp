@@ -10,17 +10,18 @@
 namespace kq {
 namespace {
 
-constexpr milliseconds slice(4);        // the longest work on commands before other tasks have their turn
-constexpr milliseconds pause(5);        // before the next command, while the pages are behind
-constexpr milliseconds farewell(2500);  // how long a good-bye may take to arrive
-constexpr std::size_t most_waiting_bytes = 16 << 20;  // of the server's commands that still wait
-// A server that keeps the pages busy for so long, and with so much, is cut off: the pages would have no time
-// for the user.
+constexpr milliseconds slice(4);        // the longest time to process commands before other tasks can run
+constexpr milliseconds pause(5);        // pause before the next command if the pages are behind
+constexpr milliseconds farewell(2500);  // how long to wait until the server has received the logout
+constexpr std::size_t most_waiting_bytes = 16 << 20;  // limit for commands of the server that still wait
+// If a server keeps the pages busy for this long, and with this much data, the program disconnects. Otherwise
+// the pages would not react to the user.
 constexpr seconds longest_flood(10);
 constexpr std::size_t least_flood = 4 << 20;
 
-// If the server refuses one of these commands, the event log gets a line, sometimes with a sound. These are
-// actions of the user. Pages also request much by themselves, and guests are refused half of that.
+// If the server refuses one of these commands, the event log gets a line, and sometimes there is a sound. All
+// of them are actions of the user. Pages also send many requests by themselves, and the server refuses half
+// of them if the user is a guest.
 const std::set<std::string_view> logged_commands = {"banadd",
                                                     "banclient",
                                                     "channelcreate",
@@ -81,13 +82,13 @@ Result<std::shared_ptr<LiveWire>> LiveWire::open(Connections& connections, std::
     return self;
 }
 
-// Call this after each call of `wire`: it sends the datagrams that are due, and takes what has arrived.
+// Call this after each call of `wire`. It sends the datagrams and handles what has arrived.
 void LiveWire::exchange() {
     auto output = wire.take_output();
     for (const auto& datagram : output.datagrams) send_datagram(datagram);
     for (auto& arrival : output.arrivals) {
         if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
-            // Whispers may come from people who are not in the user's view.
+            // People who whisper may be in a channel that the user does not see.
             if (!ended && (voice->whisper || tab->session.clients.find(voice->client_id)))
                 connections.registry.voice.play(tab->session.id, std::move(*voice));
         } else if (auto* text = std::get_if<std::string>(&arrival)) {
@@ -111,7 +112,7 @@ Task<> LiveWire::serve() {
     auto give_up = Time::max();
     auto has_commands = [&] { return !texts.empty() || !commands.empty(); };
     while (!closed || has_commands()) {
-        if (has_commands())  // other tasks and the pages come first
+        if (has_commands())  // lets other tasks and the pages run first
             co_await runtime.sleep_for(connections.pages_are_behind() ? pause : milliseconds(0));
         else
             co_await work.wait(std::min(wake_at, give_up));
@@ -121,7 +122,7 @@ Task<> LiveWire::serve() {
             exchange();
         }
         if (!ended && is_flooded()) end_with(make_error("failure.serverFloods", failure::flood));
-        if (ended) {  // the user has left: only the good-bye is still on its way
+        if (ended) {  // the user has disconnected, so only the logout is still being sent
             texts.clear();
             commands.clear();
             if (give_up == Time::max()) give_up = now + farewell;
@@ -162,7 +163,7 @@ void LiveWire::route_commands() {
         auto command = std::move(commands.front());
         commands.pop_front();
         route(command);
-        // The task that waits for this answer runs first, before the commands that came after the answer.
+        // Stop here, so that the task that waits for this answer runs before the next commands are handled.
         if (command.name == "error") return;
     }
 }
@@ -170,7 +171,7 @@ void LiveWire::route_commands() {
 void LiveWire::route(const Command& command) {
     if (command.name == "error") log_refusal(command);
     requests.take(command);
-    // This is no typing error: the two names differ by a letter.
+    // This is not a typing error: the protocol writes these two names differently.
     if (command.name == "handshakeidentityproof" && !forum_proof.empty())
         send(Request{.command = "handshakeindentityproof", .params = {{"proof", forum_proof}}});
     handle_notification(*tab, command);
@@ -181,7 +182,7 @@ void LiveWire::log_refusal(const Command& error) {
     auto refused = server_error(error.params);
     auto command = requests.answered_command(error);
     if (!refused.server_code || !logged_commands.contains(command)) return;
-    // Not logged, because the page asks for the password now, or says that it is wrong.
+    // Not logged, because the page now asks the user for the password, or tells them that it is wrong.
     if (command == "clientmove" && refusal_kind(refused) == refusal::channel_password) return;
     if (!says_right_is_missing(refused)) {
         log_event(*tab, translated_words("log.commandError", {{"error", refused}}), "error");
@@ -199,12 +200,12 @@ std::optional<Words> LiveWire::missing_right(const Error& refused) const {
     return name.empty() ? std::nullopt : std::optional(permission_words(name));
 }
 
-// Makes an error from the server's "error" line, and names the missing permission, so that the user can ask
-// somebody for it. "You are not allowed" alone would not help.
+// Converts the server's "error" line to an error, and adds the name of the missing permission. The user can
+// then ask an administrator for it. "You are not allowed" alone would not help.
 Error LiveWire::judge(const PropertyMap& line) const {
     auto error = server_error(line);
     if (auto right = missing_right(error)) {
-        // A "power" is a number: the user may have some of it, but too little.
+        // The value of a "power" is a number. The user may have some of it, but not enough.
         error.key = right->text.ends_with("_power") ? "failure.powerTooLow" : "failure.rightMissing";
         error.values = {{"permission", *right}};
     }
@@ -224,9 +225,10 @@ void LiveWire::send(Request request, OpenRequests::Answered answered) {
 
 void LiveWire::send(VoicePacket packet) {
     if (ended) return;
-    // If the user muted the microphone while talking, the end of the last spurt never arrived here.
+    // If the user has muted the microphone while talking, the packet that ends their speech never arrived
+    // here. So count again.
     if (packet.starts_spurt) frames_in_spurt = 0;
-    // Several packets are marked as the beginning of a spurt, because the first may be lost.
+    // Several packets are marked as the beginning of speech, because the first one may be lost.
     packet.sequence = voice_sequence++;
     packet.starts_spurt = frames_in_spurt < 5;
     frames_in_spurt = packet.payload.empty() ? 0 : frames_in_spurt + 1;
@@ -264,7 +266,7 @@ void LiveWire::doubt(bool way_has_changed) {
 
 void LiveWire::finish(Error reason) {
     ended = std::move(reason);
-    requests = {};  // tasks that still wait learn that no answer will come
+    requests = {};  // tells all waiting tasks that there will be no answer
     news.notify();
     work.notify();
 }

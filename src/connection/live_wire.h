@@ -11,12 +11,13 @@
 namespace kq {
 
 namespace failure {
-constexpr std::string_view flood = "flood";  // the server has left the pages no time for the user
-}
+// the server has sent so much that the pages could not react to the user
+constexpr std::string_view flood = "flood";
+}  // namespace failure
 
-// The connection of a tab to its server. Datagrams, requests and voice frames are handled at once, in the
-// order in which they come, so that none gets lost while some task waits. Only the commands of the server
-// wait in a queue: they change the session, and a long list of them must not hold up the voice.
+// The connection of a tab to its server. Datagrams, requests and voice packets are handled at once and in
+// order, so that none is lost while a task waits. Only the server's commands go through a queue. They change
+// the session, and a long list of them must not delay the voice.
 class LiveWire {
   public:
     static Result<std::shared_ptr<LiveWire>> open(Connections& connections, std::shared_ptr<Tab> tab,
@@ -24,25 +25,28 @@ class LiveWire {
                                                   std::string known_server);
 
     void send(Request request, OpenRequests::Answered answered = [](bool) {});
-    void send(VoicePacket packet);  // gives the packet its number
+    void send(VoicePacket packet);  // also numbers the packets
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});
 
     void doubt(bool way_has_changed);  // see Wire::doubt
 
-    // Ends the connection: nothing more is sent or received. A good-bye with this message follows everything
-    // that was sent before.
+    // Ends the connection. Everything that was sent before still arrives, followed by a logout with this
+    // message. After that, nothing is sent or received.
     void leave(const std::optional<std::string>& message = {});
 
-    // Waits until the keys are agreed, or the wire has ended, or the time is up. One task at a time.
+    // Waits until both sides have the keys, the connection has ended, or the time is over. Only one task at a
+    // time may wait.
     boost::asio::awaitable<void> wait_for_news(Time until = Time::max());
     bool is_open() const { return opened; }
-    const std::optional<Error>& end() const { return ended; }  // why it has ended; none while it lasts
+    // why the connection has ended; nullopt = still open
+    const std::optional<Error>& end() const { return ended; }
     const std::string& server_key() const { return wire.peer_key(); }
     const std::string& transcript() const { return wire.transcript(); }
-    Time last_piece() const { return wire.statistics().last_piece; }  // when part of a command last came
+    // when a part of a command has last arrived
+    Time last_piece() const { return wire.statistics().last_piece; }
 
-    std::string forum_proof;  // sent if the server asks for a proof of the user's forum identity
+    std::string forum_proof;  // sent if the server asks the user to prove their forum identity
 
   private:
     LiveWire(Connections& connections, std::shared_ptr<Tab> tab, Wire wire);
@@ -63,14 +67,15 @@ class LiveWire {
     Wire wire;
     DatagramSender send_datagram;
     OpenRequests requests;
-    std::deque<std::string> texts;  // commands of the server that are not parsed yet, in order
-    std::deque<Command> commands;   // parsed commands that still wait
-    std::size_t waiting_bytes = 0;  // in `texts`
-    // Since when commands have been waiting for the pages without a break, and how many bytes of commands
-    // were parsed since then.
+    std::deque<std::string> texts;  // commands from the server that are not parsed yet
+    std::deque<Command> commands;   // parsed commands that are still waiting
+    std::size_t waiting_bytes = 0;  // size of `texts`
+    // Since when commands have been waiting for the pages without a break, and how many bytes were parsed in
+    // that time.
     std::optional<Time> busy_since;
     std::size_t busy_bytes = 0;
-    std::optional<Error> closed;  // why the server has ended the connection; earlier commands may still wait
+    // why the server has closed the connection; its last commands may still be waiting
+    std::optional<Error> closed;
     std::optional<Error> ended;
     bool opened = false;
     std::uint16_t voice_sequence = 0;

@@ -81,9 +81,8 @@ void set_tab_state(Tab& tab, TabState state, Error error) {
         session.error_time = unix_milliseconds();
     session.state = state;
     session.error = std::move(error);
-    if (tab.is_closed()) return;  // another tab may have its id by now
-    // Forget who is talking, also when another login follows: people may then count their packets from any
-    // number.
+    if (tab.is_closed()) return;  // another tab may already have the same id
+    // Forget who is talking. After the next login, people may number their packets from any value.
     if (!session.is_connected()) {
         session.talking.clear();
         session.whispering.clear();
@@ -101,8 +100,8 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     set_tab_state(tab, state, std::move(error));
     if (tab.is_closed()) return;
     restore_mute_after_away(tab, false);
-    // A user who was thrown out in the middle of a sentence, or has waited long, must not suddenly be heard
-    // on another tab: neither now nor when they close this tab.
+    // The user was removed in the middle of a sentence, or has waited for a long time. They must not suddenly
+    // be heard on another tab, neither now nor when they close this tab.
     const bool has_lent_it = tab.session.input_muted;
     bool never_got_there = !tab.session.connected_once && (state == TabState::error || has_lent_it);
     never_got_there ? give_microphone_back(tab) : keep_microphone(tab);

@@ -6,23 +6,25 @@
 
 namespace kq {
 
-// What the user is told about the course of a connection: state, event log, and the notice that the pages
-// show when a wire ends ("connection:on-disconnect-notice").
+// Tells the user what happens to a connection: its state, lines in the event log, and a notice on the pages
+// when it ends ("connection:on-disconnect-notice").
 
-// A tab that ends in "error" or "disconnected" falls silent: nobody on it is heard or marked as talking.
+// If the state becomes "error" or "disconnected", the user hears nobody on this tab any more, and nobody is
+// marked as talking.
 void set_tab_state(Tab& tab, TabState state, Error error = {});
 
-// Ends the tab's connection for good: forgets what was on the server, sets the state, and decides which tab
-// has the microphone now.
+// Ends the tab's connection for good. It deletes the data about the server, sets the state, and decides on
+// which tab the user talks now.
 void finish_disconnect(Tab& tab, TabState state, Error error = {});
 
-// The server has removed the user: a kick, a ban, or the server itself has stopped. True if the program may
-// connect again.
+// Call this if the server has removed the user by a kick or a ban, or has stopped. Returns true if the
+// program may connect again.
 bool report_removal(Tab& tab, const Session::LeaveReason& reason);
-// A connection that worked has failed.
+// Call this if a working connection was lost.
 void report_lost_wire(Tab& tab, const Error& failure, bool reconnecting);
 void report_failed_attempt(Tab& tab, const Error& failure);
-// A server with another key answers at the address of a known one. The pages ask the user what to do.
+// Call this if a known address now belongs to a server with another key. The pages then ask the user what to
+// do.
 void report_strange_server(Tab& tab, const Error& failure, std::string_view key);
 void report_reconnecting_given_up(Tab& tab);
 

@@ -8,16 +8,17 @@ namespace {
 
 constexpr std::string_view code_prefix = "kq-";
 constexpr std::size_t most_rows = 200'000;  // of one answer
-constexpr std::size_t most_open = 2000;     // above this, requests without a waiting caller are dropped
+// if there are more, requests whose callers no longer wait are dropped
+constexpr std::size_t most_open = 2000;
 
-// The number of the request that a line answers; 0 if the line has no return code of ours.
+// Returns the number of the request that a line answers, or 0 if the line has no return code of ours.
 std::uint64_t request_number(const PropertyMap& params) {
     auto code = prop_text(params, "return_code");
     if (!code.starts_with(code_prefix)) return 0;
     return parse_integer<std::uint64_t>(code.substr(code_prefix.size())).value_or(0);
 }
 
-// The answers whose name differs from that of their command.
+// For these commands, the answer has another name than the command.
 constexpr std::pair<std::string_view, std::string_view> other_names[] = {
     {"channelgetdescription", "channeldescription"},
     {"channelgetdescription", "notifychanneldescription"},
@@ -64,7 +65,7 @@ OpenRequests::Requests::iterator OpenRequests::forget(Requests::iterator request
     return requests.erase(request);
 }
 
-// Drops the requests before `end` that have no waiting caller.
+// Drops all requests before `end` whose callers no longer wait.
 void OpenRequests::forget_given_up(Requests::iterator end) {
     for (auto older = requests.begin(); older != end;)
         older = older->second.reply.is_awaited() ? std::next(older) : forget(older);
@@ -88,9 +89,9 @@ void OpenRequests::take(const Command& command) {
             bytes -= std::exchange(request->second.bytes, 0);
         }
     } else {
-        if (number) return;  // its caller has given up
-        // A row without a return code belongs to the oldest request that can take it: the server answers in
-        // order.
+        if (number) return;  // the caller no longer waits for this answer
+        // The server answers in order. So a row without a return code belongs to the oldest request to which
+        // it fits.
         bool nameless = command.name.contains('=');
         request = std::ranges::find_if(requests, [&](auto& each) {
             auto& open = each.second;
@@ -117,8 +118,8 @@ void OpenRequests::complete(Requests::iterator request, const PropertyMap& error
     open.answered(!prop_i64(error, "id"));
     open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(judge(error)))
                                           : CommandReply(std::move(open.rows)));
-    // Older requests are not answered any more. If their callers have given up, they are dropped: otherwise
-    // they would take rows that are meant for callers who still wait.
+    // The server will not answer older requests any more. If their callers no longer wait, drop them.
+    // Otherwise they would get rows that belong to other requests.
     forget_given_up(request);
     forget(request);
 }

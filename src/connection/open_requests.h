@@ -12,26 +12,26 @@
 
 namespace kq {
 
-// The requests of one wire that wait for the server's answer. Each goes out with a return code of its own;
-// the answer's rows come first, then an "error" line with that code, which also reports success.
+// All requests of a connection that wait for the server's answer. Each request has its own return code. The
+// server first sends the rows of the answer, and then an "error" line with that code, also after a success.
 class OpenRequests {
   public:
-    // Makes the caller's error from the "error" line of a refusal.
+    // Converts the "error" line of a refused request to the caller's error.
     std::function<Error(const PropertyMap&)> judge = server_error;
-    std::size_t most_bytes = 128 << 20;  // of all rows together; what comes beyond is not kept
+    std::size_t most_bytes = 128 << 20;  // limit for all rows together; later rows are dropped
 
     using Answered = std::function<void(bool accepted)>;
 
-    // Opens a request and gives the command text to send.
+    // Adds a request and returns the command text to send.
     std::string add(Request request, Answered answered = [](bool) {});
 
-    // Drops the newest request, which could not be sent. Its caller gets `reason`.
+    // Call this if the newest request could not be sent. Its caller gets `reason`.
     void withdraw_newest(Error reason);
 
-    // Takes every command of the server: it may add a row to an answer, or complete the answer.
+    // Call this with each command of the server. It may add a row to an answer, or complete the answer.
     void take(const Command& command);
 
-    // The command that this "error" line answers; "" if it answers no open request.
+    // Returns the command that this "error" line answers, or "" if it answers no open request.
     std::string_view answered_command(const Command& error) const;
 
   private:
@@ -40,11 +40,11 @@ class OpenRequests {
         ReplySender<CommandReply> reply;
         Answered answered;
         std::vector<PropertyMap> rows;
-        bool has_codes;         // its rows have return codes: rows without one are news, no answer
-        std::size_t bytes = 0;  // memory of its rows, roughly
+        bool has_codes;         // if true, rows without a return code are events and no answer
+        std::size_t bytes = 0;  // the approximate memory of its rows
     };
-    using Requests = std::map<std::uint64_t, OpenRequest>;  // by the number in their return code
-    Requests requests;                                      // the oldest request is the first
+    using Requests = std::map<std::uint64_t, OpenRequest>;  // by the number in the return code
+    Requests requests;                                      // the first request is the oldest
     std::uint64_t last_number = 0;
     std::size_t bytes = 0;  // memory of all rows
 
@@ -54,8 +54,8 @@ class OpenRequests {
     void forget_given_up(Requests::iterator end);
 };
 
-// The complete row of an answer. If a row has no command name, its first word, "key=value", stands in the
-// place of the name: this puts it back into the row.
+// Returns the complete row of an answer. If the row has no command name, its first "key=value" was parsed as
+// the name. This function puts it back into the row.
 PropertyMap answer_row(const Command& command);
 
 }  // namespace kq

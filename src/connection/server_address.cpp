@@ -25,8 +25,8 @@ bool is_ipv6(std::string_view text) {
     return ::inet_pton(AF_INET6, std::string(text).c_str(), &address) == 1;
 }
 
-// Looks up a host, and leaves out IP addresses to which no route leads: some networks have only IPv4 or only
-// IPv6.
+// Looks up a host and returns only IP addresses that this computer can reach, because some networks support
+// only IPv4 or only IPv6.
 Result<std::vector<std::string>> look_up_reachable(const std::string& host) {
     auto numbers = TRY(look_up_host(host));
     auto leads_nowhere = [](const std::string& number) { return way_to(number).empty(); };
@@ -38,7 +38,7 @@ bool is_port(std::string_view text) {
     return !text.starts_with('+') && parse_integer<std::uint16_t>(text).value_or(0) > 0;
 }
 
-// The SRV names under which a domain may say where its server runs, the preferred ones first.
+// Returns the SRV names that may tell where a domain's server runs, the preferred one first.
 std::vector<std::string> srv_names(const std::string& domain) {
     std::vector<std::string> domains{domain};
     if (auto last = domain.rfind('.'); last != domain.npos && last > 0)
@@ -129,7 +129,7 @@ Task<std::string> AddressResolver::resolve(std::string entered) {
     if (is_server_nickname(entered)) {
         address = CO_TRY(co_await sources.nickname(entered));
         if (address.empty()) {
-            // The server may still be there when the directory no longer has its nickname.
+            // The service no longer knows the nickname, but the server may still be at its last address.
             if (auto last = last_results.find(entered); last != last_results.end()) co_return last->second;
             co_return fail("failure.serverNameUnknown", {{"name", entered}});
         }
@@ -147,13 +147,13 @@ Task<std::string> AddressResolver::resolve(std::string entered) {
     co_return fail("failure.addressUnknown", {{"address", entered}});
 }
 
-// The addresses to try, each "host:port": those that the domain names in its SRV records, else the address
-// itself.
+// Returns the addresses to try, as "host:port". They come from the domain's SRV records. If there are none,
+// the address itself is used.
 boost::asio::awaitable<std::vector<std::string>> AddressResolver::candidates(std::string address) {
     auto domain = srv_domain(address);
     if (!domain) co_return std::vector{with_port(address)};
 
-    // All names are looked up at once, but a preferred name wins even if its answer comes later.
+    // All names are looked up at the same time. A preferred name is used even if its answer arrives later.
     std::vector<ReplyReceiver<std::vector<SrvRecord>>> answers;
     for (auto& name : srv_names(*domain)) {
         auto [sender, receiver] = make_reply<std::vector<SrvRecord>>(runtime);

@@ -30,7 +30,7 @@ std::map<std::string, ServerNicknames::Entry> read_entries(const Json& items) {
     return entries;
 }
 
-// An ETag is stored without its quotation marks; a weak one (W/"...") stays as it is.
+// Removes the quotation marks of an ETag. A weak one (W/"...") is not changed.
 std::string bare_etag(std::string_view etag) {
     etag = trim(etag);
     if (etag.starts_with("W/")) return std::string(etag);
@@ -51,7 +51,7 @@ boost::asio::awaitable<std::optional<ServerNicknames::Entry>> ServerNicknames::f
         if (auto refreshed = co_await refresh(!entries.empty()); !refreshed)
             log_info("[server-nicknames] " + refreshed.error().text);
     } else if (auto age = unix_milliseconds() - fetched_at;
-               age < 0 || age >= fresh_for_ms) {  // below 0: a clock was wrong
+               age < 0 || age >= fresh_for_ms) {  // negative if the computer's clock was wrong
         refresh_later(false);
     }
     auto entry = entries.find(nickname);
@@ -116,7 +116,7 @@ void ServerNicknames::refresh_later(bool force) {
 boost::asio::awaitable<void> ServerNicknames::load() {
     if (loaded) co_return;
     auto file = co_await runtime.on_pool([folder = data_dir] { return read_json_file(folder, file_name); });
-    if (std::exchange(loaded, true)) co_return;  // another look-up has loaded the file first
+    if (std::exchange(loaded, true)) co_return;  // another look-up has already loaded the file
     const Json* items = member(*file, "items");
     if (!items || !items->is_object()) co_return;
     entries = read_entries(*items);

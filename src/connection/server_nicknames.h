@@ -11,8 +11,8 @@
 
 namespace kq {
 
-// Short names that stand for a server's address. An outside service keeps the directory; this is our copy of
-// it, stored in "server-nickname-directory.json" so that it also serves when the service does not answer.
+// Short names for the addresses of servers. An outside service has the list of all names. This class stores a
+// copy of it in "server-nickname-directory.json", which is used if the service does not answer.
 class ServerNicknames {
   public:
     struct Entry {
@@ -22,21 +22,22 @@ class ServerNicknames {
         bool operator==(const Entry&) const = default;
     };
 
-    // `service` is the base address of the service; empty = there is none.
+    // `service` is the service's base URL; empty = no service.
     ServerNicknames(Runtime& runtime, Http http, fs::path data_dir, std::string service);
 
-    // Looks into our copy, and asks the service if the nickname is missing there. An old copy is renewed in
-    // the background, for the next time.
+    // Searches the copy, and asks the service if the nickname is not in it. If the copy is old, a new one is
+    // loaded in the background for the next search.
     boost::asio::awaitable<std::optional<Entry>> find(std::string nickname);
-    // Like `find`, but gives "host:port"; "" = unknown.
+    // Like `find`, but returns "host:port", or "" if the name is unknown.
     Task<std::string> address_of(std::string nickname);
 
-    // Adds a nickname that the service has just accepted, so that it is found at once.
+    // Adds a nickname that the service has just registered, so that the user can connect with it at once.
     Task<> remember(std::string nickname, Entry entry);
 
-    // Fetches the directory. Unless forced, the service may answer that our copy is still the newest.
+    // Loads the list from the service. Unless `force` is true, the service can answer that the copy is still
+    // up to date.
     Task<> refresh(bool force);
-    void refresh_later(bool force);  // does not wait; a failure is logged
+    void refresh_later(bool force);  // returns at once; errors go to the log
 
   private:
     boost::asio::awaitable<void> load();
@@ -48,12 +49,13 @@ class ServerNicknames {
     std::string service;
     bool loaded = false;
     std::map<std::string, Entry> entries;  // by name in lower case
-    std::string etag;                      // of the service's last whole answer
-    std::int64_t generated_at = 0;         // when the service has made it
+    std::string etag;                      // ETag of the service's last complete answer
+    std::int64_t generated_at = 0;         // when the service has created the list
     std::int64_t fetched_at = 0;           // ms since 1970; 0 = never
 };
 
-// Lenient readers, because the service is not strict about numbers and texts. 0 if the value is no number.
+// The service sometimes sends numbers as texts and the other way round. These functions accept both. The
+// first one returns 0 if the value is not a number.
 std::int64_t loose_integer_at(const Json& object, std::string_view key);
 std::string loose_text_at(const Json& object, std::string_view key);
 std::string nickname_target_type(const Json& object);  // "ip" or "domain"

@@ -11,8 +11,8 @@
 namespace kq {
 namespace {
 
-// Moves the channels of `parent` that stand directly below the channel `order`: they stand below `next` from
-// now on. The channel `cid` itself does not move.
+// Changes the order of `parent`'s channels: those directly below the channel `order` are now directly below
+// `next`. The channel `cid` itself does not move.
 void relink(RecordList& channels, std::int64_t cid, std::int64_t parent, std::int64_t order,
             std::int64_t next) {
     for (const auto& channel : channels)
@@ -56,7 +56,7 @@ std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::
 
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
     std::map<std::int64_t, std::size_t> by_cid;
-    // the siblings directly below each sibling, in reverse order
+    // for each channel, the channels directly below it, in reverse order
     std::map<std::int64_t, std::vector<std::size_t>> below;
     for (std::size_t i = siblings.size(); i-- > 0;) {
         by_cid[siblings[i].cid] = i;
@@ -70,15 +70,15 @@ std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
         return first;
     };
 
-    // First the chain of siblings that begins at the top: normally that is all of them.
+    // First comes the chain of channels that begins at the top. Normally it contains all of them.
     std::list<std::size_t> placed;
     std::vector<std::list<std::size_t>::iterator> place(siblings.size(), placed.end());
     auto is_placed = [&](std::size_t i) { return place[i] != placed.end(); };
     for (auto next = take_below(0); next; next = take_below(siblings[*next].cid))
         place[*next] = placed.insert(placed.end(), *next);
 
-    // Then the siblings beside the chain, in their given order. Each one waits until the sibling above it has
-    // its place.
+    // Then come the channels outside the chain, in their given order. Each one waits until the channel above
+    // it has its place.
     std::priority_queue<std::size_t, std::vector<std::size_t>, std::greater<>> ready;
     for (std::size_t i = 0; i < siblings.size(); ++i) {
         auto above = by_cid.find(siblings[i].order);
@@ -94,7 +94,7 @@ std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings) {
         while (auto waiting = take_below(siblings[next].cid)) ready.push(*waiting);
     }
 
-    // At last the siblings whose order forms a loop, and those below such a loop.
+    // Last come channels whose order forms a loop, and those below such a loop.
     std::vector<std::size_t> result(placed.begin(), placed.end());
     auto placed_count = std::ptrdiff_t(result.size());
     for (std::size_t i = 0; i < siblings.size(); ++i)

@@ -9,21 +9,22 @@
 
 namespace kq {
 
-// A property that we add to those of the server: the user has not subscribed to the channel, so the server
-// does not tell who is in it.
+// This property does not come from the server. It marks a channel to which the user has not subscribed, so
+// the server does not tell who is in it.
 inline constexpr const char* unseen_mark = "kq_unseen";
 
-// Each channel names the sibling directly above it ("channel_order", 0 for the first one) and its parent. A
-// notification only tells of the channel that changed; these functions then correct its neighbours.
+// Each channel has the id of its parent, and the id of the channel directly above it ("channel_order", 0 =
+// first). If a channel moves, the server reports only that channel. These functions then correct the channels
+// around it.
 
 std::int64_t channel_parent_id(const PropertyMap& channel);  // 0 = top level
 
-// Takes the channel out of the chain of its siblings. Call this while the channel still has its old place.
+// Removes the channel from the order of its siblings. Call this before the channel gets its new place.
 void unlink_channel_order(RecordList& channels, std::int64_t cid);
-// Puts the channel directly below its new sibling `order` in the new parent.
+// Moves the channel to a new parent, directly below the channel `order`.
 void move_channel_in_list(RecordList& channels, std::int64_t cid, std::int64_t order, std::int64_t parent);
 
-// The channel and all channels below it.
+// Returns the channel's id and those of all channels below it.
 std::set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::int64_t cid);
 
 struct Sibling {
@@ -31,8 +32,8 @@ struct Sibling {
     std::int64_t order = 0;
     std::string_view lower_name;
 };
-// The indexes of the siblings in the order in which they are shown. This also works while the server is still
-// sending changes, and the chain has gaps, forks or loops.
+// Returns the indexes of the siblings in the order in which pages show them. This also works while the server
+// is still sending changes, and the order has gaps, forks or loops.
 std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings);
 
 }  // namespace kq

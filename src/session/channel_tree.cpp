@@ -20,19 +20,21 @@
 namespace kq {
 namespace {
 
-// Deeper channels are shown beside their parent, because pages and JSON parsers have a limit for nesting.
+// Pages and JSON parsers can only handle a limited nesting. So deeper channels are shown next to their
+// parent, and not below it.
 constexpr int deepest_level = 50;
 
 struct Node {
     std::string id;
-    Json json;                          // as the pages know it, without "children"
+    Json json;                          // the node as pages get it, without "children"
     std::vector<const Node*> children;  // empty for a client
     std::vector<const Node*> next_children;
-    std::size_t position = 0;  // of a channel in State::order, of a client in the order of arrival
+    // position in State::order for a channel, or in the order of arrival for a client
+    std::size_t position = 0;
     bool is_client = false;
 };
 
-// Everything that a node's JSON depends on. If none of it has changed, the node is not built again.
+// All values that determine a node's JSON. If none of them has changed, the node is not built again.
 struct Look {
     std::uint64_t revision = 0;
     std::uint64_t context_revision = 0;  // changes with the groups and the server's unique id
@@ -44,7 +46,7 @@ struct Look {
 
 struct Client {
     Node node;
-    std::uint64_t round = 0;  // number of the last update that has shown the client
+    std::uint64_t round = 0;  // number of the last update in which the client was in the tree
     std::uint64_t revision = 0;
     Look look;
 
@@ -52,7 +54,7 @@ struct Client {
     std::string sorted_by;
     std::string unique_id, look_of_name;
     bool looks_like_another = false;
-    unsigned words = 0;  // flags that depend on the server's record alone
+    unsigned words = 0;  // flags that depend only on the server's data about the client
     bool says_talking = false;
 };
 
@@ -65,17 +67,17 @@ struct Channel {
     std::int64_t cid = 0, parent_id = 0, order = 0, needed_talk_power = 0;
     std::string lower_name;
     bool has_password = false, is_unseen = false, is_default = false;
-    std::optional<std::int64_t> most_clients, most_family_clients;  // none = no limit
+    std::optional<std::int64_t> most_clients, most_family_clients;  // nullopt = no limit
     bool inherits_family_limit = false;
 
-    // Each update sets the following members anew.
+    // Each update calculates the following members again.
     Channel* parent = nullptr;  // null = the channel has no known parent
-    Channel* host = nullptr;    // the channel below which this one is shown; null = the server
+    Channel* host = nullptr;    // the node below which this channel is shown; null = the server
     std::vector<Channel*> below;
     std::vector<Client*> clients;
-    std::int64_t family = 0;  // how many clients are in this channel and in those below it
+    std::int64_t family = 0;  // number of clients in this channel and all channels below it
     std::optional<std::int64_t> family_limit;
-    bool ends_loop = false;  // shown at the top, since its parents form a loop
+    bool ends_loop = false;  // this channel is shown at the top, because its parents form a loop
     int level = 0;
     bool placed = false;
 };
@@ -102,8 +104,8 @@ void read_channel(Channel& channel, const PropertyMap& record) {
     if (!channel.inherits_family_limit && most && *most >= 0) channel.most_family_clients = *most;
 }
 
-// The key by which names are sorted: it has the length of each number before its digits, so that "Guest 2"
-// stands before "Guest 10".
+// Returns a key to sort names with. It contains the length of each number before the number's digits, so that
+// "Guest 2" comes before "Guest 10".
 std::string counted(std::string_view name) {
     std::string key;
     for (std::size_t at = 0; at < name.size();) {
@@ -150,7 +152,7 @@ struct ChannelTree::State {
     Node root{.id = "server-root"};
     std::map<std::int64_t, Channel> channels;
     std::map<std::int64_t, Client> clients;
-    std::vector<Channel*> order;  // as displayed, parents before children
+    std::vector<Channel*> order;  // in the order of the tree, parents before their children
 
     std::vector<const Node*> changed;
     std::vector<std::string> removed;
@@ -173,7 +175,8 @@ struct ChannelTree::State {
         return found == channels.end() || found->second.round != round ? nullptr : &found->second;
     }
 
-    // Reads the session's records. Links each channel with its parent, its child channels and its clients.
+    // Reads the session's data. Connects each channel with its parent, the channels below it, and its
+    // clients.
     std::vector<Channel*> sort_records(const Session& session) {
         std::vector<Channel*> all;
         for (const auto& [cid, record, revision] : session.channels) {
@@ -221,8 +224,8 @@ struct ChannelTree::State {
         siblings = std::move(sorted);
     }
 
-    // Puts the channels into the order in which they are shown, from the top to the bottom, and collects the
-    // new list of children for each node.
+    // Sorts the channels in the order in which pages show them, from top to bottom. Also creates the new list
+    // of children for each node.
     void place_channels(const std::vector<Channel*>& all) {
         order.clear();
         root.next_children.clear();
@@ -261,7 +264,7 @@ struct ChannelTree::State {
         std::ranges::copy_if(all, std::back_inserter(top), [](Channel* channel) { return !channel->parent; });
         open_below(top);
         place_open();
-        // Channels whose parents form a loop: the first one of each loop goes to the top.
+        // These channels have parents that form a loop. The first channel of each loop is shown at the top.
         for (Channel* channel : all)
             if (!channel->placed) {
                 open.push_back(channel);
@@ -277,8 +280,8 @@ struct ChannelTree::State {
             channel->family_limit = channel->most_family_clients;
             if (!channel->inherits_family_limit) continue;
             Channel* giver = channel->parent;
-            // This channel's parents form a loop, and all of them may inherit their limit: so the search has
-            // to end somewhere.
+            // This channel's parents form a loop, and all of them may inherit their limit. So the number of
+            // steps is limited.
             if (channel->ends_loop)
                 for (int i = 0; i < deepest_level && giver->inherits_family_limit; ++i) giver = giver->parent;
             if (giver)
@@ -297,7 +300,7 @@ struct ChannelTree::State {
         }
     }
 
-    // Each of these functions updates a node, and returns whether it looks different now.
+    // Each of these functions updates a node and returns whether the node has changed.
 
     bool show_channel(const Session& session, Channel& channel) {
         using namespace channel_word;
@@ -375,7 +378,7 @@ struct ChannelTree::State {
                 note(client.node,
                      show_client(session, clid, client, channels.at(client.cid), user_hears_nothing));
 
-        // Old nodes are removed last, because until now the old lists of children pointed to them.
+        // Delete old nodes only now, because the old lists of children have pointed to them until here.
         auto remove_unseen = [&](auto& nodes) {
             std::erase_if(nodes, [&](auto& entry) {
                 if (entry.second.round == round) return false;
@@ -417,7 +420,8 @@ Json ChannelTree::changes() const {
 
 Json ChannelTree::whole() const {
     if (state->round == 0) return Json::array();
-    // Goes from the last channel to the first, so that every channel finds those below it complete.
+    // Goes from the last channel to the first. So all channels below a channel are complete before the
+    // channel itself is.
     std::vector<Json> complete(state->order.size());
     auto with_children = [&](const Node& node) {
         Json json = node.json;

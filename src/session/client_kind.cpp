@@ -7,7 +7,8 @@
 namespace kq {
 namespace {
 
-// Whether the text contains "music" as a word of its own, with no letter a to z beside it.
+// Whether the text contains "music" as a separate word, without a letter from a to z directly before or after
+// it.
 bool has_word_music(std::string_view text) {
     constexpr std::string_view word = "music";
     auto is_letter = [&](std::size_t at) { return at < text.size() && text[at] >= 'a' && text[at] <= 'z'; };

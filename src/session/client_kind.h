@@ -10,16 +10,16 @@
 
 namespace kq {
 
-// What kind of client a record describes: 0 and 5 are people, 4 is a music bot, all others are programs that
-// the tree and the event log leave out.
+// Returns a client's kind: 0 and 5 = a person, 4 = a music bot. All other kinds are programs, which the tree
+// and the event log do not show.
 std::int64_t client_type_exact(const PropertyMap& client);
 inline bool is_shown_kind(std::int64_t kind) {
     return kind == 0 || kind == 4 || kind == 5;
 }
 bool is_music_bot(const PropertyMap& client);
 
-// The ids of all server groups that a client is in. A server can send any number of them, so code that shows
-// them has to set a limit.
+// Returns the ids of a client's server groups. A hostile server can send any number of them, so code that
+// shows them needs a limit.
 inline auto server_groups_of(const PropertyMap& client) {
     auto found = client.find("client_servergroups");
     std::string_view list = found == client.end() ? "" : std::string_view(found->second);
@@ -28,7 +28,7 @@ inline auto server_groups_of(const PropertyMap& client) {
            std::views::filter([](std::string_view id) { return !id.empty(); });
 }
 
-// The game or music that a client is busy with, from its "client_meta_data": {kind, name, detail}, or null.
+// Returns the client's current game or music from its "client_meta_data", as {kind, name, detail} or null.
 Json parse_activity_meta(std::string_view meta_data);
 
 }  // namespace kq

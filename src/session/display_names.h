@@ -8,13 +8,13 @@
 
 namespace kq {
 
-// How texts for the user name people and channels. A person's name is a link that the pages make clickable; a
-// nickname cannot break out of that link.
+// Names of people and channels for texts that the user reads. A person's name is a link that they can click.
+// A nickname cannot contain characters that would end this link.
 std::string client_link(std::int64_t clid, std::string_view nickname, std::string_view unique_id);
-// If the notification has other data about the client than the session, that of the notification counts.
+// Uses the data from the notification if they differ from those in the session.
 std::string client_display_name(const Session& session, std::int64_t clid, const PropertyMap& notification);
 std::string client_display_name_by_id(const Session& session, std::int64_t clid);
-std::string invoker_display_name(const PropertyMap& notification);  // "" when the notification names nobody
+std::string invoker_display_name(const PropertyMap& notification);  // "" if the notification names no person
 std::string channel_display_name(const Session& session, std::int64_t cid);
 
 }  // namespace kq

@@ -13,7 +13,7 @@
 namespace kq {
 namespace {
 
-// A channel's name, made safe for a line of the event log.
+// Returns a channel's name in a form that cannot harm the event log.
 std::string channel_in_log(const Session& session, std::int64_t cid) {
     return quoted_in_log(channel_display_name(session, cid));
 }
@@ -23,7 +23,7 @@ std::string channel_log_label(const Session& session, std::int64_t cid) {
                               {{"channel", channel_in_log(session, cid)}});
 }
 
-// The reason as " (reason)", or "" if there is none: the log's texts have it at their end.
+// Returns the reason as " (reason)", or "" if there is none. Lines in the log end with it.
 std::string reason_message(const PropertyMap& notification) {
     auto text = prop_text(notification, "reasonmsg");
     auto reason = trim(text);
@@ -167,7 +167,7 @@ std::string quoted_in_log(std::string_view text) {
     auto clean = without_steering(text);
     std::string quoted;
     for (std::size_t at = 0; at < clean.size();) {
-        // All brackets before "url" go at once, so that none is left to begin a link.
+        // Removes all brackets before "url" at once. Otherwise the last one could still begin a link.
         auto end = std::min(clean.find_first_not_of('[', at), clean.size());
         if (ascii_lower(clean.substr(end, 3)) != "url") quoted.append(clean, at, end - at);
         at = std::min(clean.find('[', end), clean.size());

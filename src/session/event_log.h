@@ -8,10 +8,12 @@
 
 namespace kq {
 
-// One line in the tab's event log. Levels: "info", "warn", "error", "system" (the connection itself).
+// Adds a line to the tab's event log. The levels are "info", "warn", "error", and "system" for events of the
+// connection itself.
 void log_event(Tab& tab, const Words& line, std::string_view level);
 
-// Add the lines about what happens on the server; `notification` says who did it and why.
+// These functions add lines about events on the server. `notification` contains the person who has caused the
+// event, and the reason.
 void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_t to,
                       const PropertyMap& notification);
 void log_client_entered(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_t to,
@@ -21,8 +23,8 @@ void log_client_left(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_
 void log_channel_change(Tab& tab, std::string_view name, const std::string& channel,
                         const PropertyMap& notification);
 
-// Makes text of other people safe within a line of the event log: it cannot begin a link, or change the
-// writing direction of the rest.
+// Returns other people's text in a safe form for the event log. It cannot begin a link or change the writing
+// direction of the text after it.
 std::string quoted_in_log(std::string_view text);
 Words quoted_words(Words words);
 

@@ -10,10 +10,10 @@ namespace kq {
 namespace {
 
 constexpr std::string_view before_mark = " · ";
-// To get a unique id that begins with `mark_length` chosen letters takes years of computing.
+// It would take years of computing to create a unique id that begins with this many chosen letters.
 constexpr std::size_t mark_length = 10, most_looks = 20'000, longest_name = 100;
 
-// A text that is the same for all texts that look alike.
+// Returns a text that is identical for all texts that look alike.
 std::string skeleton(std::string_view text) {
     UErrorCode error = U_ZERO_ERROR;
     static const std::unique_ptr<USpoofChecker, decltype(&uspoof_close)> checker(uspoof_open(&error),
@@ -30,9 +30,9 @@ std::string skeleton(std::string_view text) {
 }  // namespace
 
 std::string look_of_name(std::string_view name) {
-    // If the name itself contains a mark, the mark is ignored, even if another character replaces its dot. So
-    // a user who writes another person's mark into their own name still looks like that person, and gets a
-    // mark, too.
+    // If the name itself contains a mark, ignore the mark, even if its dot is replaced by a similar
+    // character. So if a user copies another person's mark into their own name, their names still count as
+    // alike, and both get a mark.
     static const std::string dot = skeleton(before_mark);
     auto look = skeleton(first_characters(name, longest_name));
     if (auto mark = look.rfind(dot); mark != look.npos && mark > 0) look.resize(mark);

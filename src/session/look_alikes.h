@@ -6,19 +6,18 @@
 
 namespace kq {
 
-// Anybody can take a name that looks like somebody else's (a homograph): "Аnna" with a Cyrillic A. If the
-// names of two people look alike, both get a mark: the beginning of their unique ids, which nobody can
-// choose.
+// Users can choose a name that looks like another user's (a homograph), for example "Аnna" with a Cyrillic A.
+// If two names look alike, both get a mark: the beginning of the user's unique id, which nobody can choose.
 
-std::string look_of_name(std::string_view name);  // the same for names that look alike
-std::string mark_of(std::string_view unique_id);  // the beginning of the id, shown behind the name
+std::string look_of_name(std::string_view name);  // returns the same text for names that look alike
+std::string mark_of(std::string_view unique_id);  // the beginning of the id, which is shown after the name
 std::string marked_name(std::string_view name, std::string_view unique_id);
 
-// Remembers which people have names that look alike.
+// Finds out which names belong to several people because they look alike.
 class LookAlikes {
   public:
     void add(const std::string& name, const std::string& unique_id);
-    bool is_shared(const std::string& name);  // whether several people have names that look like this one
+    bool is_shared(const std::string& name);  // whether several people have a name that looks like this one
 
   private:
     const std::string& look_of(const std::string& name);

@@ -10,8 +10,8 @@ namespace {
 constexpr const char* preference_file = "audio-prefs.json";
 constexpr std::array flag_keys = {"inputMuted", "outputMuted", "micMutedBeforeDeafen"};
 
-// Mutes a tab's microphone, even one that would only open later: when the sound is turned on again, or when
-// the user is no longer away. False = it was muted already.
+// Mutes a tab's microphone. Also works if the microphone is closed now and would open later, when the user
+// turns the sound on or is no longer away. Returns false if it was already muted.
 bool shut_microphone(Session& session) {
     if (session.output_muted) session.mic_muted_before_deafen = true;
     if (auto& saved = session.mute_before_away) return !std::exchange(saved->input, true);
@@ -33,7 +33,7 @@ void mute_all_tabs(TabRegistry& registry) {
     for (const auto& tab : registry.tabs) {
         Session& session = tab->session;
         session.microphone_taken_by.clear();
-        // The active tab is published at the end of the change, see `finish_change`.
+        // `finish_change` publishes the active tab at the end.
         if (!shut_microphone(session)) continue;
         if (session.is_live()) registry.closed_microphone = {session.id, registry.active};
         if (registry.active != session.id) publish_tab_state(*tab);
@@ -49,7 +49,7 @@ void set_muted_before_deafen(Tab& tab, bool muted) {
     tab.session.mic_muted_before_deafen = tab.registry.preferred.mic_muted_before_deafen = muted;
 }
 
-// The last step of every change on the active tab.
+// Call this at the end of each change on the active tab.
 void finish_change(Tab& tab) {
     tab.registry.keep_preferred(tab.registry.preferred);
     publish_tab_state(tab);
@@ -59,8 +59,8 @@ void finish_change(Tab& tab) {
 void deafen(Tab& tab) {
     Session& session = tab.session;
     if (auto& saved = session.mute_before_away) {
-        // While the user is away, microphone and sound are muted anyway. A change that the user makes now
-        // takes effect when they come back.
+        // While the user is away, the microphone and the sound are off anyway. A change that they make now
+        // applies when they come back.
         if (!saved->output) set_muted_before_deafen(tab, saved->input);
         saved->output = true;
     } else if (!session.output_muted) {
@@ -78,7 +78,7 @@ void undeafen(Tab& tab) {
     set_muted_before_deafen(tab, false);
 }
 
-// The tab on which a key opens the microphone again. Null = there is no such tab any more.
+// Returns the tab on which a key opens the microphone again, or null if that tab is gone.
 std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     auto closed = std::exchange(registry.closed_microphone, std::nullopt);
     auto tab = closed && closed->in_front == registry.active ? registry.find(closed->tab) : nullptr;
@@ -86,8 +86,8 @@ std::shared_ptr<Tab> take_closed_microphone(TabRegistry& registry) {
     return can_open ? tab : nullptr;
 }
 
-// The tab that waits until `from` gives the microphone back waits for `to` instead. For each tab only one
-// other may wait.
+// A tab that was waiting for the microphone from the tab `from` now waits for it from `to`. At most one tab
+// can wait for each other tab.
 void pass_on_waiting(TabRegistry& registry, const std::string& from, const std::string& to) {
     for (const auto& tab : registry.tabs)
         if (tab->session.microphone_taken_by == from) tab->session.microphone_taken_by = to;
@@ -112,8 +112,8 @@ void turn_sound(TabRegistry& registry, bool deafened) {
 void set_input_muted(TabRegistry& registry, bool muted) {
     auto tab = registry.active_tab();
     MuteState& preferred = registry.preferred;
-    // New tabs take over the preferred state. If the sound is off in it, it remembers the choice for the
-    // microphone until the sound is turned on again.
+    // New tabs start with the preferred state. If the sound is off in that state, the choice for the
+    // microphone is stored until the user turns the sound on.
     if (preferred.output_muted && (muted || !tab)) preferred.mic_muted_before_deafen = muted;
     if (!tab) {
         preferred.input_muted = muted;
@@ -127,7 +127,7 @@ void set_input_muted(TabRegistry& registry, bool muted) {
     if (session.output_muted) set_muted_before_deafen(*tab, muted);
     if (muted) mute_all_tabs(registry);
     if (!muted && session.output_muted)
-        undeafen(*tab);  // a user who wants to speak also wants to hear
+        undeafen(*tab);  // if users want to speak, they also want to hear others
     else
         set_microphone(*tab, muted);
     finish_change(*tab);
@@ -180,13 +180,13 @@ void give_microphone_back(const Tab& taker) {
     for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
         if (session.microphone_taken_by != taker.session.id) continue;
-        // A third tab may have taken the microphone from `taker`. Then this tab waits for the third one.
+        // A third tab may have taken the microphone from `taker`. This tab then waits for the third one.
         session.microphone_taken_by = taker.session.microphone_taken_by;
         auto& taker_away = taker.session.mute_before_away;
         if (taker_away ? taker_away->input : taker.session.input_muted) continue;
-        // The user was away on `taker`, so nobody has heard them until now.
+        // The user was away on `taker`, so nobody has heard them there.
         if (taker_away && !session.away) continue;
-        if (auto& saved = session.mute_before_away) saved->input = false;  // for when the user comes back
+        if (auto& saved = session.mute_before_away) saved->input = false;  // applies when the user comes back
         if (session.away || session.output_muted) continue;
         session.input_muted = false;
         publish_tab_state(*tab);
@@ -206,7 +206,7 @@ void wait_for_microphone(Tab& tab, const std::string& taken_by) {
 void lend_microphone_back(Tab& taker) {
     if (taker.session.input_muted) return;
     auto& tabs = taker.registry.tabs;
-    // The microphone may have gone through several tabs on which nobody has heard the user yet.
+    // The microphone may have moved through several tabs on which nobody has heard the user yet.
     for (std::string id = taker.session.id; !id.empty();) {
         auto before = std::ranges::find_if(
             tabs, [&](const auto& tab) { return tab->session.microphone_taken_by == id; });
@@ -214,9 +214,9 @@ void lend_microphone_back(Tab& taker) {
         Session& session = (*before)->session;
         id = session.id;
         if (!session.is_connected() && !session.connected_once)
-            continue;  // nobody has heard the user on this tab either
+            continue;  // nobody has heard the user on this tab, either
         if (!session.is_connected() || session.away || session.output_muted) return;
-        // If the tab that has the microphone again closes, the taker gets it back.
+        // This tab now has the microphone again. If the user closes it, the taker gets the microphone back.
         pass_on_waiting(taker.registry, session.id, std::exchange(session.microphone_taken_by, ""));
         taker.session.microphone_taken_by = session.id;
         session.input_muted = false;
@@ -251,8 +251,8 @@ Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state)
                                 {flag_keys[1], state.output_muted},
                                 {flag_keys[2], state.mic_muted_before_deafen}};
     auto stored = write_file(file, json.dump(2));
-    // If the disk is full, the file still has the last choice, maybe an open microphone, or does not exist.
-    // An empty file needs no space, and mutes the microphone at the next start.
+    // If the disk is full, the file may still say that the microphone is open, or may not exist. An empty
+    // file needs no space, and it makes the program mute the microphone at the next start.
     if (!stored && state.input_muted) (void)write_mark(file);
     return stored;
 }

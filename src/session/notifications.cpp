@@ -29,8 +29,8 @@ std::string trimmed(const Command& entry, const std::string& key) {
     return std::string(trim(text(entry, key)));
 }
 
-// Whether the event log has lines about this client: it has them for people, music bots, and clients that are
-// not in the list.
+// Whether the event log contains lines about this client. That is true for people, music bots, and unknown
+// clients.
 bool is_logged(const Session& session, std::int64_t clid) {
     auto client = session.clients.find(clid);
     return !client || is_shown_kind(client_type_exact(*client));
@@ -48,7 +48,7 @@ void choose_sound(Tab& tab, const Command& entry) {
 
 void server_greets(Tab& tab, const Command& entry) {
     Session& session = tab.session;
-    // The id is cut off at 200 characters, because it is repeated with every icon of the tree.
+    // The id is limited to 200 characters, because each icon in the tree contains it.
     session.server_uid =
         own_server_id(tab, first_characters(text(entry, "virtualserver_unique_identifier"), 200));
     session.license_class = tab.registry.cached_license(session.address);
@@ -96,7 +96,7 @@ void channel_changed(Tab& tab, const Command& entry) {
     if (moves) move_channel_in_list(session.channels, cid, place.first, place.second);
 }
 
-// Removes the clients in channels that are no longer visible. The user's own client stays until the server
+// Removes clients from channels that the user no longer sees. The user's own client stays until the server
 // moves it.
 template <class Predicate>
 void remove_clients_in(Session& session, Predicate is_gone) {
@@ -174,8 +174,8 @@ void client_entered(Tab& tab, const Command& entry) {
         log_client_entered(tab, clid, from, to, entry.params);
 }
 
-// Whether the user's own client leaves the server. Then the connection ends in a moment, and its task reports
-// why.
+// Whether the user's own client leaves the server. The connection then ends in a moment, and its task reports
+// the reason.
 bool is_own_end(const Session& session, const Command& entry) {
     auto clid = number(entry, "clid");
     return entry.name == "notifyclientleftview" && clid == session.own_clid && clid >= 1 &&
@@ -208,7 +208,7 @@ void client_moved(Tab& tab, const Command& entry) {
     session.clients.set(clid, "cid", std::to_string(target));
     if (clid == session.own_clid) {
         session.own_cid = target;
-        // users see who is in their own channel, until the server says no
+        // the user sees who is in their own channel, unless the server reports otherwise
         mark_unseen(session, target, false);
     }
 }
@@ -282,7 +282,8 @@ void channel_group_assigned(Tab& tab, const Command& entry) {
         }
 }
 
-// The server asks for statistics of the connection. The client keeps these to itself, and answers with zeros.
+// The server asks for statistics about the connection. The program does not reveal them, and answers with
+// zeros.
 void statistics_requested(Tab& tab, const Command&) {
     if (!tab.session.is_connected()) return;
     constexpr std::array kinds = {"speech", "keepalive", "control"};
@@ -299,7 +300,7 @@ void statistics_requested(Tab& tab, const Command&) {
     send_command(tab, "setconnectioninfo", std::move(answer));
 }
 
-// The function for each command of the server. What it changes is published after each call.
+// The functions that handle the server's commands. After each call, the changes are published.
 const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handlers = {
     {"initserver", server_greets},
     {"channellist", channel_listed},
@@ -329,8 +330,8 @@ const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handl
     {"notifyconnectioninforequest", statistics_requested},
 };
 
-// Whether the change is published at once. That takes time, because it goes through the whole tree. So the
-// channels of a login that is not complete wait for the list of people: otherwise pages would get the tree
+// Whether a change is published at once. That takes time, because the program goes through the whole tree.
+// During a login, the channels are published together with the people. Otherwise the pages would get the tree
 // twice.
 bool is_for_pages(const Session& session, const Command& entry) {
     if (entry.name == "notifyclientpoke" || entry.name == "notifyconnectioninforequest") return false;

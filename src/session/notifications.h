@@ -4,10 +4,10 @@
 
 namespace kq {
 
-// Applies one command of the server to the tab: to its state and its event log, with sounds and pokes. Then
-// the features that follow this command are called (`TabRegistry::follow`). Every command of the server goes
-// through here, "error" lines and rows of answers, too. The pages get the changes when the current step of
-// the connection task is done.
+// Handles one command of the server. It changes the tab's state, adds lines to the event log, and causes
+// sounds and pokes. Then it calls the features that follow this command (`TabRegistry::follow`). All commands
+// of the server are handled here, also "error" lines and rows of answers. The pages get the changes at the
+// end of the connection task's current step.
 void handle_notification(Tab& tab, const Command& command);
 
 }  // namespace kq

@@ -36,6 +36,6 @@ Json limit_of(const PropertyMap& map, std::string_view key);
 bool prop_flag(const PropertyMap& map, std::string_view key);
 bool is_set(const PropertyMap& map, std::string_view key);
 
-Json json_number(double value);  // whole numbers as integers; null = infinite or not a number
+Json json_number(double value);  // whole numbers become integers; infinity and NaN become null
 
 }  // namespace kq

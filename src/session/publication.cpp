@@ -72,8 +72,8 @@ void publish(Tab& tab, bool whole) {
     emit_tab_event(tab, "connection:on-server-info-changed", {{"serverInfo", std::move(info)}});
 }
 
-// Limits how often a tab is published. With thousands of channels that takes long, both here and in the
-// pages. If one change followed the other, there would be no time for anything else.
+// Limits how often a tab is published. With thousands of channels, each publication takes long here and in
+// the pages. If one directly followed the other, there would be no time for other work.
 struct Pace {
     OneForAll news;
     Time rests_until{};
@@ -111,7 +111,7 @@ void publish_whole_session(Tab& tab) {
 void publish_tab_state(Tab& tab) {
     publish_session_state(tab);
     if (!tab.session.is_connected()) return;
-    // Tasks start in the order in which they are spawned, so the server gets the changes in the right order.
+    // Tasks start in the order in which they are created, so the server gets the changes in the right order.
     tab.registry.runtime.spawn([kept = tab.shared_from_this(), flags = mute_flags(tab.session)]() -> Task<> {
         auto reply = co_await send_request(kept, "clientupdate", flags);
         if (!reply) log_warning("mute sync failed: " + reply.error().text);

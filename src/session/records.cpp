@@ -6,10 +6,10 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_properties = 256;   // of one record; honest ones have a few dozen
+constexpr std::size_t most_properties = 256;   // in one record; real servers send some dozens
 constexpr std::int64_t most_bytes = 64 << 20;  // in one list: enough for 20,000 people
 
-// How much memory a property takes, with the overhead of the map.
+// Returns the approximate memory of a property in bytes.
 std::int64_t cost(const PropertyMap::value_type& property) {
     return std::int64_t(100 + property.first.size() + property.second.size());
 }
@@ -20,7 +20,7 @@ std::string limited_text(const std::string& text) {
     constexpr std::size_t longest = 16'384;
     if (text.size() <= longest) return text;
     auto end = longest;
-    while (end > 0 && (text[end] & 0xc0) == 0x80) --end;  // never cuts a character in two
+    while (end > 0 && (text[end] & 0xc0) == 0x80) --end;  // never cuts a character into pieces
     return text.substr(0, end);
 }
 

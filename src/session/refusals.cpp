@@ -12,14 +12,14 @@ namespace {
 constexpr std::int64_t level_too_low = 519, right_missing = 2568;
 
 struct Meaning {
-    std::int64_t number;     // the server's number; 0 = only the words are known
-    std::string_view words;  // in lower case, no punctuation; "" = only the number is known
+    std::int64_t number;     // the server's error number; 0 = only the text is known
+    std::string_view words;  // in lower case without punctuation; "" = only the number is known
     std::string_view kind;
-    std::string_view key;  // text for pages, if the server says exactly `words`
+    std::string_view key;  // the key of our own text for pages, if the server's text is exactly `words`
 };
 
-// What the refusals of a server mean. The number decides. But not all servers have the same numbers: if one
-// is unknown, the first row counts whose words occur in the server's text.
+// The meanings of the errors that servers send. The number decides. But some servers use other numbers: if
+// the number is unknown, use the first row whose words are in the server's text.
 constexpr Meaning meanings[] = {
     {520, "invalid server password", refusal::password, "refusal.serverPassword"},
     {768, "invalid channelid", refusal::channel, "refusal.channelUnknown"},
@@ -79,7 +79,8 @@ constexpr Meaning meanings[] = {
     {0, "permission", refusal::not_allowed, ""},
 };
 
-// The text in lower case, with one blank for everything that is no letter or digit: " like this one ".
+// Returns the text in lower case, with a single space in place of all characters that are no letters or
+// digits: " like this one ".
 std::string plain_words(std::string_view text) {
     std::string words = " ";
     for (char letter : ascii_lower(text) + ' ') {
@@ -103,7 +104,7 @@ Error refusal_error(std::string text, std::int64_t number) {
 }
 
 Error server_error(const PropertyMap& line) {
-    constexpr std::size_t longest_reason = 2000;  // pages show all of it
+    constexpr std::size_t longest_reason = 2000;  // limited, because pages show the whole text
     auto value = [&](const char* key) {
         auto found = line.find(key);
         return found == line.end() ? std::string() : first_characters(found->second, longest_reason);
@@ -119,7 +120,7 @@ Error server_error(const PropertyMap& line) {
     if (error.text.empty()) error.text = "error " + value("id");
     if (error.detail.empty()) return error;
     error = reworded(error, "failure.detailed", {{"failure", error}, {"detail", error.detail}});
-    error.kind = refusal_kind(error);  // sometimes only `detail` has the reason
+    error.kind = refusal_kind(error);  // in some errors only `detail` contains the reason
     return error;
 }
 

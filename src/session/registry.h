@@ -15,7 +15,7 @@
 
 namespace kq {
 
-// The user's choice for microphone and loudspeakers; kept in "audio-prefs.json".
+// The user's last choice for the microphone and the sound. Stored in "audio-prefs.json".
 struct MuteState {
     bool input_muted = false;
     bool output_muted = false;
@@ -23,7 +23,7 @@ struct MuteState {
     auto operator<=>(const MuteState&) const = default;
 };
 
-// What the tabs ask of the voice engine. Called on the runtime thread; none of them waits.
+// The functions of the voice engine that tabs need. They are called on the runtime thread and must not wait.
 struct VoiceControls {
     std::function<void(const VoiceRouting&)> apply_routing = [](auto&) {};
     std::function<void(const std::string& connection_id)> remove_connection = [](auto&) {};
@@ -36,7 +36,7 @@ struct VoiceControls {
 
 using NotificationHook = std::function<void(Tab& tab, const Command& command)>;
 
-// All tabs, and what they share. Runtime thread only.
+// All tabs, and the data that they share. Runtime thread only.
 struct TabRegistry {
     TabRegistry(Runtime& runtime, Events& events, Settings& settings);  // reads the mute preference
 
@@ -45,30 +45,31 @@ struct TabRegistry {
     Settings& settings;
     fs::path data_dir;  // the folder of the settings
     VoiceControls voice;
-    // The licence class of a server that was looked up lately, 0 = unknown. The feature that asks for it sets
-    // this.
+    // Returns the licence class of a server if it was looked up recently; 0 = unknown. The feature that looks
+    // licences up sets this function.
     std::function<std::int64_t(const std::string& address)> cached_license = [](auto&) { return 0; };
-    // Calls `hook` for every command of this name that the server sends, be it news or a row of an answer.
-    // The session is updated first; the hooks of a name run in the order in which they were added.
-    // "notifymusic*" stands for all names that begin with "notifymusic".
+    // Calls `hook` for each command with this name that the server sends, both events and rows of answers.
+    // The session is updated first. Hooks for the same name run in the order in which they were added.
+    // "notifymusic*" means all names that begin with "notifymusic".
     void follow(std::string command, NotificationHook hook) {
         followers[std::move(command)].push_back(std::move(hook));
     }
     std::unordered_map<std::string, std::vector<NotificationHook>> followers;
 
-    // Tells when a tab looks different, when tabs were opened, closed or activated, and when the user's voice
+    // Reports that a tab has changed, that tabs were opened, closed or activated, or that the user's voice
     // has changed.
     Changes changes;
-    Changes talking;  // somebody begins or stops talking
+    Changes talking;  // reports that a person starts or stops talking
 
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
-    std::optional<std::string> active;       // connection id
-    std::optional<std::string> transmit;     // the tab that carries the microphone
-    // Where the microphone was open when the user closed it, and the tab that was in front then.
+    std::optional<std::string> active;       // the active tab's connection id
+    std::optional<std::string> transmit;     // the tab on which the user talks
+    // The tab on which the microphone was open before the user muted it, and the tab that was active at that
+    // moment.
     struct ClosedMicrophone {
         std::string tab;
         std::optional<std::string> in_front;
-        bool with_sound = false;  // muted by the sound key, which opens it again
+        bool with_sound = false;  // the key for the sound has muted it, and will open it again
         auto operator<=>(const ClosedMicrophone&) const = default;
     };
     std::optional<ClosedMicrophone> closed_microphone;

@@ -11,7 +11,7 @@ std::string own_server_id(Tab& tab, std::string told) {
     if (key.empty() || told.empty()) return told;
     auto name = plain_name(told);
     auto owner = ids.find(name);
-    // No server is known to have used the id before. But an open tab may be on another server that uses it
+    // No known server has used this id before. But another open tab may be connected to a server that uses it
     // now.
     auto is_of_another = [&](const std::shared_ptr<Tab>& other) {
         auto& other_key = other->of<ProvenServer>().key;

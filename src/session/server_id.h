@@ -7,17 +7,18 @@
 
 namespace kq {
 
-// Which server was the first to use an id: from `plain_name` of the id to the server's lasting key.
+// Stores which server was the first to use an id. The key is `plain_name` of the id, the value is the
+// server's permanent key.
 using ServerIds = std::map<std::string, std::string>;
 
-// What the connection knows about the server before the server tells anything about itself.
+// What the connection knows about the server before the server sends any data about itself.
 struct ProvenServer {
-    std::string key;  // the lasting key that the server has proven to have; "" = none
+    std::string key;  // the permanent key that the server has proved to own; "" = none
     ServerIds ids;
 };
 
-// A server chooses its unique id itself, and much depends on that id: icons, and to whom the user whispers.
-// If a server uses the id of another one, this gives it an id of its own.
+// A server chooses its own unique id, and the program uses that id for much: for icons, for example, and to
+// decide who hears a whisper. If a server uses the id of another one, this function returns a new id for it.
 std::string own_server_id(Tab& tab, std::string told);
 
 }  // namespace kq

@@ -26,14 +26,13 @@ std::string state_text(TabState state);  // as the pages know it: "connecting"
 
 constexpr std::size_t most_channels = 10'000;  // limited, because each change goes through all of them
 
-// The state of one connection, as the server and the user have left it. Code that changes it calls
-// `publish_session_state` (session/publication.h) afterwards.
+// The state of one connection. After changing it, call `publish_session_state` (session/publication.h).
 struct Session {
     std::string id;  // connection id of the tab; never changes
     std::string address;
     std::string found_at;  // the server's IP address and port, "192.0.2.1:9987"
     std::string label;
-    std::string nickname;  // that the user has chosen for this server
+    std::string nickname;  // the name that the user has chosen for this server
     TabState state = TabState::connecting;
     Error error;                  // why the tab is in this state
     std::int64_t error_time = 0;  // when the error happened, in ms since 1970
@@ -50,10 +49,12 @@ struct Session {
     std::string hostbutton_tooltip;
     RecordList channels{"cid", most_channels};
     RecordList clients{"clid"};
-    RecordList staged_channels{"cid", most_channels};  // received before the connection was complete
+    // channels that were received before the login was complete
+    RecordList staged_channels{"cid", most_channels};
     RecordList server_groups{"sgid"};
     RecordList channel_groups{"cgid"};
-    std::vector<std::pair<std::string, std::string>> host_messages;  // (text, level), logged once connected
+    // (text, level); they are logged after the login is complete
+    std::vector<std::pair<std::string, std::string>> host_messages;
 
     struct LeaveReason {
         std::string reason_msg;
@@ -61,7 +62,7 @@ struct Session {
         std::int64_t reason_id = 0;
         std::int64_t ban_time = 0;  // seconds
     };
-    std::optional<LeaveReason> leave_reason;  // why the server has removed us
+    std::optional<LeaveReason> leave_reason;  // why the server has removed the user
 
     struct Uptime {
         std::int64_t seconds = 0;
@@ -82,8 +83,8 @@ struct Session {
     std::int64_t hostbanner_mode = 2;
     std::int64_t hostbanner_gfx_interval = 0;
     std::int64_t icon_id = 0;
-    Time sounds_from;         // no event sounds before this time: 5 seconds after each login
-    Time sounds_muted_until;  // few event sounds before this time: the user has just been moved
+    Time sounds_from;         // until then there are no event sounds: 5 seconds after each login
+    Time sounds_muted_until;  // until then there are few event sounds, because the user was just moved
 
     struct MuteFlags {
         bool input = false;
@@ -93,42 +94,44 @@ struct Session {
     std::optional<MuteFlags> mute_before_away;
     bool away = false;
     bool connected_once = false;
-    bool was_there_before = false;  // an earlier login in this tab: pages still have its messages
-    bool opened_with_key = false;   // the user had a privilege key when connecting
+    bool was_there_before = false;  // this tab was logged in before, so pages still have its messages
+    bool opened_with_key = false;   // the user has connected with a privilege key
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
-    // The tab that has taken this tab's microphone when it was opened. When that tab goes, the microphone
-    // opens again here.
+    // The tab that has taken this tab's microphone when it was opened. When that tab is closed, the
+    // microphone opens here again.
     std::string microphone_taken_by;
 
     bool is_connected() const { return state == TabState::connected; }
-    // Connected, or still trying to connect.
+    // Whether the tab is connected, or still trying to connect.
     bool is_live() const { return state != TabState::disconnected && state != TabState::error; }
     const std::string& shown_name() const { return server_name.empty() ? address : server_name; }
 };
 
-// One server connection. The registry, the connection's task and running requests keep it alive.
+// The connection to one server. The registry, the connection's task and running requests each hold a
+// reference to it.
 struct Tab : std::enable_shared_from_this<Tab> {
     Tab(TabRegistry& tabs, std::string id);
 
     Session session;
     TabRegistry& registry;
-    Queue<Outgoing> outgoing;  // read by the connection task alone
+    Queue<Outgoing> outgoing;  // only for the connection task
 
-    // Ends when the tab is closed or replaced: it is silent from then on, whatever still arrives.
+    // Ends when the tab is closed or replaced. After that, the tab sends no more events to the pages.
     Scope scope;
-    // Ends when the next login begins, or with the tab, but not when the line is lost.
+    // Ends when the next login begins or the tab is closed, but not when the connection is lost.
     Scope login;
     bool is_closed() const { return scope.has_ended(); }
     void begin_login();
 
-    // A feature's own state for this tab, found by its type: made at the first use, destroyed with the tab.
+    // Returns the state of a feature for this tab. Each feature has its own type. The first call creates the
+    // state, and it is deleted with the tab.
     template <class State>
     State& of() {
         return seats.of<State>();
     }
-    // Like `of`, but for one login: the state is reset when the next login begins.
+    // Like `of`, but the state is reset at each new login.
     template <class State>
     State& of_login() {
         struct Kept {
@@ -140,7 +143,7 @@ struct Tab : std::enable_shared_from_this<Tab> {
         return kept.state;
     }
 
-    // What the pages already know; updated by `publish_session_state`.
+    // The data that pages already have. `publish_session_state` updates them.
     ChannelTree tree;
     Json last_state;
     Json last_server_info;
@@ -148,10 +151,11 @@ struct Tab : std::enable_shared_from_this<Tab> {
 
   private:
     Seats seats;
-    std::vector<std::function<void()>> used_by_login;  // each one resets the state of a feature
+    std::vector<std::function<void()>> used_by_login;  // each function resets the state of one feature
 };
 
-// Sends an event about the tab to the pages; "connectionId" is added to the payload. A closed tab is silent.
+// Sends an event about the tab to the pages, and adds "connectionId" to the payload. Does nothing if the tab
+// is closed.
 void emit_tab_event(Tab& tab, const std::string& event, Json payload);
 
 }  // namespace kq

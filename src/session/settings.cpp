@@ -8,7 +8,8 @@ namespace {
 
 constexpr std::string_view file = "settings.json";
 
-// Adds the settings with which a new installation begins. If there is a "hwid", the installation is not new.
+// Adds the default settings of a new installation. If there is already a "hwid", the installation is not new,
+// and nothing is added.
 void complete(Json& settings, const Json& usual) {
     if (!settings.is_object()) settings = Json::object();
     if (settings.contains("hwid")) return;

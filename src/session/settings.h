@@ -5,31 +5,31 @@
 
 namespace kq {
 
-// The settings of the user and of the installation, from "settings.json". A change counts at once, and gets
-// into the file as soon as the disk takes it. Members that others write into the file by hand are kept; they
-// are read at the start. Runtime thread only.
+// The settings of the user and the installation, from "settings.json". A change applies at once, and is
+// written to the file when the disk is ready. The file is only read at the start. Members that users have
+// added by hand are kept. Runtime thread only.
 class Settings {
   public:
-    // Reads the settings. A new installation begins with "hwid", "updateChannel", "quitMessage", "bookmarks",
-    // "nicknames" and "view".
+    // Reads the settings. For a new installation, creates "hwid", "updateChannel", "quitMessage",
+    // "bookmarks", "nicknames" and "view".
     Settings(Runtime& runtime, fs::path folder);
 
     const Json& all() const { return values; }
     void set(const std::string& name, Json value);
 
-    const fs::path folder;  // the folder of all files of the user
-    Keeper keeper;          // also used for choices that are stored in other files
+    const fs::path folder;  // the folder with all of the user's files
+    Keeper keeper;          // also stores choices in other files
 
   private:
     Json values;
-    Json chosen = Json::object();  // what was changed since the start
+    Json chosen = Json::object();  // all changes since the start
     std::function<void(Json)> keep;
 };
 
-// Which updates the user wants: "beta", unless they have chosen another channel.
+// The user's choice of updates. The default is "beta".
 std::string update_channel(const Settings& settings);
 
-// What the main window shows, as long as the user has not changed it: the member "view".
+// The default settings of the main window, which are in the member "view".
 Json default_view_preferences();
 
 }  // namespace kq

@@ -12,7 +12,7 @@ struct Sounds {
     const PropertyMap& params;
     bool suppressed;
 
-    // A property of the notification as a number; -1 when it is missing or no number.
+    // Returns a property of the notification as a number; -1 = missing or not a number.
     std::int64_t number(const std::string& key) const {
         auto found = params.find(key);
         return found == params.end() ? -1 : parse_integer(trim(found->second)).value_or(-1);

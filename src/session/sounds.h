@@ -6,9 +6,9 @@
 
 namespace kq {
 
-// The sound-pack event that a notification stands for, "" when it makes no sound. The session is the one
-// before the notification is applied. `suppressed`: the own client has just been moved, which makes others
-// come and go.
+// Returns the sound pack's event for a notification, or "" if there is no sound. Call this before the
+// notification changes the session. `suppressed`: the user was just moved, so that many people seem to join
+// or leave.
 std::string_view sound_event_key(const Session& session, const Command& notification, bool suppressed);
 
 }  // namespace kq

@@ -26,12 +26,12 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
     session.output_muted = preferred.output_muted;
     session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
     if (has_other_tabs) {
-        // A user who is away on the active server is present on the new one. So the new tab takes over what
-        // the user has chosen, not what being away has muted.
+        // If the user is away on the active server, they are not away on the new one. So the new tab uses the
+        // user's own choice, and not the state that "away" has caused.
         if (active) session.output_muted = is_deafened_by_choice(active->session);
         session.mic_muted_before_deafen = session.output_muted;
     }
-    // A user who has muted the microphone is not heard on a new server either.
+    // If the user has muted the microphone, it is also muted on a new server.
     session.input_muted = preferred.input_muted || session.output_muted || only_listens;
     if (only_listens) session.mic_muted_before_deafen = true;
     take_microphone_for_new_tab(*tab);
@@ -41,7 +41,7 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
 void close_tab(TabRegistry& registry, const std::string& id) {
     auto tab = registry.find(id);
     if (!tab) return;
-    // The next tab may get the same id, so forget the microphone that was closed on this tab.
+    // A later tab may get the same id. So forget that the microphone was muted on this tab.
     if (auto& closed = registry.closed_microphone; closed && (closed->tab == id || closed->in_front == id))
         closed.reset();
     std::erase(registry.tabs, tab);
@@ -73,8 +73,8 @@ Json connections_snapshot(const TabRegistry& registry) {
 }
 
 void publish_tabs(TabRegistry& registry) {
-    // The event about the tabs must already have the new state of the microphone. Pages may take long to draw
-    // another tab, and would show the previous tab's state until a second event came.
+    // The event about the tabs must already contain the new state of the microphone. Pages may need long to
+    // draw another tab, and would show the old state until a second event arrived.
     VoiceRouting routing = route_microphone(registry);
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
     registry.voice.apply_routing(routing);

@@ -4,18 +4,18 @@
 
 namespace kq {
 
-// Adds a tab in the state "connecting", with mute flags that fit the other tabs, and makes it the active one
-// if there is none. The new tab takes the microphone from the others, unless the user only listens there. The
-// caller then starts the connection and calls `publish_tabs`.
+// Adds a tab in the state "connecting". Whether it is muted depends on the other tabs. If there is no active
+// tab, it becomes the active one. The new tab takes the microphone from the others, unless the user only
+// listens on it. After this, the caller must start the connection and call `publish_tabs`.
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
                              const std::string& nickname, bool has_other_tabs, bool only_listens = false);
 
 // Removes the tab from the list, and ends its connection and all other work for it (`Tab::scope`). If it was
-// the active tab, the last one in the list becomes active.
+// active, the last tab in the list becomes active.
 void close_tab(TabRegistry& registry, const std::string& id);
 
-// Call this after tabs were opened, closed, activated or set to away: it tells the pages, and gives the
-// microphone to the tab that should have it now.
+// Call this after tabs were opened, closed, activated or set to away. It informs the pages, and decides on
+// which tab the user talks now.
 void publish_tabs(TabRegistry& registry);
 Json connections_snapshot(const TabRegistry& registry);
 

@@ -22,12 +22,13 @@ constexpr std::array client_words = {
     "self", "can-talk",    "is-talker",    "talk-request", "talking",     "whispering", "channel-commander",
     "away", "input-muted", "output-muted", "camera-live",  "screen-live", "recording"};
 
-// Every client's node repeats the names of its groups, so both their number and their length are limited.
+// The node of each client contains the names of its groups. So both the number of groups and the length of
+// their names are limited.
 constexpr std::size_t most_groups = 200, most_shown_groups = 64, longest_group_name = 100;
-constexpr std::size_t longest_text = 200;  // letters; honest ones have half of them
+constexpr std::size_t longest_text = 200;  // in letters; real texts are half as long at most
 
-// A text for a node, cut off if it is long: every page gets all nodes, and each node again when anything in
-// it changes.
+// Returns a text for a node, limited in length. Every page gets all nodes, and gets a node again after each
+// change in it.
 std::string node_text(const PropertyMap& record, std::string_view key) {
     auto found = record.find(key);
     return found == record.end() ? "" : first_characters(found->second, longest_text);
@@ -42,12 +43,12 @@ Json text_or_null(std::string_view text) {
     return text.empty() ? Json() : Json(text);
 }
 
-// An icon that the pages fetch from the server.
+// An icon that pages load from the server.
 Json remote_icon(const TreeContext& context, std::uint32_t icon_id) {
     return {{"iconId", icon_id}, {"serverUniqueId", context.server_uid}};
 }
 
-// A top-level channel may be a decoration: "[cspacer]Lobby" is the centred text "Lobby".
+// A top-level channel can be a decoration. For example, "[cspacer]Lobby" shows the centred text "Lobby".
 struct Spacer {
     std::string_view alignment;
     std::string_view text;
@@ -104,8 +105,8 @@ std::string decorated_name(const PropertyMap& client, const std::string& nicknam
     return name;
 }
 
-// The icons of a client: first the server groups by their rank, then the channel group, then the client's own
-// icon.
+// Returns a client's icons: first those of its server groups by rank, then that of its channel group, and
+// then its own.
 Json client_icons(const TreeContext& context, const PropertyMap& client, Memberships memberships) {
     Json icons = Json::array();
     if (context.server_uid.empty()) return icons;
@@ -182,7 +183,8 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     auto clid = prop_int(client, "clid");
     auto kind = client_type_exact(client) == 4 ? "bot" : "user";
 
-    // Set member by member: there are thousands of these nodes, and a braced list takes three times as long.
+    // There are thousands of these nodes. Setting each member separately is three times as fast as a braced
+    // list.
     Json node;
     node["id"] = client_node_id(clid);
     node["type"] = kind;

@@ -9,26 +9,26 @@
 
 namespace kq {
 
-// How servers, channels and clients look in the channel tree: the nodes without their "children".
+// Creates the nodes for servers, channels and clients in the channel tree, without their "children".
 
-// What a server or channel group adds to the names and icons of its clients.
+// A server group or channel group, as far as it changes the names and icons of its clients.
 struct GroupLook {
     std::string name;
     std::uint32_t icon_id = 0;
     std::int64_t sort_id = 0;
-    std::int64_t name_mode = 0;  // 1 = the name stands before the nickname, 2 = after it
+    std::int64_t name_mode = 0;  // 1 = the group's name is shown before the nickname, 2 = after it
     bool operator==(const GroupLook&) const = default;
 };
 using GroupLooks = std::map<std::int64_t, GroupLook>;
 GroupLooks read_groups(const RecordList& groups);
 
-// What all nodes of a tree share.
+// Data that all nodes of a tree use.
 struct TreeContext {
     std::string server_uid;
     GroupLooks server_groups, channel_groups;
 };
 
-// The words that a node has in "flags". Each word has one bit, in the order in which they are listed.
+// The possible words in a node's "flags". Each word has one bit. They are listed in this order.
 namespace channel_word {
 enum : unsigned { own_channel = 1, password = 2, moderated = 4, full = 8, unseen = 16, standard = 32 };
 }
@@ -47,7 +47,7 @@ enum : unsigned {
     camera_live = 1 << 10,
     screen_live = 1 << 11,
     recording = 1 << 12,
-    looks_like_another = 1 << 13,  // not in "flags": the name shows it
+    looks_like_another = 1 << 13,  // not in "flags", because the name shows it
 };
 }  // namespace client_word
 

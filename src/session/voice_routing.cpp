@@ -73,8 +73,8 @@ ShownMicrophone shown_microphone(const TabRegistry& registry) {
     if (!active)
         return {.muted = registry.preferred.input_muted || registry.preferred.output_muted,
                 .deafened = registry.preferred.output_muted};
-    // A tab that still looks for its server counts: the user is heard there as soon as the server is back. A
-    // tab that has given up does not count.
+    // If a tab is still trying to reach its server, it counts, because the user will be heard there when the
+    // server answers. A tab that no longer tries does not count.
     bool open = std::ranges::any_of(registry.tabs, [&](const auto& tab) {
         const Session& session = tab->session;
         return has_open_microphone(session) && (tab == active || session.is_live());
@@ -93,8 +93,8 @@ Json microphone_json(const TabRegistry& registry) {
 }
 
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
-    // The microphone may have moved to another tab while the frame was on its way: the frame was not meant
-    // for that server.
+    // The microphone may have moved to another tab since this frame was recorded. The frame was not meant for
+    // that tab's server.
     if (registry.transmit != frame.connection_id) return;
     auto tab = registry.find(frame.connection_id);
     if (!tab) return;
@@ -102,7 +102,8 @@ void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
     if (frame.whisper) {
         packet.whisper = true;
         packet.targets = find_audience(*tab, *frame.whisper);
-        if (packet.targets == WhisperTargets{}) return;  // a whisper to nobody must never reach everybody
+        // a whisper without listeners must not go to the whole channel
+        if (packet.targets == WhisperTargets{}) return;
     }
     tab->outgoing.push(std::move(packet));
 }
@@ -150,7 +151,7 @@ void apply_talk_update(TabRegistry& registry, const TalkUpdate& update) {
     if (auto hears = registry.transmit ? registry.find(*registry.transmit) : nullptr; hears && update.talking)
         if (const auto& address = hears->session.address; server_spoken_to(registry.settings) != address)
             registry.settings.set(spoken_to, address);
-    // The user talks on the tab that carries the microphone, whichever tab they look at.
+    // The user talks on the tab that has the microphone, even if another tab is active.
     for (const auto& tab : std::vector(registry.tabs))
         if (auto own = tab->session.own_clid; own > 0)
             update_talking_state(*tab, own, update.talking && registry.transmit == tab->session.id,

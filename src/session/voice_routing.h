@@ -8,39 +8,41 @@
 
 namespace kq {
 
-// Decides which tab carries the microphone and tells the voice engine. Call it after every change of the
-// tabs, of the active one, of a connection's state and of the mute flags.
+// Decides on which tab the user talks, and tells the voice engine. Call this after each change of the tabs,
+// the active tab, a connection's state or the mute state.
 void sync_voice_routing(TabRegistry& registry);
-// Only the first half of `sync_voice_routing`: the voice engine does not get the result yet.
+// Like `sync_voice_routing`, but returns the result without telling the voice engine.
 VoiceRouting route_microphone(TabRegistry& registry);
 
-// The microphone and the loudspeakers as the user sees them.
+// The state of the microphone and the sound as the main window shows it.
 struct ShownMicrophone {
-    bool muted = false;      // on every tab
-    bool deafened = false;   // on the active tab
-    bool elsewhere = false;  // open on another tab than the active one
+    bool muted = false;      // muted on all tabs
+    bool deafened = false;   // sound off on the active tab
+    bool elsewhere = false;  // the microphone is open, but not on the active tab
     bool operator==(const ShownMicrophone&) const = default;
 };
 ShownMicrophone shown_microphone(const TabRegistry& registry);
-Json microphone_json(const TabRegistry& registry);  // for the pages; also tells which tab hears the user
+// the same for pages, and also which tab's server hears the user
+Json microphone_json(const TabRegistry& registry);
 
-// Sends one frame of the user's voice to the server of the tab that carries the microphone.
+// Sends one frame of the user's voice to the server on which they are talking.
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame);
 
-// The most people and channels that fit into one packet beside the voice.
+// The largest number of people and channels that fit into one packet together with the voice.
 constexpr std::size_t most_whisper_people = 255, most_whisper_channels = 32;
 
-// The tab that hears the user, or would if the user opened the microphone now. Null when there is none.
+// Returns the tab whose server hears the user, or would hear them if they opened the microphone now. Null =
+// there is none.
 std::shared_ptr<Tab> speaking_tab(const TabRegistry& registry);
-std::string server_of(const Tab& tab);  // the id by which an `Audience` remembers the server
-// The people and channels of an audience that are there now. Both lists are empty if there are none.
+std::string server_of(const Tab& tab);  // the server's id in an `Audience`
+// Returns the people and channels of an audience that are on the server now. Both lists may be empty.
 WhisperTargets find_audience(const Tab& tab, const Audience& audience);
 
-// Takes the news that somebody starts or stops talking from the voice engine.
+// Call this if the voice engine reports that a person starts or stops talking.
 void apply_talk_update(TabRegistry& registry, const TalkUpdate& update);
-// The address of the server that has heard the user last, "" = none.
+// Returns the address of the server on which the user has talked last; "" = none.
 std::string server_spoken_to(const Settings& settings);
-// Once a second, for ever: removes the talking mark from people who are no longer heard.
+// Runs for ever. Once a second, it removes the talking mark from people who have stopped talking.
 Task<> sweep_talking_clients(TabRegistry& registry);
 
 }  // namespace kq
